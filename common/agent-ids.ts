@@ -1,9 +1,9 @@
-/** The coding agents that cards can run on, the usual one first. */
+/** The coding agents that cards can run on. The first is the default. */
 export const AGENT_IDS = ["claude", "cursor"] as const;
 
 export type AgentId = (typeof AGENT_IDS)[number];
 
-/** A card that names no agent runs on the usual one. */
+/** A card that names no agent runs on the default. */
 export function runsOnClaude({ agent }: { agent?: string | undefined }): boolean {
   return (agent?.trim() || "claude") === "claude";
 }

@@ -27,7 +27,7 @@ it.each<[string, unknown, unknown, unknown[]]>([
   ["a member without a value", { a, b }, { a, b: undefined }, []],
   ["members with names of their own", { a }, JSON.parse('{"a":1,"__proto__":{"x":1}}'), [1, { x: 1 }]],
 ])("sends only what has changed: %s", (_, before, after, sent) => {
-  // What the stores hand out again is new each time, or frozen.
+  // The stores return new objects each time, or frozen ones.
   const known = copy(before);
   const changes = changesOf(copy(before), copy(after)) as AnswerChanges;
   const travelled = "runs" in changes ? changes.runs.flatMap((run) => ("added" in run ? run.added : [])) : [];
@@ -37,7 +37,7 @@ it.each<[string, unknown, unknown, unknown[]]>([
   expect(now === known).toBe(JSON.stringify(before) === JSON.stringify(after));
 });
 
-it("sends a whole answer where it is of another kind, or its members stand in another order", () => {
+it("sends the whole answer if its type or the order of its members has changed", () => {
   const pairs: [unknown, unknown][] = [
     [[a], { a }],
     [
@@ -49,7 +49,7 @@ it("sends a whole answer where it is of another kind, or its members stand in an
   expect(pairs.map(([before, after]) => changesOf(before, after))).toEqual([null, null, null]);
 });
 
-it("notices what has changed where it is", () => {
+it("notices changes inside the same object", () => {
   const job = { id: "a", lines: ["one"] };
   const jobs = [job, Object.freeze({ id: "b" })];
   const told = asTold(jobs);

@@ -1,21 +1,26 @@
 import { isObject, type JsonObject } from "./json.js";
 
 /*
- * Open windows ask for the same lists every few seconds. Whoever asks names the answer that it has, and gets what has
- * changed since.
+ * Open windows request the same lists every few seconds. Each request names the answer that the page already has, and
+ * the server sends only what has changed since.
  */
 
-/** In a request: the name of the answer that the page has to this call; empty for a first one. */
+/** Request header with the name of the answer that the page already has. Empty if it has none. */
 export const KNOWN_ANSWER = "plenara-known-answer";
-/** In a response: how to call its answer. With `KNOWN_ANSWER`, it holds only what that one lacks. */
+/**
+ * Response header with the name of the new answer. If the response also has `KNOWN_ANSWER`, its body only has the
+ * changes since that answer.
+ */
 export const ANSWER_NAME = "plenara-answer-name";
 
-/** Members of the known list, so many from a place on, or new ones. */
+/** Part of a list: `count` members of the known list starting at `from`, or new members. */
 type Run = [from: number, count: number] | { added: unknown[] };
 
 export type AnswerChanges = { runs: Run[] } | { set: JsonObject; gone: string[] };
 
-/** An answer as it was told: what is not frozen may change where it is. */
+/**
+ * Copies an answer, so that later changes to its objects can be noticed. Frozen objects can't change and aren't copied.
+ */
 export function asTold(answer: unknown): unknown {
   if (Object.isFrozen(answer)) return answer;
   if (Array.isArray(answer)) return answer.map(asTold);
@@ -23,13 +28,15 @@ export function asTold(answer: unknown): unknown {
   return Object.fromEntries(Object.entries(answer).map(([key, value]) => [key, asTold(value)]));
 }
 
-/** What an answer has that the told one lacks. Null where nothing of that can stay. */
+/** Returns what has changed between two answers. Null if the whole new answer has to be sent. */
 export function changesOf(before: unknown, after: unknown): AnswerChanges | null {
   if (Array.isArray(before) && Array.isArray(after)) return { runs: runsOf(before, after) };
   return isObject(before) && isObject(after) ? memberChanges(before, after) : null;
 }
 
-/** The very same object where nothing has changed, and the same members where some have. */
+/**
+ * Applies changes to the known answer. Returns the same object if nothing has changed, and keeps all unchanged members.
+ */
 export function withChanges(known: unknown, changes: AnswerChanges): unknown {
   if ("runs" in changes) {
     const list = Array.isArray(known) ? known : [];
@@ -48,7 +55,7 @@ export function withChanges(known: unknown, changes: AnswerChanges): unknown {
 
 function runsOf(before: readonly unknown[], after: readonly unknown[]): Run[] {
   const places = new Map(before.map((member, at) => [nameOf(member, at), at]));
-  /** Mostly where it was. */
+  /** Checks the same position first, because most members don't move. */
   const placeOf = (member: unknown, at: number) => {
     if (at < before.length && isSame(before[at], member)) return at;
     const place = places.get(nameOf(member, at));
@@ -67,7 +74,7 @@ function runsOf(before: readonly unknown[], after: readonly unknown[]): Run[] {
   return runs;
 }
 
-/** By which a member is found again, wherever it stands by now. */
+/** Identifies a member of a list, so that it is found after it has moved. */
 function nameOf(member: unknown, at: number): unknown {
   if (isObject(member)) return member.id ?? member.cardId ?? member.taskId ?? at;
   return Array.isArray(member) ? at : member;
@@ -78,13 +85,13 @@ function memberChanges(before: JsonObject, after: JsonObject): AnswerChanges | n
   const known = keysOf(before);
   const gone = known.filter((key) => !Object.hasOwn(after, key) || after[key] === undefined);
   const left = gone.length > 0 ? known.filter((key) => !gone.includes(key)) : known;
-  // New members come last on the other side.
+  // `withChanges` appends new keys at the end, so the order of the other keys must be unchanged.
   if (left.some((key, at) => key !== keys[at])) return null;
   const set = keys.filter((key, at) => at >= left.length || !isSame(before[key], after[key]));
   return { set: Object.fromEntries(set.map((key) => [key, after[key]])), gone };
 }
 
-/** Of the members that JSON has. */
+/** The keys that JSON keeps. It leaves out undefined values. */
 function keysOf(value: JsonObject): string[] {
   return Object.keys(value).filter((key) => value[key] !== undefined);
 }
@@ -94,7 +101,7 @@ function isSame(one: unknown, other: unknown): boolean {
   if (Array.isArray(one) && Array.isArray(other)) {
     return one.length === other.length && one.every((member, at) => isSame(member, other[at]));
   }
-  // What says itself how it is written may say anything.
+  // An object with `toJSON` could be sent as anything.
   if (!isObject(one) || !isObject(other) || "toJSON" in one) return false;
   const keys = Object.keys(one);
   return (

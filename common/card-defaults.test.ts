@@ -16,7 +16,7 @@ describe("mergeCardDefaults", () => {
     ],
     ["a switch turned off", { planMode: false }, { planMode: true }, { planMode: false }],
     ["fields that no form has", { agent: "x" }, { surplus: 1 }, {}],
-  ])("fills in the rest of %s", (_, project, global, changed) => {
+  ])("adds the missing defaults to %s", (_, project, global, changed) => {
     expect(mergeCardDefaults(project, global)).toStrictEqual({ ...builtinCardDefaults, ...changed });
   });
 });
@@ -26,7 +26,7 @@ it.each([
   ["llama-local", "llama-local"],
   ["", "CLI default (no --model flag)"],
   [undefined, "CLI default (no --model flag)"],
-])("the model %j is called %j", (model, label) => expect(modelLabel(model)).toBe(label));
+])("labels the model %j as %j", (model, label) => expect(modelLabel(model)).toBe(label));
 
 it("starts new cards with a model that can be chosen", () => {
   expect(claudeModelOptions.map(({ value }) => value)).toContain(builtinCardDefaults.model);

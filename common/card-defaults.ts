@@ -1,10 +1,10 @@
 import type { Effort, Isolation } from "./records/board.js";
 
-/** What a new card starts as, every choice made. */
+/** The settings of a new card, with a value for every field. */
 export interface CompleteCardDefaults {
-  /** Empty: the branch that the repository is on. */
+  /** Empty for the branch that is checked out in the repository. */
   baseRef: string;
-  /** Empty: no model flag. */
+  /** Empty for no model flag. */
   model: string;
   effort: string;
   isolation: string;
@@ -12,7 +12,7 @@ export interface CompleteCardDefaults {
   autoCommit: boolean;
   planMode: boolean;
   skipPermissions: boolean;
-  /** Belongs to a retired tool: carried along, shown nowhere. */
+  /** Belongs to a retired tool. Still stored, but shown nowhere. */
   skerrow: boolean;
 }
 
@@ -30,7 +30,7 @@ export const builtinCardDefaults: Readonly<CompleteCardDefaults> = {
 
 type Stored = Partial<CompleteCardDefaults> | null | undefined;
 
-/** The project's choice, else that of this machine, else the built-in one: field by field. */
+/** Takes each field from the project, else from this machine's settings, else from the built-in defaults. */
 export function mergeCardDefaults(project: Stored, global: Stored): CompleteCardDefaults {
   const choice = <Key extends keyof CompleteCardDefaults>(key: Key): CompleteCardDefaults[Key] =>
     project?.[key] ?? global?.[key] ?? builtinCardDefaults[key];
@@ -60,11 +60,11 @@ export const isolationChoices: readonly { value: Isolation; label: string }[] = 
   { value: "direct", label: "Direct (runs in main repo)" },
 ];
 
-/** Stands before the prompt of a card that starts in plan mode. */
+/** Comes before the prompt of a card that starts in plan mode. */
 export const planModePrefix =
   "Plan first before implementing. Think through the approach step by step, then execute.\n\n";
 
-/** What somebody wrote. */
+/** Returns the prompt as the user wrote it. */
 export function withoutPlanMode(prompt: string): string {
   return prompt.startsWith(planModePrefix) ? prompt.slice(planModePrefix.length) : prompt;
 }

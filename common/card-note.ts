@@ -1,4 +1,4 @@
-/** A card's notes with one more entry: "**Claude, 2026-03-10 14:05:** text", in local time. */
+/** Adds an entry to a card's notes: "**Claude, 2026-03-10 14:05:** text", in local time. */
 export function appendCardNote(
   notes: string | null | undefined,
   text: string,

@@ -20,7 +20,7 @@ it.each([
   ["nothing of another text", "Text", "Other\n\n**Claude:** Done", "New"],
   ["nothing that was typed on", "Text", "Text and more", "New"],
   ["nothing that the edit holds already", "", "Ne", "New"],
-])("keeps %s when notes are saved over others", (_, begunFrom, stored, saved) => {
+])("keeps %s when notes are saved that were edited in the meantime", (_, begunFrom, stored, saved) => {
   expect(withAddedNotes("New", begunFrom, stored)).toBe(saved);
 });
 
@@ -45,7 +45,7 @@ it.each([
   expect(cardExampleUploadId(card)).toBe(id);
 });
 
-it("does with Teamwork what was not switched off, once it is on", () => {
+it("enables all features of Teamwork that aren't switched off", () => {
   const project = { teamworkProjectId: 7, teamworkStageSyncEnabled: false };
   const all = { assignees: true, timeLogging: true, stageSync: false, autoCreateTasks: true };
   expect(teamworkFlags(project)).toEqual({ enabled: true, ...all });

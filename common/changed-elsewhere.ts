@@ -1,4 +1,4 @@
-/** The type of a refusal's cause: a save that would have written over what somebody else changed meanwhile. */
+/** The cause's type when a save is refused because it would overwrite somebody else's changes. */
 export const CHANGED_ELSEWHERE = "CHANGED_ELSEWHERE";
 
 export const CHANGED_ELSEWHERE_SENTENCE =

@@ -1,9 +1,9 @@
 export interface ModelOption {
-  /** What the agent is started with; empty for no model flag. */
+  /** The agent's model flag. Empty for no flag. */
   value: string;
   label: string;
   hint?: string;
-  /** "latest" follows the newest model of a family, "pinned" is one version. */
+  /** "latest" always uses the newest model of a family, "pinned" one version. */
   group: "latest" | "pinned";
 }
 
@@ -17,7 +17,7 @@ const latest = (value: string, label: string, hint: string): ModelOption => ({
 });
 const pinned = (value: string, label: string): ModelOption => ({ value, label, group: "pinned" });
 
-/** What a picker offers. */
+/** The models that the user can choose. */
 export const selectableModels: readonly ModelOption[] = [
   latest("fable", "Fable", "for the toughest work"),
   latest("opus", "Opus", "for complex tasks"),
@@ -41,7 +41,7 @@ export const selectableModels: readonly ModelOption[] = [
 
 export const claudeModelOptions: readonly ModelOption[] = [CLI_DEFAULT, ...selectableModels];
 
-/** A model outside the list, such as a local one, shows under its own name. */
+/** A model that isn't in the list, such as a local one, is shown by its own name. */
 export function modelLabel(model: string | null | undefined): string {
   return claudeModelOptions.find(({ value }) => value === (model ?? ""))?.label ?? model ?? "";
 }

@@ -1,7 +1,7 @@
-/** As much of the configuration, as the page gets it, as tells whether a team cloud is connected. */
+/** The part of the page's configuration that shows whether a team cloud is connected. */
 interface CloudConfig {
   cloud?: { enabled?: boolean; workersUrl?: string };
-  /** Which tokens the server holds; their values never reach the page. */
+  /** Which tokens the server has. The tokens themselves never reach the page. */
   mintedTokens?: { brain?: boolean };
 }
 

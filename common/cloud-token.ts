@@ -1,13 +1,15 @@
-/** How this computer's token for the team cloud stands. The settings explain it; all other screens send people there. */
+/**
+ * The state of this computer's token for the team cloud. Only the settings explain it; all other screens refer to them.
+ */
 export interface CloudTokenView {
   state: "held" | "refused" | "missing";
-  /** Why Quellan gave none, in its own words. */
+  /** Why Quellan issued no token, in its own words. Null if it gave no reason. */
   refusal: string | null;
-  /** Whether there is a Quellan to sign in to. */
+  /** Whether Quellan is configured, so that the user can sign in. */
   canSignIn: boolean;
 }
 
 export const TOKEN_REFUSED =
   "Voxbury doesn't accept this computer's token. See Settings → Connections → Voxbury.";
-/** A locked keychain ends here, too. */
+/** Also shown if the keychain is locked. */
 export const TOKEN_NEEDED = "Voxbury needs a token. See Settings → Connections → Voxbury.";

@@ -4,13 +4,13 @@ export interface Channels {
   b: number;
 }
 
-/** What WCAG asks of text. */
+/** The contrast that WCAG requires for text. */
 export const MIN_TEXT_CONTRAST = 4.5;
 
 const CONTRAST_STEP = 0.08;
 const MAX_CONTRAST_STEPS = 24;
 
-/** Three or six hexadecimal digits, with or without "#"; anything else is black. */
+/** Accepts three or six hexadecimal digits, with or without "#". Anything else becomes black. */
 export function parseHexColor(text: string): Channels {
   const digits = text.trim().replace(/^#/, "");
   const full = digits.length === 3 ? digits.replace(/./g, "$&$&") : digits;
@@ -44,7 +44,7 @@ export function rgbaOf(color: string, alpha: number): string {
   return `rgba(${r}, ${g}, ${b}, ${alpha})`;
 }
 
-/** After WCAG 2.0: 0 for black, 1 for white. */
+/** As defined in WCAG 2.0: 0 for black, 1 for white. */
 export function relativeLuminance(color: string): number {
   const { r, g, b } = parseHexColor(color);
   const linear = (channel: number) => {
@@ -60,12 +60,12 @@ export function contrastRatio(first: string, second: string): number {
   return (Math.max(one, other) + 0.05) / (Math.min(one, other) + 0.05);
 }
 
-/** Text on a fill of this colour. */
+/** Returns the text colour that is easier to read on a background. */
 export function readableTextOn(background: string, light = "#ffffff", dark = "#0b0b0b"): string {
   return contrastRatio(light, background) >= contrastRatio(dark, background) ? light : dark;
 }
 
-/** Moves a colour towards white or black until it stands out enough, as far as 24 steps go. */
+/** Moves a colour towards white or black until its contrast is at least `floor`. Gives up after 24 steps. */
 export function ensureContrast(color: string, background: string, floor = 3.2): string {
   const isWhiteClearer = contrastRatio("#ffffff", background) > contrastRatio("#000000", background);
   const end = isWhiteClearer ? "#ffffff" : "#000000";

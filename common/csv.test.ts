@@ -18,7 +18,7 @@ it.each([
   expect(readCells(text)).toEqual(cells);
 });
 
-it("reads a table without its byte-order mark and its blank rows", () => {
+it("ignores the byte-order mark and blank rows", () => {
   const text = '\uFEFF\n , \n Name ,Size,Size\n"a, b",1,2,3\nc\n';
   const rows = [
     { Name: "a, b", Size: "2" },
@@ -28,11 +28,11 @@ it("reads a table without its byte-order mark and its blank rows", () => {
   expect(parseCsv("\uFEFF \n")).toEqual({ headers: [], rows: [] });
 });
 
-it("takes tabs only where they part more cells", () => {
+it("finds the delimiter that gives the first line the most cells", () => {
   expect(["a\tb,c", "a\tb\tc,d", "a;b;c,d", "a"].map(detectDelimiter)).toEqual([",", "\t", ";", ","]);
 });
 
-it("writes what it can read again", () => {
+it("writes text that it can read again", () => {
   const rows = [
     ["a,b", 'say "c"'],
     ["line\rbreak", ""],

@@ -1,24 +1,24 @@
 export interface CsvTable {
   headers: string[];
-  /** One record for each row, by header. Of two columns with one name the later one counts. */
+  /** One record per row, by header. If two columns have the same name, the later one counts. */
   rows: Record<string, string>[];
 }
 
 const DELIMITERS = [",", "\t", ";"] as const;
 
-/** What spreadsheets export on a machine with another language has tabs or semicolons instead of commas. */
+/** Spreadsheets in some languages export tabs or semicolons instead of commas. */
 export function detectDelimiter(text: string): (typeof DELIMITERS)[number] {
   const [line = ""] = text.split("\n", 1);
   const count = (delimiter: string) => line.split(delimiter).length;
   return DELIMITERS.reduce((most, next) => (count(next) > count(most) ? next : most));
 }
 
-/** All cells as they stand. A quote opens a stretch in which delimiters and line breaks are text. */
+/** Returns all cells unchanged. Inside quotes, delimiters and line breaks are text. */
 export function readCells(text: string, delimiter = ","): string[][] {
   const rows: string[][] = [];
   let row: string[] = [];
   let cell = "";
-  /** Where the text begins that is not in the cell yet. */
+  /** The start of the text that isn't in `cell` yet. */
   let from = 0;
   const endCell = (at: number) => {
     row.push(cell + text.slice(from, at));
@@ -47,7 +47,7 @@ export function readCells(text: string, delimiter = ","): string[][] {
   return rows;
 }
 
-/** The closing quote; two in a row stand for one. */
+/** Returns the position of the closing quote. Two quotes in a row are an escaped one. */
 function endOfQuoted(text: string, from: number): number {
   for (let at = text.indexOf('"', from); at !== -1; at = text.indexOf('"', at + 2)) {
     if (text[at + 1] !== '"') return at;

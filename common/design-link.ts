@@ -7,14 +7,14 @@ export interface DesignLink {
   version: number;
 }
 
-/** Kept in the card's notes, which begin with JSON for such cards. */
+/** Reads the link from the card's notes, which start with JSON for such cards. */
 export function cardDesignLink(card: Pick<Card, "notes">): DesignLink | null {
   const { designCardId, version } = Object(notesData(card.notes).designLink);
   if (typeof designCardId !== "string") return null;
   return { designCardId, version: typeof version === "number" ? version : 0 };
 }
 
-/** The upload that a design is to follow. */
+/** The uploaded example that a design should follow. */
 export function cardExampleUploadId(card: Pick<Card, "notes" | "dnaExampleUploadId">): string | null {
   const { dnaExampleUploadId: noted } = notesData(card.notes);
   return card.dnaExampleUploadId?.trim() || (typeof noted === "string" && noted.trim()) || null;
@@ -23,15 +23,15 @@ export function cardExampleUploadId(card: Pick<Card, "notes" | "dnaExampleUpload
 const BLANK_LINE = /\n[^\S\n]*\n/;
 
 /**
- * What programs have noted in a card, as JSON before the first blank line: people and agents write on behind it.
- * Empty for notes that begin otherwise.
+ * Reads what programs have stored in a card's notes: JSON before the first blank line. People and agents write below
+ * it. Empty if the notes don't start with JSON.
  */
 export function notesData(notes: string | null | undefined): Record<string, unknown> {
   const [data = ""] = (notes ?? "").trimStart().split(BLANK_LINE, 1);
   return Object(parseJson(data));
 }
 
-/** Notes as the text of `notesData`, which only programs change and which counts as a whole, and all behind it. */
+/** Splits notes into the JSON that `notesData` reads, which only programs change, and everything after it. */
 export function splitNotes(notes: string): { data: string; words: string } {
   const [data = ""] = notes.split(BLANK_LINE, 1);
   return isObject(parseJson(data)) ? { data, words: notes.slice(data.length) } : { data: "", words: notes };

@@ -1,4 +1,7 @@
-/** Copies of open edits that were carried over a landing, where somebody else wrote to their files meanwhile. */
+/**
+ * A copy of uncommitted changes. It is kept if somebody else wrote to the same files while the changes were carried
+ * over a merge.
+ */
 export interface EditsCopy {
   path: string;
   files: string[];

@@ -23,7 +23,7 @@ describe("senderDomain", () => {
     ["ann@client.example> ", "client.example"],
     ["ann@localhost", null],
     ["Ann Lee", null],
-  ])("finds in %s the domain %s", (from, expected) => {
+  ])("reads from %s the domain %s", (from, expected) => {
     expect(senderDomain(from)).toBe(expected);
   });
 });
@@ -39,7 +39,7 @@ describe("projectsForEmailDomain", () => {
     ["names by the last label but one", "BigClient.example", ["by-name"]],
     ["no names by a label of two letters", "ab.example", ["claimed"]],
     ["nothing for a stranger", "stranger.example", []],
-  ])("gives %s", (_, domain, expected) => {
+  ])("returns %s", (_, domain, expected) => {
     expect(projectsForEmailDomain(domain, projects)).toEqual(expected);
   });
 });

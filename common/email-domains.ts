@@ -1,6 +1,6 @@
 import { withoutEnd } from "./without-end.js";
 
-/** Mail domains as people type or paste them: with scheme, "@" or path, separated by blanks or commas. */
+/** Reads mail domains as people type or paste them: with a scheme, "@" or path, separated by spaces or commas. */
 export function parseDomainList(text: string): string[] {
   const domains = text.split(/[\s,]+/).map((piece) => {
     const [host = ""] = piece
@@ -13,7 +13,7 @@ export function parseDomainList(text: string): string[] {
   return [...new Set(domains.filter((domain) => domain.includes(".")))];
 }
 
-/** The domain of a sender text such as "Ann Lee <ann@client.example>"; null when it has none. */
+/** The domain of a sender such as "Ann Lee <ann@client.example>". Null if there is none. */
 export function senderDomain(from: string): string | null {
   const address = (/<([^<>]*)>/.exec(from)?.[1] ?? from).trim().toLowerCase();
   const at = address.lastIndexOf("@");
@@ -28,10 +28,10 @@ interface ClientProject {
   clientDomains?: string[] | undefined;
 }
 
-/** Shorter labels, as in "ab.example", turn up in names by chance. */
+/** Shorter labels, as in "ab.example", appear in names by chance. */
 const SHORTEST_LABEL = 3;
 
-/** The slugs of the projects that claim a mail domain, followed by those whose name speaks of it. */
+/** Returns the projects that list a mail domain as their client's, followed by those whose name contains it. */
 export function projectsForEmailDomain(domain: string, projects: readonly ClientProject[]): string[] {
   const wanted = domain.toLowerCase();
   const parts = wanted.split(".");

@@ -1,6 +1,6 @@
-/** What mail clients bear, for those who write HTML mail and those who check it. */
+/** Limits of mail clients, for writing and for checking HTML e-mails. */
 export const EMAIL_LIMITS = {
-  /** Gmail hides what comes after this. */
+  /** Gmail hides everything after this. */
   maxBytes: 102_000,
   contentWidth: 600,
   minBodyPx: 14,

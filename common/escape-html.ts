@@ -6,7 +6,7 @@ const ENTITIES = new Map([
   ["'", "&#39;"],
 ]);
 
-/** For texts and attributes in quotes. */
+/** For text and for attribute values in quotes. */
 export function escapeHtml(text: string): string {
   return text.replace(/[&<>"']/g, (character) => ENTITIES.get(character) ?? character);
 }

@@ -3,8 +3,8 @@ import { withoutEnd } from "./without-end.js";
 const MOST_BYTES = 120;
 
 /**
- * What can stand in a file's name and be typed into a terminal: letters and digits of every script, joined by "-". Some
- * systems write an "é" as two characters, and the same name has to be the same file everywhere. File systems count bytes.
+ * Converts a text to a file name that can be typed into a terminal: letters and digits of any script, joined by "-".
+ * Accents are normalized, because some systems write "é" as two characters. The limit is in bytes, as in file systems.
  */
 export function plainFileName(text: string, maxBytes: number): string {
   const joined = text.normalize("NFC").replace(/[^\p{L}\p{M}\p{N}._-]+/gu, "-");
@@ -20,7 +20,7 @@ export function plainFileName(text: string, maxBytes: number): string {
   return name;
 }
 
-/** A title as the name of a file, without an ending. */
+/** Converts a title to a file name without an extension. `otherwise` is used if nothing is left of the title. */
 export function fileNameOf(title: string, otherwise: string): string {
   const words = title.toLowerCase().replace(/[._-]+/g, " ");
   return plainFileName(words, MOST_BYTES).replace(/-$/, "") || otherwise;

@@ -1,2 +1,2 @@
-/** Stands above findings that nobody's usual work leaves in a folder. */
+/** Shown above findings that ordinary work never leaves in a folder. */
 export const RARE_FINDINGS_NOTE = "A plain clone has none of these. Ask whoever gave you this folder.";

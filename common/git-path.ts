@@ -1,6 +1,6 @@
 const CONTROL_CHARACTERS: Partial<Record<string, number>> = { a: 7, b: 8, t: 9, n: 10, v: 11, f: 12, r: 13 };
 
-/** Undoes the quotes in which git puts names with blanks, quotes or characters beyond ASCII. */
+/** Removes the quotes and escapes that git adds to names with spaces, quotes or non-ASCII characters. */
 export function unquoteGitPath(path: string): string {
   if (path.length < 2 || !path.startsWith('"') || !path.endsWith('"')) return path;
   const pieces = path.slice(1, -1).match(/\\[0-3][0-7]{2}|\\.|[^\\]+/gs) ?? [];

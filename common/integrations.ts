@@ -7,6 +7,6 @@ export function isIntegrationEnabled(
   { integrations, gmail }: Pick<AppConfig, "integrations" | "gmail">,
   id: IntegrationId,
 ): boolean {
-  // Gmail had a switch of its own once.
+  // Older versions stored Gmail's switch somewhere else.
   return integrations?.[id]?.enabled ?? (id === "gmail" && gmail?.enabled === true);
 }

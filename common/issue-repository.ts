@@ -1,6 +1,6 @@
 import type { LinkedTask } from "./records/board.js";
 
-/** The repository that an issue's own address names; null when it names none. */
+/** Returns the repository in an issue's address. Null if there is none. */
 export function issueRepository({ provider, url }: Pick<LinkedTask, "provider" | "url">): string | null {
   if (provider === "teamwork" || !URL.canParse(url)) return null;
   const { pathname } = new URL(url);

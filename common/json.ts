@@ -4,27 +4,27 @@ export function isObject(value: unknown): value is JsonObject {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
-/** The empty text for what is none. */
+/** Returns an empty string if the value isn't a string. */
 export function textOf(value: unknown): string {
   return typeof value === "string" ? value : "";
 }
 
-/** Null for what is none. */
+/** Null if the value isn't a number. */
 export function numberOf(value: unknown): number | null {
   return typeof value === "number" && Number.isFinite(value) ? value : null;
 }
 
-/** An object without inherited members under its keys, whatever they are called. */
+/** Returns the entries of an object. Empty if the value isn't an object. */
 export function ownEntries(value: unknown): [string, unknown][] {
   return isObject(value) ? Object.entries(value) : [];
 }
 
-/** A member under a word from outside: every object also has inherited ones, such as "constructor". */
+/** Reads a member by a key from outside. A plain lookup would also find inherited members, such as "constructor". */
 export function ownValue<T>(values: Readonly<Record<string, T>>, key: string): T | undefined {
   return Object.hasOwn(values, key) ? values[key] : undefined;
 }
 
-/** Undefined for a text that is no JSON. */
+/** Undefined if the text isn't valid JSON. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
@@ -33,7 +33,7 @@ export function parseJson(text: string): unknown {
   }
 }
 
-/** Whether two values are the same once they have travelled: neither the order of fields nor those without a value count. */
+/** Whether two values are the same as JSON. Ignores the order of keys and undefined values. */
 export function isSameJson(one: unknown, other: unknown): boolean {
   if (one === other) return true;
   if (Array.isArray(one) && Array.isArray(other)) {

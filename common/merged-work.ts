@@ -1,30 +1,32 @@
 import { counted } from "./counted.js";
 import { shellWord } from "./shell-word.js";
 
-/** Where a completed card's work went in one repository. */
+/** Where a completed card's work was merged in one repository. */
 export interface MergedWork {
   branch: string;
-  /** The branch stayed where it was: the card had changed nothing, or all of its work was there already. */
+  /**
+   * Set if the branch didn't move: "empty" if the card changed nothing, "known" if all of its work was already there.
+   */
   unmoved?: "empty" | "known";
-  /** The address of the request by which the host merged it. */
+  /** The address of the pull request with which the host merged it. */
   request?: string;
-  /** Set when the branch could not follow its remote's copy, since both have moved. */
+  /** Set if the branch could not be fast-forwarded, because it and its remote-tracking branch have diverged. */
   drift?: BranchDrift;
-  /** The card's base, when it was gone and the branch took its place. */
+  /** The card's base if it no longer existed, so that this branch was used instead. */
   goneBase?: string;
-  /** The repository's name in a project that has several. */
+  /** The repository's name, if the project has several. */
   repo?: string;
 }
 
-/** Commits of a branch here that the team's own lacks. */
+/** Commits that a local branch has and the team's branch lacks. */
 export interface BranchDrift {
-  /** The team's, such as "origin/main". */
+  /** The team's branch, such as "origin/main". */
   theirs: string;
   commits: number;
-  /** Where the branch is checked out, or the repository's folder. */
+  /** Where the branch is checked out, or else the repository's folder. */
   folder: string;
   isCheckedOut: boolean;
-  /** The name of a branch that isn't there yet, for what this one was. */
+  /** An unused name for a branch that keeps the current state. */
   before: string;
 }
 
@@ -47,14 +49,17 @@ function branchesOf(merged: readonly MergedWork[]): string {
   return [...new Set(merged.map(({ branch }) => branch))].join(" and ");
 }
 
-/** Tells how a branch here gets back to the team's, which the program never does by itself; empty when none has to. */
+/**
+ * Explains how to reset a local branch to the team's. The program never does that by itself. Empty if no branch needs
+ * it.
+ */
 export function describeDrift(merged: readonly MergedWork[]): string {
   return merged
     .flatMap(({ branch, drift }) => {
       if (!drift) return [];
       const { theirs, commits, folder, isCheckedOut } = drift;
       const [own, wanted, before] = [branch, theirs, drift.before].map(shellWord);
-      // A reset would write over files that git ignores.
+      // `git reset` would overwrite files that git ignores.
       const take = isCheckedOut ? "checkout --no-overwrite-ignore -B" : "branch --force";
       const command = `git branch ${before} ${own} && git ${take} ${own} ${wanted}`;
       const haveLanded =
@@ -67,7 +72,7 @@ export function describeDrift(merged: readonly MergedWork[]): string {
     .join(" ");
 }
 
-/** Tells of work that arrived elsewhere than it was meant to; empty when there is none. */
+/** Says which work was merged into another branch because its base no longer exists. Empty if there is none. */
 export function describeGoneBases(merged: readonly MergedWork[]): string {
   return merged
     .filter(({ goneBase, unmoved }) => goneBase && !unmoved)

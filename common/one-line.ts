@@ -1,2 +1,2 @@
-/** A text of somebody else's for a line of ours: it can't begin another one. */
+/** Puts somebody else's text on one line, so that it can't start another line in ours. */
 export const oneLine = (text: string): string => text.trim().replace(/\s+/g, " ");

@@ -1,8 +1,8 @@
 import type { SessionRecord } from "./records/session.js";
 
 /**
- * Whether an agent was told something that it is not through with. Pausing it, a power cut or putting its card back end
- * the agent and not its turn: whoever brings it back has it go on.
+ * Whether the agent still has something to do. The turn stays open if the agent is paused, the power fails or the card
+ * goes back to the backlog. The next agent then continues it.
  */
 export function isTurnOpen({
   turn,
@@ -10,6 +10,6 @@ export function isTurnOpen({
   state,
 }: Pick<SessionRecord, "turn" | "isMarked" | "state">): boolean {
   if (turn) return turn === "open";
-  // Sessions from before this was noted only tell what their agent did last.
+  // Older sessions don't record turns, only their agent's last state.
   return !isMarked && state === "running";
 }

@@ -1,4 +1,4 @@
-/** How an organization presents itself. Without a name it is the neutral brand. */
+/** How an organization presents itself. A brand without a name is the neutral one. */
 export interface OrgBrand {
   companyName: string;
   nameNote?: string;
@@ -35,12 +35,15 @@ export function brandName(brand: Names): string {
   return (brand.shortName || brand.companyName).trim();
 }
 
-/** Stands in sentences about the organization, also while nobody knows its name. */
+/** Names the organization in a sentence, even if its name isn't known. */
 export function orgLabel(brand: Names): string {
   return hasIdentity(brand) ? brandName(brand) : "the organization";
 }
 
-/** A colour as a person would say it; the empty text without one. Only the primary one is known by the brand's name. */
+/**
+ * Describes a colour in words, such as "Acme Ocean #003". Empty if there is none. Only the primary colour includes the
+ * brand's name.
+ */
 export function describeColor(brand: Names & Colors, which: "primary" | "secondary"): string {
   const color = brand[`${which}Color`];
   const name = brand[`${which}ColorName`];

@@ -4,8 +4,8 @@ interface Named {
 }
 
 /**
- * The subject by which people know whose a card is. On one that is assigned in Teamwork, the assignment says that, and the
- * subject only whose agent came to it last.
+ * The account id of the person who owns the card. Null if the card is assigned in Teamwork: then the assignment names
+ * the owner, and the id only says whose agent worked on it last.
  */
 export function ownerSubject(card: Named): string | null {
   return (card.primaryAssigneeUserId ?? null) === null ? card.primaryAssigneeSub || null : null;

@@ -23,7 +23,7 @@ it("needs a switch, an address and a token for the team cloud", () => {
   expect(lacking.filter(isCloudEnabled)).toEqual([]);
 });
 
-it("groups submissions under their projects, the newest first", () => {
+it("groups submissions by project, with the newest first", () => {
   const item = (createdAt: number, project: string | null) => ({ createdAt, project, source: "claude" });
   const groups = groupReviewItemsByProject([item(1, "a"), item(3, null), item(2, "b"), item(4, "a")]);
   expect(groups.map(({ label, items }) => [label, items.map(({ createdAt }) => createdAt)])).toEqual([

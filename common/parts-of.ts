@@ -1,4 +1,4 @@
-/** What stands between the separators, without space around it and without what is empty. */
+/** Splits a text, trims its parts and removes the empty ones. */
 export function partsOf(text: string, separator: "\n" | ","): string[] {
   return text
     .split(separator)

@@ -1,6 +1,6 @@
 /**
- * Whether a word from outside may become one component of a path or an address:
- * no separator, no control character, and neither of the two names that lead elsewhere.
+ * Whether a word from outside may become one component of a path or an address. It must have no separator and no
+ * control character, and must be neither "." nor "..".
  */
 export function isPlainName(word: unknown): word is string {
   return (

@@ -23,7 +23,7 @@ it.each([
   ["2.9", "2.9.0", 0],
   ["2.9.0", "2.9.0.1", -1],
   ["x.3", "0.3", 0],
-])("%s against %s", (a, b, order) => expect(Math.sign(compareReleaseVersions(a, b))).toBe(order));
+])("compares %s with %s", (a, b, order) => expect(Math.sign(compareReleaseVersions(a, b))).toBe(order));
 
 it.each([
   ["what came since, newest first", "2.182.0", "2.184.0", ["2.184.0", "2.183.0"]],
@@ -49,14 +49,14 @@ describe("groupReleasesByWeek", () => {
       rows.map(({ entry }) => entry.type),
     ]);
 
-  it("begins weeks on Monday", () => {
+  it("starts weeks on Monday", () => {
     expect(weeks("all")).toEqual([
       ["Week of March 2", "1.10.0 – 1.11.0", ["improved", "new"], ["fixed"]],
       ["Week of February 23", "1.9.0", [], ["fixed", "security"]],
     ]);
   });
 
-  it("leaves out what the filter leaves empty", () => {
+  it("leaves out weeks without matching entries", () => {
     expect(weeks("improved")).toEqual([["Week of March 2", "1.11.0", ["improved"], []]]);
     expect(weeks("all", " THING  1.9 ")).toEqual([
       ["Week of February 23", "1.9.0", [], ["fixed", "security"]],

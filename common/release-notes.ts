@@ -22,7 +22,7 @@ export interface Release {
   entries: ReleaseEntry[];
 }
 
-/** Orders dotted versions by their numbers; a missing part is 0. Knows nothing of pre-releases. */
+/** Compares dotted versions by their numbers. A missing part is 0. Doesn't support pre-releases. */
 export function compareReleaseVersions(a: string, b: string): number {
   const numbersOf = (version: string) => version.split(".").map((part) => Number.parseInt(part, 10));
   return compareNumbers(numbersOf(a), numbersOf(b));
@@ -30,7 +30,7 @@ export function compareReleaseVersions(a: string, b: string): number {
 
 const newestFirst = (a: Release, b: Release) => compareReleaseVersions(b.version, a.version);
 
-/** What came after the version that the user saw last, up to the running one. */
+/** Returns the releases after the one that the user saw last, up to the running version. */
 export function releasesSince(
   releases: readonly Release[],
   lastSeen: string | null | undefined,
@@ -51,7 +51,7 @@ export interface ReleaseFilter {
   query: string;
 }
 
-/** Every word has to occur, in any order. */
+/** Every word must occur, in any order. */
 function matchesReleaseFilter(entry: ReleaseEntry, { type, query }: ReleaseFilter): boolean {
   if (type !== "all" && type !== entry.type) return false;
   const text = `${entry.title} ${entry.summary}`.toLowerCase();
@@ -69,18 +69,18 @@ export interface ReleasedEntry {
 export interface ReleaseWeek {
   /** "Week of March 2" */
   label: string;
-  /** "2.9.1", or the oldest and the newest version. */
+  /** The only version, or the oldest and the newest one. */
   versions: string;
-  /** Those with a matching entry, newest first. */
+  /** Releases with a matching entry, newest first. */
   releases: Release[];
   counts: Record<ReleaseEntryType, number>;
-  /** What is new or better. */
+  /** New features and improvements. */
   cards: ReleasedEntry[];
-  /** What was repaired. */
+  /** Fixes. */
   rows: ReleasedEntry[];
 }
 
-/** The matching entries by week, newest first. Weeks without any are left out. */
+/** Groups the matching entries by week, newest first. Leaves out weeks without any. */
 export function groupReleasesByWeek(releases: readonly Release[], filter: ReleaseFilter): ReleaseWeek[] {
   const weeks = new Map<number, ReleasedEntry[]>();
   for (const release of [...releases].sort(newestFirst)) {
@@ -98,7 +98,7 @@ function toWeek(monday: number, entries: ReleasedEntry[]): ReleaseWeek {
   const [newest, oldest] = [releases[0]?.version ?? "", releases.at(-1)?.version ?? ""];
   const count = (type: ReleaseEntryType) => entries.filter(({ entry }) => entry.type === type).length;
   const isCard = ({ entry }: ReleasedEntry) => entry.type === "new" || entry.type === "improved";
-  // English like all texts here, and the same week in every time zone.
+  // In English like all texts here, and the same week in every time zone.
   const day = new Date(monday).toLocaleDateString("en-US", {
     month: "long",
     day: "numeric",
@@ -119,7 +119,7 @@ function toWeek(monday: number, entries: ReleasedEntry[]): ReleaseWeek {
   };
 }
 
-/** The first moment of the week that a day belongs to. */
+/** Returns the start of the week that a day belongs to. */
 function mondayOf(date: string): number {
   const day = new Date(`${date}T00:00:00Z`);
   return day.setUTCDate(day.getUTCDate() - ((day.getUTCDay() + 6) % 7));

@@ -17,13 +17,13 @@ describe("normalizeRepoIdentity", () => {
     ["FILE:///srv/shop", null],
     ["ext::sh -c evil", null],
     ["", null],
-  ])("gives %j the key %j", (address, key) => {
+  ])("returns for %j the key %j", (address, key) => {
     expect(normalizeRepoIdentity(address)).toBe(key);
     expect(isRemoteRepoUrl(address)).toBe(key !== null);
   });
 });
 
-it("is not held up by an endless address, which a repository's own settings may hold", () => {
+it("handles an endless address quickly, because a repository's settings can contain one", () => {
   const start = cpuTime();
   normalizeRepoIdentity(`https://code.test/a${"/".repeat(100_000)}b`);
   parseRemoteUrl("git@a".repeat(100_000));

@@ -1,12 +1,12 @@
 const SCHEME = /^([a-z][a-z0-9+.-]*):\/\//i;
-/** "git@host:owner/name"; the host has two characters at least, since one is a Windows drive. */
+/** "git@host:owner/name". The host must have at least two characters, because a single one is a Windows drive. */
 const SCP_FORM = /^(?:[^/:@\s]+@)?([^/:@\s]{2,}):(?!\/\/)(.+)$/s;
-/** On these hosts, letter case in a path means nothing. */
+/** These hosts ignore upper and lower case in paths. */
 export const CASE_BLIND_HOSTS: ReadonlySet<string> = new Set(["github.com", "gitlab.com"]);
 
 /**
- * Whether a text is the address of a repository on another machine. Two colons are never part of one: they end
- * the name of a program that git would run to reach the repository.
+ * Whether a text is the address of a repository on another machine. Rejects "::", because the word before it is a
+ * program that git would run.
  */
 export function isRemoteRepoUrl(text: string): boolean {
   const address = text.trim();
@@ -15,7 +15,7 @@ export function isRemoteRepoUrl(text: string): boolean {
   return scheme ? scheme.toLowerCase() !== "file" : SCP_FORM.test(address);
 }
 
-/** The same key for every way to write a repository's address; null for anything but a remote address. */
+/** Returns the same key for every way to write a repository's address. Null if the address isn't remote. */
 export function normalizeRepoIdentity(text: string): string | null {
   const address = withoutEnding(text);
   if (!isRemoteRepoUrl(address)) return null;
@@ -33,7 +33,7 @@ function keyOf(host: string, path: string): string {
   return `${name}/${CASE_BLIND_HOSTS.has(name) ? plainPath.toLowerCase() : plainPath}`;
 }
 
-/** Without what may or may not stand at the end of an address: slashes and ".git". */
+/** Removes the optional end of an address: slashes and ".git". */
 export function withoutEnding(text: string): string {
   return text
     .trim()
@@ -41,7 +41,7 @@ export function withoutEnding(text: string): string {
     .replace(/\.git$/i, "");
 }
 
-/** An address fit to be stored and shared, without a password; null for one that is not remote. */
+/** Returns an address without its password, so that it can be stored and shared. Null if the address isn't remote. */
 export function normalizeRemoteUrl(text: string): string | null {
   const address = text.trim();
   if (/\s/.test(address) || !isRemoteRepoUrl(address)) return null;

@@ -1,8 +1,8 @@
-/** What somebody sent to the organization's memory and nobody has approved yet. */
+/** A submission to the organization's memory that nobody has approved yet. */
 export interface ReviewItem {
   /** Milliseconds since the epoch. */
   createdAt: number;
-  /** A project's slug; null when it concerns the whole organization. */
+  /** A project's slug. Null if it is about the whole organization. */
   project: string | null;
   source: string;
   author?: string | null;
@@ -15,7 +15,7 @@ const SOURCE_LABELS = new Map([
   ["claude", "Claude"],
 ]);
 
-/** "From Claude · Ada · 3/4/2026"; the time as the caller wants it shown. */
+/** "From Claude · Ada · 3/4/2026". The caller formats the time. */
 export function reviewItemMeta({ source, author }: ReviewItem, time: string): string {
   return [`From ${SOURCE_LABELS.get(source) ?? source}`, author, time].filter(Boolean).join(" · ");
 }
@@ -25,7 +25,7 @@ export interface ReviewGroup<Item> {
   items: Item[];
 }
 
-/** Newest first, also the groups: each stands where its newest item would. */
+/** Sorts the items and the groups, newest first. A group's newest item counts. */
 export function groupReviewItemsByProject<Item extends ReviewItem>(
   items: readonly Item[],
 ): ReviewGroup<Item>[] {

@@ -1,6 +1,6 @@
 /**
- * The names of all that the settings' navigation shows, by key. Texts name a place as "Settings → Connections → Voxbury",
- * and the page makes a button of it.
+ * The names in the settings' navigation, by key. A text such as "Settings → Connections → Voxbury" refers to them, and
+ * the page turns it into a button.
  */
 export const settingsPlaces = {
   you: {
@@ -36,7 +36,7 @@ export const settingsPlaces = {
   about: { label: "About", tabs: { version: "Version", changelog: "Changelog" } },
 } as const;
 
-/** The key of a section, then of its tab. */
+/** The key of a section, and of its tab if there is one. */
 export interface SettingsPlace {
   section: string;
   tab?: string;
@@ -51,10 +51,10 @@ const places = new Map<string, SettingsPlace>(
   ]),
 );
 
-/** Each section stands behind its tabs, so that the longest name counts. */
+/** Each section comes after its tabs, so that the longest name matches. */
 const NAMED_PLACE = new RegExp(`(${[...places.keys()].join("|")})(?![\\w])`);
 
-/** A text in its pieces: words, and places that can be opened. */
+/** Splits a text into words and places in the settings that can be opened. */
 export function splitAtPlaces(text: string): { text: string; place?: SettingsPlace | undefined }[] {
   return text
     .split(NAMED_PLACE)

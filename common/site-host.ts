@@ -4,27 +4,30 @@ export function hostOf(address: string): string {
   return URL.canParse(address) ? new URL(address).hostname : "";
 }
 
-/** The name by which a site is known, with or without its "www.". */
+/** The host name of a site, without "www.". */
 export function siteHost(address: string): string {
   return hostOf(address).replace(/^www\./, "");
 }
 
-/** Where a site lies. Several may share a host, in folders or at ports of their own; empty for no address. */
+/**
+ * The address of a site, without its scheme and "www.". Includes port and path, because several sites may share a host.
+ * Empty if the address is invalid.
+ */
 export function siteAddress(address: string): string {
   if (!URL.canParse(address)) return "";
   const { host, pathname } = new URL(address);
   return withoutTrailingSlashes(host.replace(/^www\./, "") + pathname);
 }
 
-/** An entry of the settings, as a deploy has noted it. */
+/** A site from the settings, as a deploy recorded it. */
 export interface DeployedTo {
   wpSiteId: string;
   siteUrl: string;
 }
 
 /**
- * Whether two entries are one site. Removed and added again it has another id, and once it has moved from its test address to
- * its own it has another address.
+ * Whether two entries are the same site. Its id changes if it is removed and added again, and its address changes when
+ * it moves from its test address.
  */
 export function isSameSite(one: DeployedTo, other: DeployedTo): boolean {
   const address = siteAddress(one.siteUrl);

@@ -1,4 +1,4 @@
-/** Lower-case words joined by single dashes. Empty when a name has no Latin letter or digit. */
+/** Lower-case words joined by single dashes. Empty if the name has no Latin letter or digit. */
 export function slugify(name: string): string {
   return name
     .toLowerCase()
@@ -9,8 +9,8 @@ export function slugify(name: string): string {
 const GERMAN: Readonly<Record<string, string>> = { ä: "ae", ö: "oe", ü: "ue", ß: "ss" };
 
 /**
- * The slug of something new. Names that are known by the slug which they once got stay with `slugify`: folders, links and
- * clients' addresses hang on it.
+ * Creates the slug for a new name. Names that already have a slug must keep using `slugify`, because folders, links and
+ * clients' addresses depend on it.
  */
 export function slugOfName(name: string): string {
   const latin = name

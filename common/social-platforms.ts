@@ -1,9 +1,9 @@
 interface SocialPlatform {
   label: string;
   maxChars: number;
-  /** What readers see before the text is cut. */
+  /** How much readers see before the text is shortened. */
   visibleChars: number;
-  /** Beyond this many posts a week each one reaches fewer people. */
+  /** With more posts per week than this, each one reaches fewer people. */
   rewardedPerWeek: number;
 }
 

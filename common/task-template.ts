@@ -1,12 +1,12 @@
 import { isObject, type JsonObject } from "./json.js";
 import type { CardDefaults } from "./records/project.js";
 
-/** A named starting point for a new card. */
+/** A template for new cards. */
 export interface TaskTemplate {
   id: string;
   name: string;
   prompt: string;
-  /** Templates of one group stand under its heading. */
+  /** The heading under which the template is listed. */
   group?: string;
   options?: CardDefaults;
   /** Ids of the skills that the card starts with. */
@@ -14,11 +14,11 @@ export interface TaskTemplate {
 }
 
 const TEXT_OPTIONS = ["baseRef", "model", "agent", "effort", "isolation"];
-/** Older files hold these three beside the name instead of among the options. */
+/** In older files, these three are next to the name instead of in `options`. */
 const OLD_OPTIONS = ["autoReview", "autoCommit", "planMode"] as const;
 const FLAG_OPTIONS = [...OLD_OPTIONS, "skipPermissions", "skerrow"];
 
-/** Reads a template as it was stored, built in or sent by the team cloud, in any of its forms. */
+/** Reads a template in any of its forms. It may be stored, built in or from the team cloud. */
 export function normalizeTemplate(entry: unknown): TaskTemplate {
   const stored = isObject(entry) ? entry : {};
   const group = textOf(stored.group);

@@ -18,7 +18,7 @@ type Switches = Pick<
   | "teamworkAutoCreateTasksEnabled"
 >;
 
-/** What a project does with Teamwork: all of it as soon as it is linked, less what was switched off. */
+/** The Teamwork features that a project uses: all of them once it is linked, except those that were switched off. */
 export function teamworkFlags(project: Switches): TeamworkFlags {
   const enabled = project.teamworkEnabled ?? Boolean(project.teamworkProjectId);
   return {

@@ -1,6 +1,6 @@
 import type { Card } from "./records/board.js";
 
-/** The Teamwork task of a card. One that was imported knows it by its link. */
+/** The id of a card's Teamwork task. An imported card only has it in its linked task. */
 export function teamworkTaskOf({
   teamworkTicketId,
   linkedTask,

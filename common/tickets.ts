@@ -1,12 +1,15 @@
-/** What the ticket service takes for the key of a project or a ticket. */
+/** Keys of projects and tickets that the ticket service accepts. */
 export const TICKET_KEY_PATTERN = /^[A-Za-z0-9]+(?:-[A-Za-z0-9]+)*$/;
 
-/** A ticket's key as the service writes it: a project's key and a number. */
+/** A ticket's key as the service writes it: the project's key and a number. */
 const EXACT_TICKET_KEY = /^[A-Z0-9]+(?:-[A-Z0-9]+)*-[1-9]\d*$/;
 
 export const MAX_TICKET_COMMENT_CHARACTERS = 4_000;
 
-/** Whether what an agent wrote for the client is still to be read by somebody: no comment was posted since. */
+/**
+ * Whether the comment that an agent wrote for the client still waits to be read. False if a comment was posted since
+ * then.
+ */
 export function isCommentWaiting(
   draft: { text: string; updatedAt: string } | undefined,
   postedAt: string | null,
@@ -14,7 +17,7 @@ export function isCommentWaiting(
   return !!draft?.text.trim() && (postedAt === null || draft.updatedAt > postedAt);
 }
 
-/** Null for a text that names no ticket. */
+/** Null if the text isn't a ticket's key. */
 export function parseTicketKey(text: string): string | null {
   const key = text.trim().toUpperCase();
   return EXACT_TICKET_KEY.test(key) ? key : null;

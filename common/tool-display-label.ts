@@ -1,4 +1,4 @@
-/** Every tool that a chip may use, in words. */
+/** What each tool that a chip may use is called on the screen. */
 export const CHIP_TOOL_LABELS: ReadonlyMap<string, string> = new Map([
   ["Read", "Read files"],
   ["Write", "Write files"],
@@ -16,7 +16,7 @@ export const CHIP_TOOL_LABELS: ReadonlyMap<string, string> = new Map([
   ["mcp__marketing_tools__content_counts", "Count words and keywords"],
 ]);
 
-/** What an agent's tool does, in words; the tool's own name when nobody has put it into words. */
+/** Describes an agent's tool for users. Returns the tool's own name if it has no description. */
 export function toolDisplayLabel(name: string): string {
   return CHIP_TOOL_LABELS.get(name) ?? name;
 }

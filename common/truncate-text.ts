@@ -1,6 +1,6 @@
 import { oneLine } from "./one-line.js";
 
-/** The beginning of a text, and never half a letter. */
+/** Returns the start of a text, without splitting a character such as an emoji. */
 export function cutText(text: string, length: number): string {
   return text.slice(0, length).replace(/[\uD800-\uDBFF]$/, "");
 }

@@ -1,14 +1,14 @@
-/** An address that a page may load or embed; undefined for anything else, such as a script's. */
+/** Returns an address that a page may load or embed. Undefined for anything else, such as a script's. */
 export function webAddress(value: unknown): string | undefined {
   return withScheme(value, ["http:", "https:"]);
 }
 
-/** The same for a link, which may also begin a mail or a call. */
+/** The same for a link, which may also start an e-mail or a call. */
 export function linkAddress(value: unknown): string | undefined {
   return withScheme(value, ["http:", "https:", "mailto:", "tel:"]);
 }
 
-/** False for one that somebody has only begun to type, such as "https://exam". */
+/** False if the user seems to be still typing, as in "https://exam". */
 export function isWholeAddress(text: string): boolean {
   const address = webAddress(text.trim());
   if (!address) return text.trim() === "";

@@ -1,2 +1,2 @@
-/** A sentence of somebody else, so that another one can follow. */
+/** Adds a missing period to somebody else's sentence, so that another one can follow. */
 export const withPeriod = (text: string) => (/[.!?]$/.test(text) ? text : `${text}.`);

@@ -1,6 +1,6 @@
 /**
- * A text without those characters at its end. An expression such as /\/+$/ looks for the end anew at each slash, which
- * takes minutes where somebody has written a million of them.
+ * Removes these characters from the end of a text. An expression such as /\/+$/ would start over at each slash, which
+ * takes minutes for a text with a million of them.
  */
 export function withoutEnd(text: string, characters: string): string {
   let end = text.length;
@@ -8,7 +8,7 @@ export function withoutEnd(text: string, characters: string): string {
   return text.slice(0, end);
 }
 
-/** An address to which a path can be added. */
+/** Returns an address to which a path can be added. */
 export function withoutTrailingSlashes(url: string): string {
   return withoutEnd(url.trim(), "/");
 }

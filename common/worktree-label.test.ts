@@ -9,7 +9,7 @@ describe("a worktree's label", () => {
     [{ provider: "gitlab", id: "group/x#7" }, "gl-groupx7-a1b2c"],
     [{ provider: "teamwork", id: "9".repeat(50) }, `tw-${"9".repeat(40)}-a1b2c`],
     [{ provider: "github", id: "#/" }, "a1b2c"],
-  ] as const)("for the task %j is %s, and leads back to the card", (task, label) => {
+  ] as const)("for the task %j is %s, and identifies the card", (task, label) => {
     expect(worktreeLabel("a1b2c", task)).toBe(label);
     expect(taskIdFromLabel(`/w/${label}`)).toBe("a1b2c");
   });

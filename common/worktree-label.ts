@@ -2,7 +2,7 @@ import type { LinkedTask } from "./records/board.js";
 
 const PROVIDER_PREFIXES: Partial<Record<string, string>> = { github: "gh", gitlab: "gl", teamwork: "tw" };
 
-/** Names a card's worktree folder, so that people find the outside task in a listing: "gh-42-a1b2c". */
+/** Names a card's worktree folder, such as "gh-42-a1b2c", so that people recognise the linked task in a list. */
 export function worktreeLabel(
   taskId: string,
   linkedTask?: Pick<LinkedTask, "provider" | "id"> | null,
@@ -12,7 +12,7 @@ export function worktreeLabel(
   return prefix && outsideId ? `${prefix}-${outsideId}-${taskId}` : taskId;
 }
 
-/** The branch that a worktree, given by its label or its path, works on. */
+/** The branch of a worktree, which is given by its label or its path. */
 export function branchForWorktree(labelOrPath: string): string {
   return `plenara/${lastSegment(labelOrPath)}`;
 }

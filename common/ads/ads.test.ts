@@ -6,10 +6,10 @@ import { readJudgement, readReview } from "./review.js";
 import { readSetupPlan } from "./setup-plan.js";
 import { readSteps } from "./steps.js";
 
-describe("windows", () => {
+describe("reporting windows", () => {
   const range = { start: "2024-05-01", end: "2024-05-14" };
 
-  it("compares with the days before, and doubts what still collects conversions", () => {
+  it("compares with the days before, and warns about days that still collect conversions", () => {
     expect(resolveWindows(range, "2024-05-16")).toEqual({
       primary: range,
       comparison: { start: "2024-04-17", end: "2024-04-30" },
@@ -24,7 +24,7 @@ describe("windows", () => {
     ["five days", "2024-05-11", "2024-05-15", { start: "2024-05-02", end: "2024-05-15" }],
     ["two weeks", "2024-05-01", "2024-05-14", { start: "2024-04-18", end: "2024-05-15" }],
     ["four weeks", "2024-04-18", "2024-05-15", null],
-  ])("looks longer than %s", (_, start, end, second) => {
+  ])("adds a longer range to compare with, if needed: %s", (_, start, end, second) => {
     expect(secondOpinion({ start, end }, "2024-05-16")).toEqual(second);
   });
 
@@ -64,21 +64,21 @@ describe("evidence", () => {
       /^1 campaign row\(s\) came back/,
     ],
     ["zeros", given("123-456-7890", row("A", 0, 0), row("Total: all", 0, 0)), /zero cost/],
-  ])("of a review: refuses %s", (_, evidence, reason) => {
+  ])("of a review is rejected: %s", (_, evidence, reason) => {
     expect(checkAccountEvidence(evidence, "123-456-7890")).toEqual({
       ok: false,
       reason: expect.stringMatching(reason),
     });
   });
 
-  it("of an account that may be empty: asks for its digits alone", () => {
+  it("of an account that may be empty only needs the account's id", () => {
     expect(checkAccount(given(1234567890), "123-456-7890").ok).toBe(true);
     for (const evidence of [null, given(""), given("999-999-9999", row("A"))]) {
       expect(checkAccount(evidence, "123-456-7890").ok).toBe(false);
     }
   });
 
-  it("leaves sums out, and works out the return that an answer lacks", () => {
+  it("leaves out totals, and calculates a return that is missing", () => {
     const campaigns =
       given("", row("Search - Brand"), row("Total: all"), row("Totally new", 0, 0))?.campaigns ?? [];
     expect(withoutTotals(campaigns).map(({ name, roas }) => [name, roas])).toEqual([
@@ -89,7 +89,7 @@ describe("evidence", () => {
   });
 });
 
-it("numbers no step twice", () => {
+it("removes the numbers of steps, because they are numbered again", () => {
   expect(readSteps(["2) Pause it", "(3) Raise it", "1. ", "4.", "2024 was better"])).toEqual([
     "Pause it",
     "Raise it",
@@ -99,19 +99,19 @@ it("numbers no step twice", () => {
   expect(readSteps("1. One\n2. Two")).toEqual(["One", "Two"]);
 });
 
-it("names campaigns to pause as the table writes them", () => {
+it("spells campaigns to pause as the table does", () => {
   const campaigns = given("", row("Search - Brand"), row("Generic", 100, 50))?.campaigns ?? [];
   const judgement = readJudgement({ pauseCandidates: ["generic ", "Gone"] }, campaigns);
   expect(judgement.blendedIfPaused).toEqual({ paused: ["Generic"], roas: 5 });
   expect(readJudgement({ pauseCandidates: "Gone" }, campaigns).blendedIfPaused).toBeNull();
 });
 
-describe("whatever an answer holds", () => {
+describe("answers with unexpected values", () => {
   const wrong = [null, 7, "Acme | US", true, [], ["a", 1, null], {}, { name: { deep: [1] } }];
   const keysOf = [readReview({}), readSetupPlan({}), readBuildResult({})].map(Object.keys);
   const readers = [readReview, readSetupPlan, readBuildResult];
 
-  it("gives every part in its own shape", () => {
+  it("returns every part with the right type", () => {
     readers.forEach((read, at) => {
       const empty = read({});
       for (const value of wrong) {
@@ -131,7 +131,7 @@ describe("whatever an answer holds", () => {
     });
   });
 
-  it("keeps a planned campaign without groups, and each trace of a built one", () => {
+  it("keeps planned campaigns without ad groups, and every trace of a built campaign", () => {
     expect(readSetupPlan({ campaigns: [{ name: "Brand", dailyBudget: 30 }] }).campaigns).toEqual([
       { name: "Brand", type: "", dailyBudget: "30", rationale: "", adGroups: [] },
     ]);

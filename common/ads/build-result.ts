@@ -4,7 +4,7 @@ import { readSteps } from "./steps.js";
 
 export interface BuiltCampaign {
   name: string;
-  /** Empty where nobody has noted it. */
+  /** Empty if the agent didn't note it. */
   campaignId: string;
   status: string;
   dailyBudget: string;
@@ -19,13 +19,13 @@ export interface AdsBuildResult {
   skipped: string[];
   remaining: string[];
   notes: string[];
-  /** Why it counts as failed. What was built by then stands above all the same. */
+  /** Why the build counts as failed. `built` still lists what was created before that. */
   problem?: string;
 }
 
 const LONGEST_STRAY_TEXT = 300;
 
-/** An answer about a build, or a stored one. */
+/** Reads an agent's answer about a build, or a stored result. */
 export function readBuildResult(value: unknown): AdsBuildResult {
   const { text, texts, list, value: field } = looseRecord(value, "notes");
   const problem = text("problem");
@@ -43,7 +43,7 @@ export function readBuildResult(value: unknown): AdsBuildResult {
 function readBuilt(value: unknown): BuiltCampaign {
   const { text, list } = looseRecord(value, "name");
   const campaignId = text("campaignId").trim();
-  // It may be the only trace of something that was made in the account.
+  // Keep an entry without a name or id as text: it may be the only trace of something created in the account.
   const stray = isObject(value) ? JSON.stringify(value).slice(0, LONGEST_STRAY_TEXT) : "";
   return {
     name: text("name").trim() || (campaignId ? `Campaign ${campaignId}` : stray),
@@ -57,13 +57,13 @@ function readBuilt(value: unknown): BuiltCampaign {
   };
 }
 
-/** Asked for a number, agents also give the list itself. */
+/** Agents sometimes return the list itself instead of its length. */
 const countOf = (value: unknown) => (Array.isArray(value) ? value.length : looseNumber(value));
 
 export function isPaused({ status }: BuiltCampaign): boolean {
   return status.toLowerCase() === "paused";
 }
 
-/** What may lie in an account after a build that nobody saw the end of. */
+/** Warns about a build that nobody saw the end of. */
 export const mayHaveCreated = (accountId: string) =>
   `It may have created campaigns. Look for new paused ones in account ${accountId} before you run it again.`;

@@ -16,6 +16,6 @@ export interface ConversionFinding {
     | "no-primary-action"
     | "fractional-attribution";
   detail: string;
-  /** The names of the actions concerned. */
+  /** The names of the affected conversion actions. */
   actions: string[];
 }

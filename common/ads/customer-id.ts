@@ -1,9 +1,9 @@
-/** As Google Ads writes the id of an account. */
+/** Whether a text is an account's id as Google Ads writes it, such as "123-456-7890". */
 export function isCustomerId(text: string): boolean {
   return /^\d{3}-\d{3}-\d{4}$/.test(text);
 }
 
-/** Also without its dashes, as people type it. */
+/** Also accepts an id without dashes, as people type it. */
 export function isTypedCustomerId(text: string): boolean {
   return /^\d{3}-?\d{3}-?\d{4}$/.test(text.trim());
 }

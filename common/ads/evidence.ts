@@ -2,16 +2,19 @@ import { looseRecord, looseText } from "../cowork/loose-values.js";
 import { isObject, numberOf } from "../json.js";
 import { digitsOf, isCustomerId, sameAccount } from "./customer-id.js";
 
-/** A row of the campaigns table. A figure that is none is null: a range or a sum in words must not pass for one. */
+/**
+ * A row of the campaigns table. Figures that aren't numbers are null, so that a range or a total in words isn't used as
+ * one.
+ */
 export interface AdsCampaign {
   name: string;
   cost: number | null;
   conversionValue: number | null;
-  /** Value by cost where the answer has none; null without cost. */
+  /** Calculated from value and cost if the answer doesn't contain it. Null without a cost. */
   roas: number | null;
 }
 
-/** What proves that an agent has read the account that it was sent to. */
+/** Proves that an agent has read the account that it was asked to read. */
 export interface AdsEvidence {
   accountId: string;
   accountName: string;
@@ -41,14 +44,14 @@ export function readEvidence(value: unknown): AdsEvidence | null {
   };
 }
 
-/** The table ends with sums, which would count every campaign twice. */
+/** Removes the table's rows with totals, which would count every campaign twice. */
 export function withoutTotals(campaigns: readonly AdsCampaign[]): AdsCampaign[] {
   return campaigns.filter(({ name }) => !/^(?:totals?|grand total)(?:\s*:.*)?$/is.test(name.trim()));
 }
 
 const NO_EVIDENCE = "The run returned no account evidence, so nothing confirms it reached Google Ads.";
 
-/** Whether an agent was in the account at all: enough where an account may be empty. */
+/** Only checks that the agent was in the right account, because a new account may have no campaigns. */
 export function checkAccount(evidence: AdsEvidence | null, askedId: string): EvidenceCheck {
   if (!evidence) return { ok: false, reason: NO_EVIDENCE };
   const { accountId } = evidence;
@@ -61,7 +64,7 @@ export function checkAccount(evidence: AdsEvidence | null, askedId: string): Evi
   };
 }
 
-/** Whether an agent has read the campaigns of the account that it was sent to. */
+/** Checks that the agent has read the campaigns of the right account. */
 export function checkAccountEvidence(evidence: AdsEvidence | null, askedId: string): EvidenceCheck {
   if (!evidence) return { ok: false, reason: NO_EVIDENCE };
   const reason = faultOf(evidence, askedId);
@@ -91,7 +94,7 @@ const noCustomerId = (id: string) =>
 const wrongAccount = (id: string, askedId: string) =>
   `The run read account ${id} but ${askedId} was asked for. Google Ads opens on whichever account was last used, so this is an analysis of the wrong spend.`;
 
-/** Value by cost over all campaigns but those that are named; 0 without cost. */
+/** The conversion value divided by the cost, over all campaigns except the `paused` ones. 0 without a cost. */
 export function blendedRoas(campaigns: readonly AdsCampaign[], paused: readonly string[] = []): number {
   const without = new Set(paused.map((name) => name.toLowerCase()));
   const counted = withoutTotals(campaigns).filter(({ name }) => !without.has(name.toLowerCase()));
@@ -101,7 +104,7 @@ export function blendedRoas(campaigns: readonly AdsCampaign[], paused: readonly 
   return cost === 0 ? 0 : sumOf("conversionValue") / cost;
 }
 
-/** Highest first. */
+/** Sorts by cost, highest first. */
 export function byCost(campaigns: readonly AdsCampaign[]): AdsCampaign[] {
   return campaigns.toSorted((a, b) => (b.cost ?? 0) - (a.cost ?? 0));
 }

@@ -1,5 +1,5 @@
 import { counted } from "../counted.js";
-/** Days such as "2026-05-01", both included, read as days of UTC. */
+/** Days such as "2026-05-01", both included, in UTC. */
 export interface AdsRange {
   start: string;
   end: string;
@@ -8,13 +8,13 @@ export interface AdsRange {
 export interface ReportingWindows {
   primary: AdsRange;
   comparison: AdsRange;
-  /** How many days of the primary range still collect conversions. */
+  /** How many days of the primary range are still collecting conversions. */
   laggingDays: number;
   lagWarning: string | null;
   days: number;
 }
 
-/** Conversions of a day arrive for so long. */
+/** Google Ads keeps adding conversions to a day for this many days. */
 export const LAG_DAYS = 3;
 
 const DAY_MS = 86_400_000;
@@ -37,13 +37,13 @@ function daysAfter(day: string, days: number): string {
   return dayText(new Date(timeOf(day) + days * DAY_MS));
 }
 
-/** A day past the end of its month counts as one of the next month. */
+/** Accepts a day past the end of its month, such as "2024-02-31", as one of the next month. */
 export function isValidRange({ start, end }: AdsRange): boolean {
   const isDay = (day: string) => /^\d{4}-(?:0[1-9]|1[0-2])-(?:0[1-9]|[12]\d|3[01])$/.test(day);
   return isDay(start) && isDay(end) && timeOf(start) <= timeOf(end);
 }
 
-/** The range, the one right before it, and how far its end can be trusted. */
+/** Returns the range, the range of equal length before it, and a warning if its last days are still incomplete. */
 export function resolveWindows(range: AdsRange, today: string): ReportingWindows {
   const { start, end } = range;
   const days = daysBetween(start, end) + 1;
@@ -56,7 +56,7 @@ export function resolveWindows(range: AdsRange, today: string): ReportingWindows
   return { primary: range, comparison, laggingDays, lagWarning, days };
 }
 
-/** The days that end yesterday. */
+/** The last `count` days up to yesterday. */
 export function lastDays(count: number, today: string): AdsRange {
   return { start: daysAfter(today, -count), end: daysAfter(today, -1) };
 }
@@ -67,7 +67,10 @@ export function lastFullMonth(today: string): AdsRange {
   return { start: `${end.slice(0, 7)}-01`, end };
 }
 
-/** A longer look beside a short range, whose figures late conversions may falsify. */
+/**
+ * Returns a longer range to compare a short one with, because late conversions distort the figures of a few days. Null
+ * if the range is long enough.
+ */
 export function secondOpinion(range: AdsRange, today: string): AdsRange | null {
   const { days } = resolveWindows(range, today);
   if (days >= LONG_RANGE_DAYS) return null;

@@ -9,7 +9,7 @@ export interface AdsChange {
   who: string;
   campaign: string;
   change: string;
-  /** Empty for one that stayed. */
+  /** Empty if the change wasn't undone. */
   undoneAfter: string;
 }
 
@@ -32,7 +32,7 @@ type Judgement = Pick<
   "changes" | "findings" | "recommendation" | "planForAdsTeam" | "blendedIfPaused"
 >;
 
-/** What an agent makes of the campaigns that it has read. */
+/** Reads an agent's judgement of the campaigns. */
 export function readJudgement(answer: unknown, campaigns: readonly AdsCampaign[]): Judgement {
   const { text, texts, list, value } = looseRecord(answer, "recommendation");
   const wanted = new Set(texts("pauseCandidates").map((name) => name.trim().toLowerCase()));
@@ -57,7 +57,7 @@ function readChange(value: unknown): AdsChange {
   };
 }
 
-/** A stored review, whatever has become of its parts. */
+/** Reads a stored review, even if parts of it are missing or damaged. */
 export function readReview(output: unknown): AdsReviewResult {
   const review = looseRecord(output, "recommendation");
   const campaigns = withoutTotals(readCampaigns(review.value("campaigns")));

@@ -4,21 +4,21 @@ import type { KeywordBucket } from "../lists/keyword-buckets.js";
 import { type AdsCampaign, readCampaigns } from "./evidence.js";
 import { readSteps } from "./steps.js";
 
-/** A keyword of the client's own export. */
+/** A keyword from the client's exported list. */
 export interface AdsKeywordRow {
   keyword: string;
-  /** Searches a month. */
+  /** Searches per month. */
   volume: number | null;
   cpc: number | null;
   difficulty?: number | null | undefined;
-  /** Null where the site does not rank. */
+  /** Null if the site doesn't rank for it. */
   organicPosition: number | null;
   bucket: KeywordBucket | (string & {});
 }
 
 export interface PlannedCampaign {
   name: string;
-  /** Such as "Search". */
+  /** For example "Search". */
   type: string;
   dailyBudget: string;
   rationale: string;
@@ -51,7 +51,7 @@ export interface SeoPriority {
 export interface AdsSetupPlan {
   accountId: string;
   accountName: string;
-  /** What runs in the account already. */
+  /** The campaigns that the account already has. */
   existing: AdsCampaign[];
   conflicts: string[];
   campaigns: PlannedCampaign[];
@@ -68,7 +68,7 @@ export interface AdsSetupPlan {
   seoPriorities: SeoPriority[];
 }
 
-/** A plan as an agent has answered it, or as it was stored. */
+/** Reads a plan from an agent's answer, or a stored one. */
 export function readSetupPlan(value: unknown): AdsSetupPlan {
   const { text, texts, list, value: field } = looseRecord(value, "notes");
   return {

@@ -1,13 +1,13 @@
 import { looseTexts } from "../cowork/loose-values.js";
 
-/** Agents number the steps of a list that is numbered again where it is shown. */
+/** Removes the number that an agent put before a step, because the steps are numbered again on the screen. */
 export function stripLeadingOrdinal(text: string): string {
   return text.replace(/^\s*(?:\(\d{1,2}\)|\d{1,2}[.)])\s+/, "").trim();
 }
 
 export function readSteps(value: unknown): string[] {
   const steps = typeof value === "string" ? value.split("\n") : Array.isArray(value) ? value : [value];
-  // A step that is nothing but its number still has the blank behind it here.
+  // Don't trim the steps first: only a number with a space after it is removed.
   return steps
     .flatMap((step) => (typeof step === "string" ? [stripLeadingOrdinal(step)] : looseTexts(step)))
     .filter(Boolean);

@@ -30,11 +30,11 @@ it.each<[string, string, string[]]>([
   ["a long list", "* a\n* b\n* c\n* d\n* e\n* f", []],
   ["a long block of code", "a\nb\n```\n1\n2\n3\n4\n5\n6. A. B. C. D. E.\n```\nc\nd\ne", []],
   ["nothing", "", []],
-])("looks for %s", (_, text, expected) => {
+])("checks %s", (_, text, expected) => {
   expect(found(text)).toEqual(expected);
 });
 
-it("knows of no wrong name where the short one is the name", () => {
+it("accepts the short name if it is the company's full name", () => {
   expect(found("Acme", { ...acme, companyName: "Acme" })).toEqual([]);
   expect(found("Acme, since 2011", NEUTRAL_BRAND)).toEqual([]);
   expect(lintDocumentText("Acme", { orgBrand: acme })[0]?.detail).toBe(
@@ -42,7 +42,7 @@ it("knows of no wrong name where the short one is the name", () => {
   );
 });
 
-it("looks in an e-mail also for what mail clients strip", () => {
+it("also finds what mail clients remove from an e-mail", () => {
   const lint = (text: string) => lintDocumentText(text, { orgBrand: NEUTRAL_BRAND, surface: "email" });
   const sound = "color-scheme unsubscribe <p style='background:#FFF; border-color: #fff'>";
   expect(lint(sound)).toEqual([]);

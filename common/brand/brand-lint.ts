@@ -10,7 +10,7 @@ const MAX_SENTENCES = 4;
 const MAX_LINES = 5;
 const MIN_LABEL_LINES = 3;
 
-/** Where a text breaks the organization's writing rules, from top to bottom. */
+/** Finds where a text breaks the organization's writing rules, from top to bottom. */
 export function lintDocumentText(
   text: string,
   { orgBrand, surface = "document" }: LintOptions,
@@ -27,7 +27,7 @@ export function lintDocumentText(
   return findings.sort((a, b) => a.line - b.line);
 }
 
-/** Each rule once, with its count. */
+/** Lists each rule once, with its count. */
 export function summarizeFindings(findings: readonly BrandFinding[]): string {
   const counts = new Map<string, number>();
   for (const { rule } of findings) counts.set(rule, (counts.get(rule) ?? 0) + 1);
@@ -45,7 +45,10 @@ function findInLines(
   return lines.flatMap((line, index) => (isWrong(line) ? [{ rule, line: index + 1, detail }] : []));
 }
 
-/** The short name is fine where the full one stands beside it, and in possessives, addresses and file names. */
+/**
+ * Finds the short name where the full company name is required. It is fine on a line that also has the full name, and
+ * in possessives, addresses and file names.
+ */
 function misnamedCompany(lines: readonly string[], brand: Readonly<OrgBrand>): BrandFinding[] {
   const companyName = brand.companyName.trim();
   const shortName = brandName(brand);
@@ -57,7 +60,7 @@ function misnamedCompany(lines: readonly string[], brand: Readonly<OrgBrand>): B
   return findInLines(lines, "company-name", isWrong, `Company name must be written ${wanted}.`);
 }
 
-/** Agents like to count from the first full year. */
+/** Finds a founding year that is one too late, because agents like to count from the first full year. */
 function wrongFounding(lines: readonly string[], { foundedYear }: Readonly<OrgBrand>): BrandFinding[] {
   if (!foundedYear) return [];
   const next = foundedYear + 1;
@@ -97,7 +100,7 @@ function longParagraphs(lines: readonly string[]): BrandFinding[] {
 }
 
 interface Paragraph {
-  /** Of its first line, counted from 1. */
+  /** The number of its first line, counted from 1. */
   line: number;
   text: string[];
 }
@@ -130,7 +133,7 @@ function countSentences(paragraph: string): number {
   return plain.match(/[.!?](?=\s|$)/g)?.length ?? 0;
 }
 
-/** Branding that doesn't survive mail clients. */
+/** Finds colours that mail clients remove. */
 function mailColors(html: string): BrandFinding[] {
   const fills = html.matchAll(/\bbackground(?:-color)?\s*:\s*#([0-9a-f]+)/gi);
   const hasFill = [...fills].some(([, color = ""]) => !/^(?:f{3}|f{6})$/i.test(color));

@@ -1,6 +1,6 @@
 import type { OrgBrand } from "../org-brand.js";
 
-/** An organization's voice as the lines of a prompt; none without a voice. */
+/** Describes an organization's voice as lines for a prompt. Empty without a voice. */
 export function brandVoiceLines(voice: OrgBrand["voice"]): string[] {
   if (!voice) return [];
   const { tone, bannedWords, bannedPhrases, rules } = voice;

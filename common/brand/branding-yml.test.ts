@@ -28,16 +28,16 @@ describe("renderBrandingYml", () => {
       "a list from the first column",
       ["voice:", "# Ours", "- tone: Cold", "-", "  rules: [a]", "font: Inter"],
     ],
-  ])("puts the organization's voice in the place of the guide's, with %s", (_, lines) => {
+  ])("replaces the guide's voice with the organization's if the guide has %s", (_, lines) => {
     expect(guideOf(lines, { voice })).toBe(yaml("font: Inter", ...POLICY) + VOICE);
   });
 
-  it("leaves a comment to the section that it introduces", () => {
+  it("keeps a comment with the section after it", () => {
     const lines = ["voice:", "  tone: Cold", "# Type", "font: Inter"];
     expect(guideOf(lines, { voice })).toBe(yaml("# Type", "font: Inter", ...POLICY) + VOICE);
   });
 
-  it("names the files of this machine where the guide names them, and nowhere else", () => {
+  it("inserts this machine's file paths only where the guide has paths", () => {
     const lines = ["path: a", "logo:", "    alt: Acme", "    path: old.svg", "other:", "  path: b"];
     const text = guideOf(lines, {}, { logoPath: '/home/$&/a "b".svg' });
     expect(text).toBe(
@@ -53,7 +53,7 @@ describe("renderBrandingYml", () => {
     ["a policy of its own", ["email:", "    footer: yes", "    sendPolicy: send_allowed", "", ""], 4],
     ["no entries", ["email: # soon", "font: Inter"], 2],
     ["a comment first", ["email:", "# Footer", "   footer: yes"], 3],
-  ])("says under an e-mail section with %s whether mail may be sent", (_, lines, indent) => {
+  ])("adds the sending policy to an e-mail section with %s", (_, lines, indent) => {
     const [head = "", ...rest] = lines.filter((line) => line && !line.includes("sendPolicy"));
     const policy = `${" ".repeat(indent)}sendPolicy: draft_only`;
     expect(guideOf(lines)).toBe(yaml(head, policy, ...rest));
@@ -67,7 +67,7 @@ describe("renderBrandingYml", () => {
     expect(guideOf(lines, { emailSendPolicy: "send_allowed" })).toBe(yaml(...lines));
   });
 
-  it("gives nothing without a guide, and no line of a name that breaks off", () => {
+  it("returns null without a guide, and keeps a company name with a line break on one line", () => {
     expect(renderBrandingYml({ ...NEUTRAL_BRAND, companyName: "Acme", guideYaml: " \n" })).toBeNull();
     const text = renderBrandingYml({
       ...NEUTRAL_BRAND,

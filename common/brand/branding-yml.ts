@@ -2,10 +2,10 @@ import { oneLine } from "../one-line.js";
 import type { OrgBrand } from "../org-brand.js";
 import { findYamlSection, setYamlSectionValue, type YamlSection } from "./yaml-sections.js";
 
-/** Every file that this program has written in the place of a brand guide begins so; any other is the user's own. */
+/** The start of every brand guide that this program writes. A file that starts differently is the user's own. */
 export const BRANDING_YML_MARK = "# Written by Plenara ";
 
-/** An organization's brand guide as the text of a `branding.yml`; null while it has none. */
+/** Returns an organization's brand guide as the text of a `branding.yml`. Null if it has none. */
 export function renderBrandingYml(
   brand: Readonly<OrgBrand>,
   files: { logoPath?: string; emailTemplatePath?: string } = {},
@@ -19,7 +19,7 @@ export function renderBrandingYml(
   if (files.emailTemplatePath) {
     setYamlSectionValue(lines, findYamlSection(lines, "email"), "template", files.emailTemplatePath);
   }
-  // Where a comment breaks off, its rest would count as YAML.
+  // Keep the name on one line, otherwise the rest of it would count as YAML instead of a comment.
   const company = oneLine(brand.companyName) || "organization";
   return [
     `${BRANDING_YML_MARK}from the ${company} brand. Change it in Quellan, the organization's Brand page. Edits here are replaced.`,
@@ -29,7 +29,7 @@ export function renderBrandingYml(
   ].join("\n");
 }
 
-/** Stands in the place of an older guide, so that no agent goes by what doesn't hold any more. */
+/** Replaces an outdated guide, so that no agent follows it. */
 export function noGuideText({ companyName }: Readonly<OrgBrand>): string {
   const company = oneLine(companyName);
   return `${BRANDING_YML_MARK}for ${company || "this organization"}. ${company || "This organization"} has no brand guide yet. Set one in Quellan, the organization's Brand page.\n`;
@@ -49,7 +49,7 @@ export function renderVoiceYaml(voice: NonNullable<OrgBrand["voice"]>): string {
   ].join("\n");
 }
 
-/** Whether agents may send mail is the organization's word alone, whatever its guide says. */
+/** Sets whether agents may send mail. Only the organization's setting counts, whatever the guide says. */
 function withSendPolicy(guide: readonly string[], policy: OrgBrand["emailSendPolicy"]): string[] {
   const lines = guide.filter((line) => !/^\s+sendPolicy:/.test(line));
   const section = findYamlSection(lines, "email");
@@ -62,7 +62,7 @@ function withSendPolicy(guide: readonly string[], policy: OrgBrand["emailSendPol
   return lines;
 }
 
-/** How far in an entry more has to stand; null where the section takes none without ceasing to be YAML. */
+/** The indentation for a new entry. Null if the section can't take one and stay valid YAML. */
 function entryIndent([header = "", ...entries]: readonly string[]): string | null {
   if (!/^email:\s*(?:#.*)?$/.test(header)) return null;
   const first = entries.find((line) => line.trim() && !line.trimStart().startsWith("#")) ?? "";

@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { cpuTime } from "../../test/bench/cpu-time.js";
 import { lintEmailHtml, plainTextFinding } from "./email-lint.js";
 
-/** Has nothing to find. */
+/** An e-mail without any problems. */
 const SOUND =
   '<meta name="color-scheme" content="light dark"><table role="presentation"><tr><td style="font-size:14px">' +
   "<img src=a.png alt><a href='#'>Unsubscribe</a></td></tr></table>";
@@ -43,13 +43,13 @@ it.each([
       "email-too-heavy: 102KB. Gmail clips past 102KB and hides the rest, usually taking the unsubscribe with it.",
     ],
   ],
-])("finds %s", (_, html, expected) => {
+])("checks %s", (_, html, expected) => {
   const findings = lintEmailHtml(SOUND + html);
   expect(findings.map(({ rule, detail }) => `${rule}: ${detail}`)).toEqual(expected);
   expect(findings.every(({ line }) => line === 0)).toBe(true);
 });
 
-it("finds what a mail lacks", () => {
+it("reports what an e-mail lacks", () => {
   expect(lintEmailHtml("<p>Hello</p>").map(({ rule }) => rule)).toEqual([
     "email-no-color-scheme",
     "email-no-unsubscribe",
@@ -60,12 +60,12 @@ it("finds what a mail lacks", () => {
 });
 
 it.each(["<img ", "<", "<a='\"", "<img alt=", "=  ", '<p ="', "display:", "font-size:1", "<a\n\n\n"])(
-  "takes no longer for %j again and again",
+  "handles endless repetitions of %j quickly",
   (part) => {
     const html = `<p>${part.repeat(400_000 / part.length)}`;
     const began = cpuTime();
     lintEmailHtml(html);
-    // A walk with steps back takes seconds.
+    // An expression that backtracks would take seconds.
     expect(cpuTime() - began).toBeLessThan(500);
   },
 );

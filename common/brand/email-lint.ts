@@ -1,19 +1,22 @@
 import { EMAIL_LIMITS } from "../email-limits.js";
 
-/** A place where a text breaks the brand guide, or the limits of mail clients. */
+/** A problem in a text: it breaks the brand guide, or a limit of mail clients. */
 export interface BrandFinding {
   rule: string;
-  /** Counted from 1; 0 for the text as a whole. */
+  /** Counted from 1. 0 means the whole text. */
   line: number;
-  /** For the agent or the person who wrote the text. */
+  /** Explains the problem to the agent or the person who wrote the text. */
   detail: string;
 }
 
-/** Texts without any of these are no HTML mail. */
+/** A text without any of these tags isn't an HTML e-mail. */
 const MAIL_TAGS = new Set(["table", "td", "div", "img", "a", "p"]);
 const FORBIDDEN_TAGS = new Set(["script", "form", "iframe"]);
 
-/** What spoils an HTML mail where its author doesn't see it. Takes no longer for a text that is meant to take long. */
+/**
+ * Finds problems in an HTML e-mail that its author doesn't see. Takes linear time, even for a text that is made to be
+ * slow.
+ */
 export function lintEmailHtml(html: string): BrandFinding[] {
   const findings: BrandFinding[] = [];
   const add = (rule: string, detail: string) => findings.push({ rule, line: 0, detail });
@@ -78,7 +81,7 @@ export function lintEmailHtml(html: string): BrandFinding[] {
   return findings;
 }
 
-/** For the other part of the mail; null when it is there. */
+/** Reports an e-mail without a plain-text part. Null if it has one. */
 export function plainTextFinding(text?: string | null): BrandFinding | null {
   if (text?.trim()) return null;
   const detail = "No plain-text part. Filters read it, and its absence is itself a spam signal.";
@@ -90,8 +93,8 @@ function kilobytes(bytes: number): number {
 }
 
 /**
- * In one walk through the text, which keeps nothing of it. A tag ends where the next one begins, should its bracket be
- * missing. Values in quotes may hold brackets.
+ * Counts the tags in one pass through the text. A tag without its closing bracket ends where the next one starts.
+ * Quoted values may contain brackets.
  */
 function countTags(html: string) {
   const counts = { ofMail: 0, imagesWithoutAlt: 0, forbidden: 0, styleSheets: 0, dataTables: 0 };
@@ -116,7 +119,7 @@ function isForLayout(attributes: string): boolean {
   return /(?:^|[\s/"'])role\s*=\s*(["'])presentation\1/i.test(attributes);
 }
 
-/** Text of one pixel or less is hidden on purpose. */
+/** Ignores sizes up to one pixel, because such text is hidden on purpose. */
 function firstSmallFont(html: string): number | undefined {
   for (const [, size] of html.matchAll(/font-size\s*:\s*(\d+(?:\.\d+)?)px/gi)) {
     if (Number(size) > 1 && Number(size) < EMAIL_LIMITS.minAnyPx) return Number(size);

@@ -4,12 +4,12 @@ const { maxBytes, contentWidth, minBodyPx, minAnyPx, minTapPx, subjectChars, pre
 
 export interface EmailRenderRule {
   id: string;
-  /** What the mail must do. */
+  /** What the e-mail must do. */
   rule: string;
   because: string;
 }
 
-/** What makes an HTML mail arrive everywhere as it was made. */
+/** Rules that make an HTML e-mail look as intended in every mail client. */
 export const EMAIL_RENDER_RULES: readonly EmailRenderRule[] = [
   {
     id: "tables",

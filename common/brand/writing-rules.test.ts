@@ -10,7 +10,7 @@ const acme: OrgBrand = {
   primaryColorName: "Ocean",
 };
 
-it("opens with whose text it is", () => {
+it("starts with the guide's source and the organization's name", () => {
   const first = (...args: Parameters<typeof brandWritingRules>) =>
     brandWritingRules(...args)
       .split("\n")

@@ -6,7 +6,7 @@ export type WritingKind = "document" | "email" | "social" | "internal";
 
 type Brand = Readonly<OrgBrand>;
 
-/** How an organization wants a text of some kind to be made, for a prompt. */
+/** Returns the organization's rules for a kind of text, as part of a prompt. */
 export function brandWritingRules(kind: WritingKind = "document", { orgBrand }: { orgBrand: Brand }): string {
   const label = kind === "internal" ? "internal note" : kind;
   const owner = hasIdentity(orgBrand) ? `${brandName(orgBrand)} ` : "";
@@ -26,7 +26,7 @@ export function brandWritingRules(kind: WritingKind = "document", { orgBrand }: 
   return [...head, ...body].join("\n");
 }
 
-/** What decides whether an HTML mail arrives as it was made, for a prompt. */
+/** Returns the rules that decide whether an HTML e-mail renders correctly, as part of a prompt. */
 export function htmlEmailRules(): string {
   return [
     "HTML EMAIL RULES (these decide whether it renders, not whether it is pretty):",
@@ -52,7 +52,7 @@ const KIND_RULES: Record<WritingKind, (brand: Brand) => string[]> = {
   },
 
   email(brand) {
-    // In the company of the layout's own words, a colour needs no owner.
+    // Unlike `describeColor`, leaves out the organization's name.
     const primary = colorAlone(brand.primaryColorName, brand.primaryColor);
     const secondary = colorAlone(brand.secondaryColorName, brand.secondaryColor);
     const noFills =

@@ -1,4 +1,4 @@
-/** A top-level entry of a YAML text with all that belongs to it: the lines from `start` up to, without, `end`. */
+/** A top-level entry of a YAML text with everything in it. `end` is the line after its last one. */
 export interface YamlSection {
   start: number;
   end: number;
@@ -7,7 +7,7 @@ export interface YamlSection {
 export function findYamlSection(lines: readonly string[], key: string): YamlSection | null {
   const start = lines.findIndex((line) => line.startsWith(`${key}:`));
   if (start < 0) return null;
-  /** A comment belongs to whatever follows it. */
+  /** Where a comment starts that may belong to the next section. */
   let comment: number | null = null;
   for (let index = start + 1; index < lines.length; index++) {
     const line = lines[index] ?? "";
@@ -18,12 +18,12 @@ export function findYamlSection(lines: readonly string[], key: string): YamlSect
   return { start, end: comment ?? lines.length };
 }
 
-/** Indented lines, and the items of a list that is written from the first column. */
+/** Whether a line belongs to the section above: it is indented, or an item of a list without indentation. */
 function isInside(line: string): boolean {
   return /^\s+\S/.test(line) || /^-(?:\s|$)/.test(line);
 }
 
-/** Gives a key inside the section another value. A key that isn't there is not added. */
+/** Changes the value of a key in the section. Doesn't add a missing key. */
 export function setYamlSectionValue(
   lines: string[],
   section: YamlSection | null,

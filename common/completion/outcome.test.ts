@@ -11,7 +11,7 @@ const drift = {
   before: "main-before",
 };
 
-/** The texts themselves are those of the page, which has a table of them. */
+/** The page's tests check most of these texts. */
 it.each<[string, Omit<Completed, "ok">, boolean, string]>([
   ["all as meant", { merged: main, push: { state: "pushed", branch: "main" } }, true, ""],
   [
@@ -48,7 +48,7 @@ it.each<[string, Omit<Completed, "ok">, boolean, string]>([
     false,
     "The work is on 'card' and did not land on 'main'.",
   ],
-])("tells an agent of %s", (_, result, isOnBase, text) => {
+])("reports %s to an agent", (_, result, isOnBase, text) => {
   expect([isMerged({ ok: true, ...result }), completionReport({ ok: true, ...result })]).toEqual([
     isOnBase,
     text,

@@ -1,6 +1,6 @@
 const MARKETING_PLAN = "marketing-plan";
 
-/** Workflows that are screens of the app. They need no skill of the registry, which may list and order them. */
+/** Workflows that are screens of the app. They work without the registry, but it can list and order them. */
 const APP_WORKFLOWS: readonly { id: string; label: string; description: string }[] = [
   {
     id: MARKETING_PLAN,
@@ -44,8 +44,8 @@ const APP_WORKFLOWS: readonly { id: string; label: string; description: string }
 const IDS: ReadonlySet<string> = new Set(APP_WORKFLOWS.map(({ id }) => id));
 
 /**
- * What the registry leaves out of them. Once it lists more than the plan, which its first filling publishes, somebody
- * has chosen: what they have removed has to stay away then.
+ * Returns the app's workflows that the registry doesn't list. A new registry only lists the marketing plan. If it lists
+ * others, somebody has chosen them, and the ones they removed must stay hidden.
  */
 export function missingAppWorkflows(listed: readonly { id: string }[]) {
   const known = listed.filter(({ id }) => IDS.has(id));
@@ -58,6 +58,7 @@ export function missingAppWorkflows(listed: readonly { id: string }[]) {
     inputs: [],
     result: null,
   }));
-  // In a group of the registry's, a single chip would no longer open at once.
+  // They get a group of their own: a chip that is alone in its group opens directly, and would no longer do so with one
+  // of these next to it.
   return [{ id: "app", label: "app", skills }];
 }

@@ -1,20 +1,20 @@
 import type { SessionState } from "../records/session.js";
 import type { ChipPackage } from "./chip-package.js";
 
-/** The chip that makes chips. */
+/** The chip that creates other chips. */
 export const BUILD_YOUR_OWN = "build-your-own";
 
-/** What the agent of a chip is told first. */
+/** The first sentence of a chip's prompt. */
 export const chipOpening = (label: string) =>
   `You are running the ${label} chip for someone who is not in a terminal.`;
 
-/** Nobody types a request for it, so what follows this was written by the program. */
+/** A prompt that starts like this was written by the program, because the user types no request for this chip. */
 export const BUILD_YOUR_OWN_OPENING = chipOpening("Build Your Own");
 
-/** In UTF-8. */
+/** Counted in UTF-8. */
 export const TEST_REQUEST_MAX_BYTES = 20 * 1024;
 
-/** A try of a draft on a made-up request. */
+/** A test of a draft chip with a made-up request. */
 export interface DraftTestRun {
   itemId: string;
   title: string;
@@ -22,30 +22,30 @@ export interface DraftTestRun {
   createdAt: string;
   state: SessionState | "none";
   finished: boolean;
-  /** It ran what the package says now. */
+  /** Whether it ran the current version of the package. */
   current: boolean;
-  /** It finished, but what it made is no longer there. */
+  /** It finished, but its folder no longer exists. */
   folderGone: boolean;
-  /** Files that the reviewer won't get. Without a path the sentence is about all of them. */
+  /** Files that the reviewer won't get. Without a path, the reason applies to all files. */
   leftOut: { path: string | null; reason: string }[];
 }
 
-/** What a run has written so far, or the sentence that says what is wrong with it. */
+/** The package that a run has written so far, or a sentence that says what is wrong with it. */
 export type DraftPackage = { ok: true; pkg: ChipPackage } | { ok: false; problem: string };
 
-/** What the registry says of a chip on its way to being published. */
+/** The registry's state of a chip that is being published. */
 export interface ChipReview {
-  /** "submitted" while reviewers have it, "rejected" when they sent it back. Null when no version is under way. */
+  /** "submitted" while it is being reviewed, "rejected" if it was sent back. Null if no version is in review. */
   status: string | null;
   /** Why it was sent back. */
   note: string | null;
-  /** Null for a chip that was never published. */
+  /** Null if the chip was never published. */
   publishedVersion: number | null;
 }
 
 export type DraftState = DraftPackage & {
   /** Oldest first. */
   testRuns: DraftTestRun[];
-  /** Null when the registry doesn't know the chip, or nobody could be asked. */
+  /** Null if the registry doesn't know the chip or couldn't be reached. */
   review: ChipReview | null;
 };

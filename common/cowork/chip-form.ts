@@ -1,6 +1,6 @@
 import { dateRangeText } from "./date-ranges.js";
 
-/** A field of the form that a chip begins with. */
+/** A field of the form that a chip starts with. */
 export interface ChipInputField {
   id: string;
   label: string;
@@ -12,12 +12,12 @@ export interface ChipInputField {
 
 export type FieldText =
   | { text: string }
-  /** What is wrong with it, as a whole sentence. */
+  /** What is wrong with the value, as a complete sentence. */
   | { problem: string }
-  /** Nothing was given. */
+  /** The user left the field empty. */
   | null;
 
-/** The value of a field, other than one for files, as the agent is told it. */
+/** Describes a field's value for the agent. Not for fields of type "file". */
 export function fieldText(field: ChipInputField, value: unknown): FieldText {
   const { label, type } = field;
   const problem = (words: string) => ({ problem: `${label} ${words}` });

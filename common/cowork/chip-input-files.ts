@@ -1,7 +1,7 @@
-/** Where the files lie that somebody has chosen for a run. */
+/** The folder that a run's uploaded files are copied to. */
 const INPUT_FOLDER = /(?:[A-Za-z]:)?[\\/](?:[^\n"]*[\\/])?chip-runs[\\/][^\\/\s]+[\\/]input[\\/]/g;
 
-/** A text with the names of chosen files, and without the hidden folder that they were put into. */
+/** Removes the hidden folder from the paths of uploaded files, so that only their names are left. */
 export function withFileNames(text: string): string {
   return text.replace(INPUT_FOLDER, "");
 }

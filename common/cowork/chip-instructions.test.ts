@@ -13,7 +13,10 @@ it.each([
     description,
   ],
   ["a chip with guidance of its own", { briefGuidance: "Be brief." }, "Be brief."],
-])("tells the agent of %s only what a reviewer has seen, or was told of", (_, chip, expected) => {
-  expect(chipGuidance({ id: "plan", description, ...chip })).toBe(expected);
-  expect(isTaughtByDescription({ id: "plan", ...chip })).toBe(expected === description);
-});
+])(
+  "gives the agent of %s only instructions that a reviewer has seen or was told about",
+  (_, chip, expected) => {
+    expect(chipGuidance({ id: "plan", description, ...chip })).toBe(expected);
+    expect(isTaughtByDescription({ id: "plan", ...chip })).toBe(expected === description);
+  },
+);

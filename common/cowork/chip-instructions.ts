@@ -1,32 +1,32 @@
 import { ownValue } from "../json.js";
 import { DELIVERABLE_BRIEF, PROPOSAL_SKILL } from "./proposals.js";
 
-/** What a chip may do that names no tools. */
+/** The tools of a chip that names none. */
 export const DEFAULT_CHIP_TOOLS: readonly string[] = ["Read", "Write", "Edit", "Glob", "Grep"];
 
 interface ToldChip {
   id: string;
   description?: string | null | undefined;
   briefGuidance?: string | null | undefined;
-  /** Whether it has a text of its own that says what to do. */
+  /** Whether it has a skill of its own that says what to do. */
   hasSkill?: boolean | null | undefined;
   dependsOn?: readonly { id: string }[] | null | undefined;
 }
 
 /**
- * What a chip's agent is told beside its skills. A description counts only where nothing else says what to do: it can
- * change without any reviewer seeing it.
+ * Returns a chip's instructions that aren't in its skills. The description only counts if nothing else says what to do,
+ * because it can change without a review.
  */
 export function chipGuidance(chip: ToldChip): string {
   return briefOf(chip) || (isTaughtBySkill(chip) ? "" : chip.description) || "";
 }
 
-/** Whether the description of a chip is among its agent's instructions. */
+/** Whether a chip's description is part of its agent's instructions. */
 export const isTaughtByDescription = (chip: Omit<ToldChip, "description">): boolean =>
   !briefOf(chip) && !isTaughtBySkill(chip);
 
 const briefOf = ({ id, briefGuidance }: ToldChip) => briefGuidance || ownValue(DELIVERABLE_BRIEF, id);
 
-/** The skill of all proposals says how to write one, and not which. */
+/** The shared skill for proposals doesn't count: it says how to write one, but not which. */
 const isTaughtBySkill = ({ hasSkill, dependsOn }: ToldChip) =>
   hasSkill === true || (dependsOn ?? []).some(({ id }) => id !== PROPOSAL_SKILL);

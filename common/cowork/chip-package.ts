@@ -1,4 +1,4 @@
-/** The families whose chips people write. The registry has others, for switches and for departments. */
+/** The families that people can write chips for. The registry has others, for switches and for departments. */
 export const CHIP_FAMILIES = [
   { id: "marketing", label: "Marketing" },
   { id: "security", label: "Security" },
@@ -7,37 +7,37 @@ export const CHIP_FAMILIES = [
 
 export type ChipFamily = (typeof CHIP_FAMILIES)[number]["id"];
 
-/** The families of documents. Only their chips can be run, so only they are written as packages. */
+/** Only chips that produce documents can be run, so only these are written as packages. */
 export const DOCUMENT_FAMILIES = ["marketing", "proposals"] as const satisfies readonly ChipFamily[];
 
 export type DocumentFamily = (typeof DOCUMENT_FAMILIES)[number];
 
-/** An id is a folder's name on each machine, and part of an address. */
+/** An id is used as a folder name and in web addresses. */
 export const CHIP_ID = /^[A-Za-z0-9_-]+$/;
 
-/** What every skill begins with. */
+/** The main file of every skill. */
 export const SKILL_FILE = "SKILL.md";
 
-/** A text file of a skill, its path relative to the skill's folder. */
+/** A text file of a skill. Its path is relative to the skill's folder. */
 export interface ChipFile {
   path: string;
   content: string;
 }
 
-/** An example of what a chip is asked. */
+/** An example request for a chip. */
 export interface ChipSample {
   summary: string;
   input: Record<string, unknown>;
 }
 
-/** What `chip.json` says of the package that it lies in. */
+/** The content of a package's `chip.json`. */
 export interface ChipManifest {
   id: string;
   label: string;
   family: DocumentFamily;
   description: string;
   tools: string[];
-  /** The one skill that the chip builds on. */
+  /** The skill that the chip builds on. Null if there is none. */
   dependsOn: string | null;
   sample: ChipSample | null;
 }
@@ -47,19 +47,19 @@ export interface ChipPackage extends ChipManifest {
   files: ChipFile[];
 }
 
-/** A version of a chip as its author hands it to the registry. */
+/** A version of a chip as its author submits it to the registry. */
 export interface ChipDraft {
   record: { family: ChipFamily; groupId: string | null; label: string; description?: string | null };
   files: readonly ChipFile[];
   sample: ChipSample | null;
-  /** The registry doesn't have the chip yet. */
+  /** True if the registry doesn't have the chip yet. */
   newChip?: boolean;
-  /** For every organization; only with a new chip. */
+  /** Offers the chip to every organization. Only possible for a new chip. */
   scope?: "platform";
   /** Null for the default tools. */
   tools?: readonly string[] | null;
   dependsOn?: string | null;
-  /** The `reviewHash` of the version that the edit began from. */
+  /** The `reviewHash` of the version that was edited. */
   baseHash?: string;
 }
 
@@ -67,10 +67,10 @@ export const PACKAGE_MAX_FILES = 200;
 export const PACKAGE_MAX_FOLDERS = 200;
 export const PACKAGE_MAX_BYTES = 2 * 1024 * 1024;
 
-/** The largest file that shows what a chip makes. */
+/** The largest file that can serve as an example of a chip's result. */
 export const RESULT_FILE_MAX_BYTES = 10 * 1024 * 1024;
 
-/** What such a file can be. */
+/** The types that such a file can have. */
 export const RESULT_CONTENT_TYPES = [
   "text/markdown",
   "text/html",
@@ -92,7 +92,7 @@ const BY_ENDING = new Map<string, ResultContentType>([
   ["pdf", "application/pdf"],
 ]);
 
-/** By the ending of a file's name; null for a file that shows no result. */
+/** Goes by the file's extension. Null if the file can't be such an example. */
 export function resultContentType(name: string): ResultContentType | null {
   const [, ending = ""] = /[^/]\.([^./]+)$/.exec(name) ?? [];
   return BY_ENDING.get(ending.toLowerCase()) ?? null;

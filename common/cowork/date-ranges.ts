@@ -8,7 +8,7 @@ export const DATE_RANGE_PRESETS = {
   "last-month": "Last month",
 } as const;
 
-/** A range in words for the agent, or what is wrong with it, to be said behind the field's label. */
+/** Describes a range for the agent. A `problem` follows the field's label in a sentence. */
 export function dateRangeText(value: unknown): { text: string } | { problem: string } {
   const notOffered = { problem: "isn't one of the ranges offered." };
   if (!isObject(value)) return notOffered;
@@ -25,6 +25,6 @@ export function dateRangeText(value: unknown): { text: string } | { problem: str
 function isDate(value: unknown): value is string {
   if (typeof value !== "string" || !/^\d{4}-\d\d-\d\d$/.test(value)) return false;
   const date = new Date(`${value}T00:00:00Z`);
-  // The thirtieth of February would be read as a day in March.
+  // Otherwise February 30 would count as a day in March.
   return !Number.isNaN(date.getTime()) && date.toISOString().startsWith(value);
 }

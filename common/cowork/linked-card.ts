@@ -5,7 +5,7 @@ export interface LinkedCard {
   cardId: string;
 }
 
-/** The card that does an item's work. */
+/** The card that does an item's work. Null if there is none. */
 export function linkedCard(links: CoworkerLinks | undefined): LinkedCard | null {
   const { boardProjectSlug: slug, boardCardId: cardId } = links ?? {};
   return slug && cardId ? { slug, cardId } : null;

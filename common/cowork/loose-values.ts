@@ -1,11 +1,11 @@
 import { isObject, ownValue } from "../json.js";
 
 /**
- * What an agent was asked to write has the right keys and often the wrong shapes. These steps make the best of any
- * value and never fail.
+ * Agents usually return the right keys, but often values of the wrong type. These functions make the best of any value
+ * and never throw.
  */
 
-/** A number becomes a text, a list one sentence after another, and what says nothing the empty text. */
+/** Converts numbers to text and joins lists. Anything else becomes an empty string. */
 export function looseText(value: unknown): string {
   if (typeof value === "string") return value;
   if (typeof value === "number") return String(value);
@@ -14,14 +14,14 @@ export function looseText(value: unknown): string {
   return parts.join(parts.every((part) => /[.!?]$/.test(part)) ? " " : ", ");
 }
 
-/** Null where there is no number. "$1,200" is one. */
+/** Null if there is no number. Accepts texts such as "$1,200". */
 export function looseNumber(value: unknown): number | null {
   if (typeof value !== "string") return Number.isFinite(value) ? Number(value) : null;
   const digits = value.replace(/[^\d.-]/g, "");
   return digits !== "" && Number.isFinite(Number(digits)) ? Number(digits) : null;
 }
 
-/** A single value becomes a list of one. */
+/** Turns a single value into a list, and removes empty entries. */
 export function looseList(value: unknown): unknown[] {
   const list = Array.isArray(value) ? value : [value];
   return list.filter((entry) => entry !== undefined && entry !== null && entry !== "");
@@ -38,11 +38,11 @@ export interface LooseRecord {
   texts(key: string): string[];
   list(key: string): unknown[];
   record(key: string, lead: string): LooseRecord;
-  /** As it stands. */
+  /** The value as it is. */
   value(key: string): unknown;
 }
 
-/** The fields of a record. Where a bare text stands in its place, that is its `lead`. */
+/** Reads the fields of a record. If the value isn't a record, it counts as the field `lead`. */
 export function looseRecord(value: unknown, lead: string): LooseRecord {
   const fields = isObject(value) ? value : { [lead]: value };
   const field = (key: string) => ownValue(fields, key);

@@ -1,7 +1,7 @@
-/** The skill that writes all of them. */
+/** The skill that writes all proposal documents. */
 export const PROPOSAL_SKILL = "project-architect";
 
-/** The documents of a proposal, in the groups in which people choose them. */
+/** The documents of a proposal, in the groups that the user chooses from. */
 export const PROPOSALS_CATALOG = [
   {
     id: "proposal",
@@ -33,7 +33,7 @@ export const PROPOSALS_CATALOG = [
   },
 ] as const;
 
-/** What each of them is, for a chip that does not say so itself. */
+/** Describes each document, for chips without a description of their own. */
 export const DELIVERABLE_BRIEF: Readonly<Record<string, string>> = {
   proposal:
     "a client-facing project proposal: executive summary, understanding of the problem, proposed solution, scope of work, deliverables, timeline, investment, and next steps",

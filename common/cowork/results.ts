@@ -1,6 +1,6 @@
 import type { CoworkItem } from "../records/cowork-items.js";
 
-/** What the result of a chip can become. */
+/** What a chip's result can be converted to. */
 export const RESULT_FORMATS = {
   page: { label: "A page in the app", phrase: "a page in the app" },
   "google-doc": { label: "Google Doc", phrase: "a Google Doc" },
@@ -23,7 +23,7 @@ export interface ResultChoice {
   destination: ResultDestination;
 }
 
-/** The choices that a chip offers, and what its result is made of. */
+/** The choices that a chip offers for its result, and the sections that the result has. */
 export interface ChipResultSpec {
   formats: readonly string[];
   destinations: readonly string[];
@@ -43,7 +43,7 @@ const ALLOWED: Record<ResultFormat, readonly ResultDestination[]> = {
 const isFormat = (word: string): word is ResultFormat => Object.hasOwn(RESULT_FORMATS, word);
 const isDestination = (word: string): word is ResultDestination => Object.hasOwn(RESULT_DESTINATIONS, word);
 
-/** Where a chip sends results of a format, in its own order. */
+/** The destinations that a chip offers for a format, in the chip's order. */
 export function allowedDestinations(
   { destinations }: Pick<ChipResultSpec, "destinations">,
   format: ResultFormat,
@@ -51,19 +51,19 @@ export function allowedDestinations(
   return destinations.filter(isDestination).filter((destination) => ALLOWED[format].includes(destination));
 }
 
-/** The formats that a chip can send somewhere. */
+/** The chip's formats that have at least one possible destination. */
 export function offeredFormats(spec: Pick<ChipResultSpec, "formats" | "destinations">): ResultFormat[] {
   return spec.formats.filter(isFormat).filter((format) => allowedDestinations(spec, format).length > 0);
 }
 
-/** What was chosen for the result of a chip's run. Null where that names no format or destination. */
+/** The user's choice for the result of a chip's run. Null if it has no known format or destination. */
 export function resultChoiceOf(item: Readonly<CoworkItem>): ResultChoice | null {
   if (item.kind !== "chip-run") return null;
   const { format = "", destination = "" } = item.input.result ?? {};
   return isFormat(format) && isDestination(destination) ? { format, destination } : null;
 }
 
-/** Whether a chip offers a choice, or the sentence that says why not. */
+/** Checks whether the chip offers this choice. `error` is a sentence that says why not. */
 export function checkResultChoice(
   spec: ChipResultSpec | null,
   choice: { format: string; destination: string } | undefined,
@@ -85,7 +85,7 @@ export function checkResultChoice(
   return { choice: { format, destination } };
 }
 
-/** Where a run leaves the result that is delivered, in its working folder. */
+/** The path of the result in the run's working folder. */
 export function resultFilePath(format: ResultFormat): string {
   return format === "google-sheet" ? "output/result.csv" : "output/result.html";
 }

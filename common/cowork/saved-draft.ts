@@ -1,7 +1,7 @@
 import { isObject } from "../json.js";
 import type { ChipDraft, ChipFile } from "./chip-package.js";
 
-/** A version as the registry has it. */
+/** A chip's version as the registry returns it. */
 export interface StoredDraft {
   mine?: boolean;
   reviewHash: string;
@@ -12,8 +12,8 @@ export interface StoredDraft {
 }
 
 /**
- * Whether a save whose answer never came went through: the registry has a new version of the viewer's own, and it holds
- * what was sent. The label counts for nothing, since the registry keeps its own for a chip that it knew.
+ * Whether a save succeeded although its response got lost: the registry has a new version by this user with the same
+ * content. Ignores the label, because the registry keeps its own for a known chip.
  */
 export function holdsDraft(stored: StoredDraft, files: readonly ChipFile[], draft: ChipDraft): boolean {
   const { sample } = draft;
@@ -31,7 +31,7 @@ export function holdsDraft(stored: StoredDraft, files: readonly ChipFile[], draf
 const contents = (files: readonly ChipFile[]) =>
   Object.fromEntries(files.map(({ path, content }) => [path, content]));
 
-/** Compares values of JSON. A database gives an object's members back in an order of its own. */
+/** Compares JSON values. Ignores the order of an object's keys, because a database may change it. */
 function isSame(one: unknown, other: unknown): boolean {
   if (Array.isArray(one) && Array.isArray(other)) {
     return one.length === other.length && one.every((entry, at) => isSame(entry, other[at]));

@@ -31,6 +31,6 @@ it.each([
     { summary: "", rows: [{ url: "/d" }], tracks: [["A", 1]], unmeasured: 0 },
   ],
   ["nothing", readPageClassification("lost"), { summary: "", rows: [], tracks: [], unmeasured: 0 }],
-])("reads %s as far as it can", (_, read, expected) => {
+])("reads what it can from %s", (_, read, expected) => {
   expect(read).toEqual(expected);
 });

@@ -1,15 +1,15 @@
 import { isObject, type JsonObject, numberOf, textOf } from "../json.js";
 
 /*
- * What the runs of the search tools leave in their items. Those of earlier builds lack some of it, and what can't be
- * read counts as missing.
+ * Reads the results that the search tools store in their items. Fields that are unreadable, or missing in older items,
+ * get empty values.
  */
 
 export interface BrokenDestination {
   address: string;
-  /** What its server answered. */
+  /** The status that its server returned. */
   status: string;
-  /** How many rules lead there. */
+  /** How many rules redirect there. */
   sources: string;
   exampleSources: string;
 }
@@ -17,7 +17,7 @@ export interface BrokenDestination {
 export interface DestinationCheckResult {
   summary: string;
   broken: BrokenDestination[];
-  /** How many more there are. */
+  /** How many more there are than `broken` lists. */
   truncated: number;
 }
 
@@ -40,7 +40,7 @@ export interface MapBuildResult {
   note: string;
   imported: number;
   toReview: number;
-  /** The first of those that a person has to decide. */
+  /** The first of the rows that a person has to decide. */
   reviewRows: { source: string; candidate: string; reason: string }[];
   importCsv: string;
   filename: string;
@@ -65,9 +65,9 @@ export function readMapBuild(value: unknown): MapBuildResult {
 
 export interface PageClassification {
   summary: string;
-  /** As the file has them that is made of them. */
+  /** With the columns of the CSV file that the user can download. */
   rows: JsonObject[];
-  /** How many pages are of each track. */
+  /** The number of pages in each track. */
   tracks: [string, number][];
   unmeasured: number;
 }

@@ -30,7 +30,7 @@ describe("matchesQuery", () => {
     ["offer 42 deep", true],
     ["offer absent", false],
     ["offeremail", false],
-  ])("answers %j with %s", (query, expected) => {
+  ])("matches %j: %s", (query, expected) => {
     expect(matchesQuery(item({ input: { n: 42, list: [["deep"]] } }), query)).toBe(expected);
   });
 });
@@ -70,7 +70,7 @@ describe("archiveSearchSnippets", () => {
     ],
     ["a piece for each word", "needle thread", { input: "needle", output: "thread" }, "needle thread"],
     ["nothing for a match in type or status", "ready", {}, null],
-  ])("gives %s", (_, query, fields, expected) => {
+  ])("shows %s", (_, query, fields, expected) => {
     expect(archiveSearchSnippets(item(fields), query)).toBe(expected);
   });
 });
@@ -106,7 +106,7 @@ describe("archived projects", () => {
     expect(rows.map((row) => `${row.id}:${row.itemCount}`)).toEqual(expected);
   });
 
-  it("take their items along and bring them back", () => {
+  it("are archived and restored together with their items", () => {
     expect(planProjectRemoval(items, "p1", "archive")).toEqual([{ id: "c", patch: { archived: true } }]);
     expect(planProjectRemoval(items, "p1", "move-to-main")).toStrictEqual([
       { id: "c", patch: { projectId: undefined } },

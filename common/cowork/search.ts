@@ -1,16 +1,16 @@
 import { oneLine } from "../one-line.js";
 import type { ArchivedProjectRow, CoworkerItem, CoworkerProject } from "../records/cowork.js";
 
-/** These bound the work on an item whose input or result is huge. */
+/** Limits for items with a huge input or result. */
 const DEEPEST_LEVEL = 6;
 const MOST_STRINGS = 200;
 const LONGEST_STRING = 2_000;
 
-/** How much text stands around a found word. */
+/** How much text is shown around a match. */
 const CHARACTERS_BEFORE = 30;
 const CHARACTERS_AFTER = 50;
 
-/** Between the texts of an item, so that no word is found across two of them. */
+/** Separates the texts of an item, so that no match spans two of them. */
 const SEPARATOR = " \u0001 ";
 
 type SearchedItem = Pick<CoworkerItem, "title" | "type" | "status" | "input" | "output">;
@@ -23,7 +23,7 @@ export function matchesQuery(item: SearchedItem, query: string): boolean {
   return holdsAll(texts.join(SEPARATOR), words);
 }
 
-/** Adds the texts in a value to `found`, going into lists and objects. */
+/** Adds all texts in a value to `found`, including those in nested lists and objects. */
 export function collectSearchStrings(value: unknown, found: string[] = [], level = 0): string[] {
   if (level > DEEPEST_LEVEL || found.length >= MOST_STRINGS) return found;
   if (typeof value === "string") {
@@ -36,7 +36,7 @@ export function collectSearchStrings(value: unknown, found: string[] = [], level
   return found;
 }
 
-/** Shows where the words occur that the title does not show; null when there is nothing to explain. */
+/** Returns excerpts around the searched words that the title lacks. Null if there are none. */
 export function archiveSearchSnippets(item: SearchedItem, query: string): string | null {
   const title = item.title.toLowerCase();
   const missing = wordsOf(query).filter((word) => !title.includes(word));
@@ -51,7 +51,7 @@ export function archiveSearchSnippets(item: SearchedItem, query: string): string
   return snippets.join(" ") || null;
 }
 
-/** The archived projects whose name matches, or which hold an archived item that does. */
+/** Finds archived projects by their name or by their archived items. */
 export function searchArchivedProjects(
   projects: readonly CoworkerProject[],
   archivedItems: readonly CoworkerItem[],

@@ -1,10 +1,10 @@
 import { isObject, textOf } from "../json.js";
 import type { CoworkerItem } from "../records/cowork.js";
 
-/** What an item has brought as a text, whatever its kind: those that no schema fits may have one too. */
+/** Returns the text that an item produced, whatever its kind. Even items that match no schema may have one. */
 export function writtenText({ title, output }: Pick<CoworkerItem, "title" | "output">): {
   title: string;
-  /** Empty where there is none, as the description is. */
+  /** Empty if there is none, like the description. */
   body: string;
   description: string;
 } {

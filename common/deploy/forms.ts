@@ -1,25 +1,25 @@
 import { isObject } from "../json.js";
 import type { DeployRun } from "./records.js";
 
-/** A form of a staged page. */
+/** A form on a staged page. */
 export interface ScannedForm {
   page: string;
   label: string;
-  /** Where the staged page sends it. */
+  /** The address that the staged page submits it to. */
   action: string;
   service: "formsubmit" | "kelvaro" | "unknown";
   recipient: string | null;
-  /** Of a form that the hosting itself handles. */
+  /** Only set for a form that the hosting handles itself. */
   key: string | null;
 }
 
-/** A form and whoever gets its mail, as a person has confirmed it. */
+/** A form with the recipient that a person has confirmed. */
 export interface ConfirmedForm extends ScannedForm {
   confirmedRecipient: string;
   source: "scan" | "added";
 }
 
-/** What the stage step has found; empty when it recorded no list. */
+/** The forms that the "stage" step found. Empty if it recorded none. */
 export function scannedForms({ steps }: Pick<DeployRun, "steps">): ScannedForm[] {
   const forms = steps.find(({ key }) => key === "stage")?.data.forms;
   return Array.isArray(forms) ? forms.flatMap(asScannedForm) : [];

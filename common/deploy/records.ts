@@ -1,8 +1,8 @@
 import { z } from "zod";
 
-/** Some clouds count their rows. */
+/** Some clouds use numbers as ids. */
 const id = z.union([z.string(), z.number()]).transform(String);
-/** What a cloud leaves out and what it has as null are the same to whoever reads it. */
+/** Some clouds leave a field out, others send null. Both mean the same. */
 const text = z
   .string()
   .nullish()
@@ -23,13 +23,13 @@ const flag = z
 export const DEPLOY_CHECK_KEYS = ["permission", "tools", "repo", "hosting", "domain", "wordpress"] as const;
 export type DeployCheckKey = (typeof DEPLOY_CHECK_KEYS)[number];
 
-/** Whether the user and this machine can do one thing that a deploy needs. */
+/** The result of checking one thing that the user or this machine needs for a deploy. */
 export const deployCheckSchema = z.object({
   key: z.enum(DEPLOY_CHECK_KEYS),
   label: z.string(),
   status: z.enum(["passed", "failed", "unknown"]),
   detail: text,
-  /** Who can give what is missing. */
+  /** Who can grant what is missing. */
   grantedBy: textOrNull,
 });
 export type DeployCheck = z.infer<typeof deployCheckSchema>;
@@ -38,18 +38,21 @@ export const DEPLOY_ENVIRONMENTS = ["staging", "production"] as const;
 export type DeployEnvironment = (typeof DEPLOY_ENVIRONMENTS)[number];
 
 const deployStepSchema = z.object({
-  /** Its place in the run, from 0. */
+  /** Its position in the run, starting at 0. */
   idx: z.number(),
   key: z.string(),
   title: z.string(),
-  /** "manual" waits for a person, "brain" runs in the team cloud, any other on the machine of whoever goes on. */
+  /**
+   * "manual" waits for a person, "brain" runs in the team cloud, and any other kind on the machine of the user who
+   * continues the run.
+   */
   kind: z.string(),
   status: z.enum(["pending", "running", "passed", "failed", "skipped"]),
-  /** Keys of access checks; a newer cloud may know more of them. */
+  /** Keys of the access checks that it needs. A newer cloud may send unknown ones. */
   needs: texts,
-  /** Keys of the steps that have to be done before. */
+  /** Keys of the steps that must be done first. */
   after: texts,
-  /** How long the claim of a running step holds. */
+  /** When the claim of the machine that runs the step expires. */
   leaseUntil: textOrNull,
   actorName: textOrNull,
   heldByMe: flag,
@@ -61,9 +64,9 @@ const deployStepSchema = z.object({
     .transform((value) => value ?? 0),
   skippable: flag,
   skipReason: textOrNull,
-  /** What the last attempt has to say. */
+  /** The message of the last attempt. */
   output: textOrNull,
-  /** What the step recorded for those after it. */
+  /** What the step recorded for later steps. */
   data: z
     .record(z.string(), z.unknown())
     .nullish()
@@ -71,7 +74,7 @@ const deployStepSchema = z.object({
 });
 export type DeployStep = z.infer<typeof deployStepSchema>;
 
-/** One site on its way live. The team cloud keeps it, and every machine of the organization sees the same. */
+/** One deploy of a site. It is stored in the team cloud, and every machine of the organization sees the same. */
 export const deployRunSchema = z.object({
   id,
   siteId: id,
@@ -79,7 +82,7 @@ export const deployRunSchema = z.object({
   playbook: z.string(),
   environment: z.enum(DEPLOY_ENVIRONMENTS),
   status: z.enum(["active", "succeeded", "failed", "cancelled"]),
-  /** Empty where nothing gets a name of its own. */
+  /** Empty if the site gets no domain of its own. */
   domain: text,
   aliases: texts,
   targetId: id.nullish().transform((value) => value ?? null),
@@ -92,7 +95,7 @@ export const deployRunSchema = z.object({
     })
     .nullish()
     .transform((value) => value ?? { hostChanges: false, tagIds: [], registryEntryId: null }),
-  /** "<owner/name>@<commit>:<path>", once the source is fetched. */
+  /** "<owner/name>@<commit>:<path>". Null until the source is fetched. */
   sourceRef: textOrNull,
   startedByName: text,
   startedAt: text,
@@ -106,7 +109,7 @@ const deployTargetSchema = z.object({
   /** "hosting" or "wordpress". */
   kind: z.string(),
   isDefault: flag,
-  /** Who gives access to the host. */
+  /** Who can give access to the host. */
   accessContact: textOrNull,
 });
 export type DeployTarget = z.infer<typeof deployTargetSchema>;
@@ -122,7 +125,7 @@ export const hostingStatusSchema = z.object({
   canHost: flag,
   reason: textOrNull,
   ownerName: textOrNull,
-  /** With neither of these, going live adds a monthly charge. */
+  /** If neither of these is true, going live adds a monthly charge. */
   comped: flag,
   siteBilled: flag,
 });

@@ -1,12 +1,18 @@
 import type { DeployRun, DeployStep } from "./records.js";
 
-/** What decides how a run goes on. Server and page ask here, so that nothing is offered that would be refused. */
+/**
+ * Decides how a run continues. Server and page share these rules, so that the page offers nothing that the server would
+ * refuse.
+ */
 
 export function isStepDone({ status }: Pick<DeployStep, "status">): boolean {
   return status === "passed" || status === "skipped";
 }
 
-/** The steps that have to be done before; null stands for one that the run lacks, which is never done. */
+/**
+ * The steps that must be done first and aren't. Null stands for a step that is missing in the run, which can never be
+ * done.
+ */
 export function openStepsBefore(
   step: Pick<DeployStep, "after">,
   steps: readonly DeployStep[],
@@ -16,12 +22,15 @@ export function openStepsBefore(
     .filter((other) => other === null || !isStepDone(other));
 }
 
-/** Whether somebody is at work on the step, as far as the team cloud knows. */
+/** Whether a machine is working on the step, as far as the team cloud knows. */
 export function isLeaseLive(step: Pick<DeployStep, "status" | "leaseUntil">, now: number): boolean {
   return step.status === "running" && step.leaseUntil !== null && Date.parse(step.leaseUntil) > now;
 }
 
-/** A quiet reason goes without saying: the steps before it are told of themselves. */
+/**
+ * Explains why a step can't start yet. Null if it can. Quiet reasons needn't be shown, because the earlier steps show
+ * their own state.
+ */
 export function waitReason(
   step: DeployStep,
   steps: readonly DeployStep[],
@@ -40,8 +49,8 @@ export function waitReason(
 }
 
 /**
- * What "Run next" would go on with, or why nothing can go on. Whether access is missing is only asked when a step
- * begins: one that was refused for it gives way to another, if there is any.
+ * Returns the step that "Run next" continues with, or an explanation if there is none. `refused` is a step that
+ * couldn't start because access is missing. It is only tried again if no other step is ready.
  */
 export function nextStep(
   { steps }: Pick<DeployRun, "steps">,
@@ -57,12 +66,12 @@ export function nextStep(
   return told.join("\n") || "Every step is done.";
 }
 
-/** Whether nothing goes on before a person has done something. */
+/** Whether the run can't continue until a person has done this step. */
 export function waitsForPerson(step: DeployStep, run: Pick<DeployRun, "steps" | "domain">): boolean {
   return step.kind === "manual" && nothingToConfirm(step, run) === null;
 }
 
-/** What the steps have recorded, later ones over earlier. */
+/** Merges what the steps recorded. Later steps override earlier ones. */
 export function mergedStepData({ steps }: Pick<DeployRun, "steps">): Record<string, unknown> {
   return Object.assign({}, ...steps.map(({ data }) => data));
 }
@@ -72,7 +81,7 @@ export interface NothingToConfirm {
   data?: Record<string, unknown>;
 }
 
-/** Why a manual step passes by itself; null when a person has to see to it. */
+/** Returns the output for a manual step that is done without a person. Null if a person has to do it. */
 export function nothingToConfirm(
   step: Pick<DeployStep, "key" | "kind">,
   run: Pick<DeployRun, "steps" | "domain">,

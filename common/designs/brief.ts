@@ -1,7 +1,7 @@
 export const BUILD_TYPES = ["website", "landing", "presentation", "styleguide", "email"] as const;
 export type BuildType = (typeof BUILD_TYPES)[number];
 
-/** What becomes of the colours that a brand has: the whole palette, accents in another one, or nothing. */
+/** How a design uses the colours that the brand already has: for the whole palette, only for accents, or not at all. */
 export const PALETTE_INTENTS = ["logo", "logo-accent", "strategy"] as const;
 export type PaletteIntent = (typeof PALETTE_INTENTS)[number];
 
@@ -9,22 +9,22 @@ export type PaletteIntent = (typeof PALETTE_INTENTS)[number];
 export const EXAMPLE_MODES = ["reference", "source"] as const;
 export type ExampleMode = (typeof EXAMPLE_MODES)[number];
 
-/** What is asked of a new design. */
+/** The requirements for a new design. */
 export interface DesignBrief {
   domain?: string;
   competitors: string[];
   brandDescription: string;
   brandVision: string;
   future?: string;
-  /** How the client's profile wants the brand to sound, and to whom. */
+  /** The tone and the audience from the client's profile. */
   tone?: string;
   targetAudience?: string;
   buildType: BuildType;
   paletteIntent?: PaletteIntent;
   hasExample: boolean;
   exampleMode?: ExampleMode;
-  /** The example is a brief from an earlier talk with the client. */
+  /** The example is a brief from an earlier conversation with the client. */
   hasBrief: boolean;
-  /** What recent designs of the team were made of, so that this one is different. */
+  /** The elements of the team's recent designs, so that this one looks different. */
   recentSelections?: string[];
 }

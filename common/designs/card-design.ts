@@ -5,7 +5,7 @@ import { clientSlugFromTitle, designRepoSlug, withoutMark } from "./slugs.js";
 export interface CardDesign {
   client: string;
   title: string;
-  /** Its name among the client's designs in the shared repository. */
+  /** Its folder among the client's designs in the shared repository. */
   folder: string;
 }
 
@@ -14,7 +14,9 @@ type DesignCard = Pick<
   "id" | "title" | "previewTitle" | "previewClientSlug" | "dnaSyncClientSlug" | "dnaSyncTitle" | "dnaRepoPath"
 >;
 
-/** Whose a card's design is, what it is called, and where it lies: as it was published, else as it was ordered. */
+/**
+ * Returns the client, title and folder of a card's design. What it was published with comes before what was ordered.
+ */
 export function cardDesign(card: DesignCard): CardDesign {
   const title = withoutMark(card.previewTitle || card.dnaSyncTitle || card.title);
   return {

@@ -18,7 +18,7 @@ it.each([
   expect(clientSlugFromTitle(title)).toBe(client);
 });
 
-it("names a design's folder by its title and card", () => {
+it("names a design's folder after its title and card", () => {
   expect(designSlugify("\u{1F3A8} Acme Dental — Home")).toBe("acme-dental-home");
   expect(designSlugify("x".repeat(70))).toHaveLength(50);
   expect(designRepoSlug("Home", "k3j9x2abcd")).toBe("home-k3j9x2");
@@ -32,11 +32,11 @@ it.each([
   ["acme__", null],
   ["acme__../x", null],
   ["card.slug", null],
-])("knows the design %j of the studio", (id, place) => {
+])("reads the studio's id %j", (id, place) => {
   expect(placeOfStudioId(id)).toEqual(place);
 });
 
-it("takes no other path for a design's", () => {
+it("rejects any path that isn't a design's", () => {
   expect(placeOfRepoPath("clients/a/b")).toEqual({ client: "a", design: "b" });
   for (const path of ["clients/a", "clients/a/b/c", "clients/../b", "mutations/a/b"])
     expect(placeOfRepoPath(path)).toBeNull();
@@ -56,12 +56,12 @@ it.each([
   ["tokens.json", true],
   ["secret-garden.jpg", true],
   ["data.json", true],
-])("lets %s into the shared repository: %s", (name, may) => {
+])("allows %s in the shared repository: %s", (name, may) => {
   expect(mayEnterRepo(name)).toBe(may);
   expect(mayHoldCredentials(name)).toBe(!may && /\.(?:json|txt)$/.test(name));
 });
 
-it("forms addresses and keys, but no way out of them", () => {
+it("creates storage keys, and rejects names that lead elsewhere", () => {
   expect(designObjectKey("acme", 2, "about/")).toBe("designs/acme/v2/about/index.html");
   expect(designObjectKey("acme", 2, "/a b.css")).toBe("designs/acme/v2/a b.css");
   for (const [slug, version, path] of [
@@ -75,7 +75,7 @@ it("forms addresses and keys, but no way out of them", () => {
   expect(designVersionUrl("https://x.test//", "acme", 3)).toBe("https://x.test/acme/v3/");
 });
 
-it("puts the first page in front and names the others", () => {
+it("lists the home page first, and names the other pages", () => {
   expect(designPages(["z.html", "about.html", "INDEX.html", "our-team_new.html", "a.css"])).toEqual([
     { file: "INDEX.html", name: "Home" },
     { file: "about.html", name: "About" },
@@ -84,7 +84,7 @@ it("puts the first page in front and names the others", () => {
   ]);
 });
 
-it("reads what a design was composed of", () => {
+it("reads the elements of a design", () => {
   const text = `dna_hash: "a1.b-2"
 hero:
   selected: 'split'  # as agreed
@@ -104,11 +104,11 @@ it.each([
   ["GraphQL: Could not resolve to a Repository with the name 'x'.", "no-access"],
   ["fatal: unable to access: Could not resolve host", "git-failed"],
   [null, "git-failed"],
-])("takes %j for %s", (text, code) => {
+])("classifies %j as %s", (text, code) => {
   expect(classifyDnaGitError(text)).toBe(code);
 });
 
-it("tells what became of a design on its way into the repository", () => {
+it("explains why a design didn't reach the repository", () => {
   expect(describeDnaSyncFailure({ pushed: true, repoPath: "a" }, "x/y")).toBeNull();
   const failed = { pushed: false, repoPath: "", code: "no-access" as const };
   expect(describeDnaSyncFailure(failed, "x/y")).toMatchObject({
@@ -117,7 +117,7 @@ it("tells what became of a design on its way into the repository", () => {
   });
 });
 
-it("judges a score, and tells an agent what to close", () => {
+it("compares a score with a grade, and lists the findings for an agent", () => {
   const finding = { severity: "warn", id: "g1", name: "Title", fix: "Add one" };
   const result = { score: 82, grade: "B", checks: [], findings: [finding] };
   expect(meetsGeoGrade(result, "B")).toBe(true);

@@ -1,10 +1,10 @@
-/** What a design was composed of, so that the team's next one is different. */
+/** The elements of a design, so that the team's next one looks different. */
 export interface DnaCombination {
   hash: string | null;
   selections: string[];
 }
 
-/** Reads the few lines that matter of a design's `design-dna.yml`. */
+/** Reads the elements from a design's `design-dna.yml`. */
 export function parseDnaCombination(text: string): DnaCombination {
   const hash = /^[ \t]*(?:combination_hash|dna_hash)[ \t]*:[ \t]*["']?([\w.-]+)/im.exec(text)?.[1] ?? null;
   const selections = new Set<string>();

@@ -1,4 +1,4 @@
-/** What a design may have lying around it, and is no part of it. Names that begin with a dot are left out as well. */
+/** Folders next to a design that aren't part of it. Names that start with a dot are left out as well. */
 export const IGNORED_DESIGN_DIRS: ReadonlySet<string> = new Set([
   "node_modules",
   ".git",
@@ -21,13 +21,13 @@ const words = (text: string): ReadonlySet<string> => new Set(text.split(" "));
 const WEB_FILES =
   "html htm css png jpg jpeg gif webp avif svg ico woff woff2 ttf otf eot mp4 webm mp3 wav ogg glb gltf splat ksplat ply spz hdr exr ktx2 usdz";
 
-/** What a design's public address serves. */
+/** The extensions that a design's public address serves. */
 export const PUBLISHABLE_EXTENSIONS = words(`${WEB_FILES} js mjs json txt xml webmanifest pdf bin`);
 
-/** Copied into the shared repository whatever their name. */
+/** Copied into the shared repository whatever the file's name. */
 const DESIGN_EXTENSIONS = words(`${WEB_FILES} scss sass less`);
 
-/** They tell of the repository around a design, and nothing of the design. */
+/** These files describe the repository around a design, not the design. */
 export const REPO_MANIFEST_NAMES = words(
   "package.json package-lock.json npm-shrinkwrap.json yarn.lock pnpm-lock.yaml composer.json composer.lock tsconfig.json jsconfig.json phpunit.xml phpunit.xml.dist phpcs.xml web.config wrangler.toml wrangler.json wrangler.jsonc vercel.json netlify.toml firebase.json deno.json bun.lockb gemfile.lock cargo.lock go.sum",
 );
@@ -40,7 +40,7 @@ const DESIGN_TOKENS =
 const LOOKS_SECRET =
   /token|api[-_]?key|secret|credential|passw(?:or)?d|private[-_]?key|service[-_]?account|^id_(?:rsa|dsa|ecdsa|ed25519)\b|(?:^|[._-])env(?:$|[._-])/;
 
-/** Lower-case, without its dot; empty without one. */
+/** Lower-case, without the dot. Empty if there is none. */
 export function extensionOf(path: string): string {
   return /[^/]\.([^./]*)$/.exec(path)?.[1]?.toLowerCase() ?? "";
 }
@@ -50,8 +50,8 @@ export function isRepoManifest(name: string): boolean {
 }
 
 /**
- * Whether a file of this name may be copied into the shared repository, even where no page needs it. Credentials lie beside
- * many designs.
+ * Whether a file may be copied into the shared repository even if no page uses it. Many design folders also contain
+ * credentials.
  */
 export function mayEnterRepo(name: string): boolean {
   const lower = name.toLowerCase();
@@ -60,14 +60,14 @@ export function mayEnterRepo(name: string): boolean {
   return DESIGN_EXTENSIONS.has(extension) || DESIGN_TOKENS.test(lower) || !LOOKS_SECRET.test(lower);
 }
 
-/** The data formats in which credentials come, and which pages load as well. */
+/** Whether a file looks like credentials but could also be data that a page loads. */
 export function mayHoldCredentials(name: string): boolean {
   return /\.(?:json|txt|xml)$/i.test(name) && !mayEnterRepo(name);
 }
 
 /**
- * Whether a file may be missing from the shared repository, going by its path in the design. Folders that were published
- * long ago lack files that would come along today.
+ * Whether a file of a design may be missing in the shared repository. Folders that were published long ago lack files
+ * that would be copied today.
  */
 export function isLeftOutOfRepo(path: string): boolean {
   const parts = path.toLowerCase().split("/");

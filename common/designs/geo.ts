@@ -30,7 +30,7 @@ export function meetsGeoGrade({ grade, findings }: GeoResult, minimum = "B"): bo
   return isGoodEnough && !findings.some(({ severity }) => severity === "block");
 }
 
-/** What an agent is told that closes the gaps. */
+/** The prompt for an agent that fixes the findings. */
 export function geoEditorPrompt(
   { score, grade, findings }: Pick<GeoResult, "score" | "grade" | "findings">,
   folder: string,

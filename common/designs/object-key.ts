@@ -1,4 +1,4 @@
-/** Where a file of a published version is kept; null for a name that could lead elsewhere. */
+/** The storage key of a file in a published version. Null if the name could lead elsewhere. */
 export function designObjectKey(slug: string, version: number, path: string): string | null {
   const name = path.replace(/^\/+/, "");
   const isSafe =

@@ -10,7 +10,7 @@ const USUAL_NAMES: Partial<Record<string, string>> = {
   "contact.html": "Contact",
 };
 
-/** The pages among a design's files, the first one in front. */
+/** The pages among a design's files, with the home page first. */
 export function designPages(files: readonly string[]): DesignPage[] {
   const isFirst = (file: string) => file.toLowerCase() === "index.html";
   return files

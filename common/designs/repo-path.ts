@@ -1,13 +1,13 @@
 import { isPlainName } from "../plain-name.js";
 import { designRepoSlug, designSlugify } from "./slugs.js";
 
-/** A design of the shared repository: "clients/<client>/<design>". */
+/** The position of a design in the shared repository: "clients/<client>/<design>". */
 export interface DesignPlace {
   client: string;
   design: string;
 }
 
-/** Where the design of a card lies, or will lie. */
+/** Where a card's design is, or will be. */
 export function designPlaceOf(clientSlug: string, title: string, cardId: string): DesignPlace {
   return { client: designSlugify(clientSlug), design: designRepoSlug(title, cardId) };
 }
@@ -16,19 +16,19 @@ export function repoPathOf({ client, design }: DesignPlace): string {
   return `clients/${client}/${design}`;
 }
 
-/** Null for anything but the path of one design. */
+/** Null if this isn't the path of a design. */
 export function placeOfRepoPath(repoPath: string): DesignPlace | null {
   const [top, client, design, ...more] = repoPath.split("/");
   if (top !== "clients" || more.length > 0 || !isPlainName(client) || !isPlainName(design)) return null;
   return { client, design };
 }
 
-/** The name under which the studio knows a design of the shared repository: "<client>__<design>". */
+/** The studio's id for a design in the shared repository: "<client>__<design>". */
 export function studioIdOf({ client, design }: DesignPlace): string {
   return `${client}__${design}`;
 }
 
-/** Null for a design that lies elsewhere. */
+/** Null if the design isn't in the shared repository. */
 export function placeOfStudioId(designId: string): DesignPlace | null {
   const at = designId.indexOf("__");
   const [client, design] = [designId.slice(0, at), designId.slice(at + 2)];

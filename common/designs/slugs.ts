@@ -2,16 +2,16 @@ const MAX_CLIENT_LENGTH = 50;
 const MAX_FOLDER_LENGTH = 60;
 const CARD_ID_CHARACTERS = 6;
 const WEB_SCHEMES = /https?:\/\//gi;
-/** Mark the title of a new design on the board, and that of an update. */
+/** Emoji that mark a new design and an update in the titles of cards. */
 const MARK = /^[\u{1F3A8}\u{1F501}]\s*/u;
-/** The ending is a whole label: "my.company.nl" doesn't end in ".com". */
+/** Only whole labels count: "my.company.nl" doesn't end in ".com". */
 const DOMAIN_ENDING = /\.(?:com|net|org|io|co|dev|us|app|xyz)(?![a-z0-9-]).*$/is;
 
 export function withoutMark(title: string): string {
   return title.replace(MARK, "");
 }
 
-/** The name of a client, or a design, in the shared repository and in the address of what is published. */
+/** The name of a client or a design in the shared repository and in published addresses. */
 export function designSlugify(text: string): string {
   const slug = withoutMark(text.toLowerCase())
     .replace(WEB_SCHEMES, "")
@@ -25,7 +25,7 @@ export function designRepoSlug(title: string, cardId: string): string {
   return `${designSlugify(title)}-${cardId.slice(0, CARD_ID_CHARACTERS)}`;
 }
 
-/** Designs are often titled with the address of the client's website. */
+/** Finds the client in a design's title, which is often the address of the client's website. */
 export function clientSlugFromTitle(title: string): string {
   const address = withoutMark(title)
     .replace(WEB_SCHEMES, "")
@@ -34,27 +34,27 @@ export function clientSlugFromTitle(title: string): string {
   return designSlugify((host || address).replace(DOMAIN_ENDING, ""));
 }
 
-/** Lower-case letters, digits and dashes: the client of a published design, as a caller names it and its address has it. */
+/** Whether a text can be a client's name in a published address: lower-case letters, digits and dashes. */
 export function isClientSlug(text: string): boolean {
   return /^[a-z0-9][a-z0-9-]*$/.test(text);
 }
 
-/** What a client of this name has in addresses; empty when none of its letters can stand there. */
+/** The client's name as used in addresses. Empty if none of its letters can be used there. */
 export function clientSlugOf(name: string): string {
   return isClientSlug(name) ? name : cutSlug(wordsToSlug(name), MAX_CLIENT_LENGTH);
 }
 
-/** Whether a design may be built in a folder of this name. */
+/** Whether a design may be built in a folder with this name. */
 export function isDesignSlug(text: string): boolean {
   return text.length <= MAX_FOLDER_LENGTH && /^[a-z0-9]+(?:-[a-z0-9]+)*$/.test(text);
 }
 
-/** Where a design is built inside its worktree. Without a proper slug, where designs lay before they had one. */
+/** The folder in a worktree where a design is built. Older designs have no slug and are directly in "output". */
 export function designOutputDir(slug?: string | null): string {
   return slug && isDesignSlug(slug) ? `output/${slug}` : "output";
 }
 
-/** The folder of a design that is called like this. */
+/** The folder name for a design. */
 export function designSlug(name: string): string {
   return cutSlug(wordsToSlug(name), MAX_FOLDER_LENGTH) || "design";
 }
@@ -70,7 +70,7 @@ function wordsToSlug(words: string): string {
     .replace(/^-+/, "");
 }
 
-/** The same with a number, when another design has it. */
+/** Adds a number if another design already has this slug. */
 export function uniqueDesignSlug(slug: string, taken: ReadonlySet<string>): string {
   let free = slug;
   for (let count = 2; taken.has(free); count++) {

@@ -1,4 +1,4 @@
-/** Of a design whose live site waits for it until somebody publishes again. */
+/** The design has a live site, which only changes when somebody publishes again. */
 export const LIVE_SITE_CODE = "live-site";
 
 export type DnaSyncCode =
@@ -11,16 +11,16 @@ export type DnaSyncCode =
   | "repo-root"
   | "git-failed";
 
-/** What became of a design on its way into the shared repository. */
+/** The result of copying a design into the shared repository. */
 export interface DnaPushResult {
   pushed: boolean;
-  /** Empty where the design never had a place. */
+  /** Empty if the design never had a folder there. */
   repoPath: string;
   reason?: string;
   code?: DnaSyncCode;
 }
 
-/** What the user is told, and what helps. */
+/** What went wrong, and what helps. */
 export interface DnaSyncFailure {
   code: DnaSyncCode;
   title: string;
@@ -63,7 +63,7 @@ const TEXTS: Record<DnaSyncCode, { title: string; hint: string }> = {
   },
 };
 
-/** Null when the design is in the repository, or was never on its way. */
+/** Null if the design is in the repository, or was never copied there. */
 export function describeDnaSyncFailure(
   result: DnaPushResult | null | undefined,
   repo: string | undefined,
@@ -82,7 +82,7 @@ export function describeDnaSyncFailure(
 const NO_ACCESS =
   /repository not found|could not resolve to a repository|permission denied|permission to|could not read from remote repository|error: 403|access denied/i;
 
-/** Whether git failed because this account may not use the repository. */
+/** Whether git failed because this account has no access to the repository. */
 export function classifyDnaGitError(text: string | null | undefined): "no-access" | "git-failed" {
   return NO_ACCESS.test(text ?? "") ? "no-access" : "git-failed";
 }

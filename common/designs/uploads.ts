@@ -1,4 +1,4 @@
-/** What may be given to a design as an example. */
+/** The types of files that can be added to a design as an example. */
 export const EXAMPLE_EXTENSIONS = [
   "zip",
   "html",
@@ -20,5 +20,5 @@ export const EXAMPLE_FILE_RE = new RegExp(`\\.(?:${EXAMPLE_EXTENSIONS.join("|")}
 /** For a file picker. */
 export const EXAMPLE_ACCEPT = EXAMPLE_EXTENSIONS.map((extension) => `.${extension}`).join(",");
 
-/** What an earlier talk with the client has settled. */
+/** A brief from an earlier conversation with the client. */
 export const BRIEF_FILE_RE = /\.ya?ml$/i;

@@ -1,4 +1,4 @@
-/** Fonts whose letters are signs, by their numbers: boxes and ticks, arrows, and what says how a number is meant. */
+/** What the codes of symbol fonts mean: boxes and ticks, arrows, and mathematical signs. */
 const SIGNS: Readonly<Record<string, Readonly<Record<string, string>>>> = {
   wingdings: {
     FE: "☑",
@@ -18,8 +18,8 @@ const SIGNS: Readonly<Record<string, Readonly<Record<string, string>>>> = {
 };
 
 /**
- * Signs as every font has them. Word moves their numbers to where no other font has letters; what stands there means
- * nothing without its font, which a PDF doesn't name.
+ * Replaces the characters of symbol fonts with ordinary ones. Word stores them in a private range of Unicode, where
+ * they mean nothing without their font. A PDF doesn't name the font, so assume Wingdings.
  */
 export function readableBoxes(text: string, font = ""): string {
   const own = SIGNS[font.toLowerCase()];

@@ -1,19 +1,19 @@
 import { decodeReferences } from "../html/references.js";
 import { eachAttribute, scanHtml } from "../html/scan-html.js";
 
-/** An element of a Word file, named in small letters and without its prefix, which each program chooses by itself. */
+/** An element of a Word file. Its name is in lower case and without the prefix, which differs between programs. */
 export interface WordElement {
   name: string;
   attributes: string;
   children: WordElement[];
-  /** What stands in it directly, as it was written. */
+  /** The text directly inside it, with its references not decoded yet. */
   text: string;
 }
 
-/** Word nests nothing as deep, and a file made to harm could fill the stack. */
+/** Word never nests elements this deep, but a malicious file could, and overflow the stack. */
 const DEEPEST = 500;
 
-/** The root has no name. */
+/** Parses XML. The root has an empty name. */
 export function readElements(xml = ""): WordElement {
   const root: WordElement = { name: "", attributes: "", children: [], text: "" };
   const open = [root];
@@ -33,12 +33,12 @@ export function readElements(xml = ""): WordElement {
   return root;
 }
 
-/** The first element of that name in the first of that name, and so on. */
+/** Follows a path of element names, and takes the first match at each step. */
 export function elementAt(element: WordElement | undefined, ...path: string[]): WordElement | undefined {
   return path.reduce((around, name) => around?.children.find((child) => child.name === name), element);
 }
 
-/** What an element says, mostly in its `val`; undefined where it isn't there or says nothing. */
+/** Returns an attribute of the element, usually `val`. Undefined if there is none. */
 export function valueIn(element: WordElement | undefined, wanted = "val"): string | undefined {
   for (const { name, value } of eachAttribute(element?.attributes ?? ""))
     if (name.slice(name.indexOf(":") + 1) === wanted) return decodeReferences(value);

@@ -1,11 +1,11 @@
 import { strFromU8, unzipSync } from "fflate";
 import { wordText } from "./word-text.js";
 
-/** Word on the web puts a number behind some names. */
+/** Word on the web adds a number to some names. */
 const PART = /^word\/(document|footnotes|endnotes|styles|numbering)\d*\.xml$/;
 const MAX_BYTES = 50 * 1024 * 1024;
 
-/** The text of a Word file. Stops the caller for as long as it takes. */
+/** Returns the text of a Word file. Blocks the thread until it is done. */
 export function wordFileText(bytes: Uint8Array): string {
   const files = unzipSync(bytes, {
     filter: ({ name, originalSize }) => PART.test(name) && originalSize <= MAX_BYTES,

@@ -1,11 +1,14 @@
 import { readableBoxes } from "./boxes.js";
 import { elementAt, readElements, valueIn, type WordElement } from "./word-elements.js";
 
-/** No contract has more entries, and a file can name any number. */
+/**
+ * Higher numbers aren't converted to letters or Roman numerals. No contract has so many entries, but a malicious file
+ * could name any number.
+ */
 const HIGHEST = 780;
 const LONGEST_LABEL = 40;
 const MAX_LEVELS = 9;
-/** Of the signs in front of a list, only those that say something. */
+/** Bullets that mean something. All others are left out. */
 const BOX = /[☐-☒❏-❒]/;
 
 const ROMAN = Object.entries({ c: 100, xc: 90, l: 50, xl: 40, x: 10, ix: 9, v: 5, iv: 4, i: 1 });
@@ -39,14 +42,14 @@ interface Level {
 
 interface List {
   levels: Level[];
-  /** How far each level has come: lists of one kind go on with each other's numbers. */
+  /** The last number on each level. Lists of the same kind continue each other's numbers. */
   counts: (number | undefined)[];
   starts: [number, number][];
 }
 
 /**
- * Gives what Word writes in front of the next paragraph of a list, from `word/numbering.xml`: "§ 3", "2.1", "(a)", or a
- * ticked box. No text of the document has it, and contracts refer to it.
+ * Reads `word/numbering.xml` and returns a function for the label of a list's next paragraph, such as "§ 3", "2.1",
+ * "(a)" or a ticked box. The document's text doesn't contain these labels, but contracts refer to them.
  */
 export function paragraphNumbers(xml: string | undefined): (listId: string, level: number) => string {
   const elements = elementAt(readElements(xml), "numbering")?.children ?? [];

@@ -1,4 +1,4 @@
 const collator = new Intl.Collator("en", { sensitivity: "base" });
 
-/** The one order of paths and names, without regard to case or accents. Made once: a collator takes its time. */
+/** Sorts paths and names, ignoring case and accents. The collator is created only once, because that takes time. */
 export const comparePaths = (a: string, b: string): number => collator.compare(a, b);

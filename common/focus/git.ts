@@ -1,39 +1,41 @@
-/** What the user sees of a git step that they started. A refusal by git is an answer, not an error. */
+/** The result of a git command that the user started. If git refuses, that is a result and not an error. */
 export interface GitOutcome {
   ok: boolean;
   output: string;
   timedOut?: true;
-  /** What was asked for and left out, as a sentence. The rest was done. */
+  /** A sentence that says what was requested but left out. The rest was done. */
   note?: string;
 }
 
-/** One of the files that git's status names. */
+/** A changed file in git's status. */
 export interface GitFileChange {
   path: string;
-  /** Git's letter; "?" for a file that git doesn't know, "U" for one in conflict. */
+  /** Git's letter. "?" for an untracked file, "U" for a conflict. */
   status: string;
-  /** Where a renamed or copied file came from. */
+  /** The former path of a renamed or copied file. */
   from?: string;
-  /** Lines; null for a binary file, or when that isn't known. */
+  /** The number of lines. Null for a binary file, or if it isn't known. */
   added: number | null;
   removed: number | null;
-  /** It is a repository of its own: git keeps one of its commits here, and none of its files. */
+  /**
+   * The path is a repository of its own, such as a submodule. Git stores one of its commits here and none of its files.
+   */
   isRepository?: true;
 }
 
 export interface GitStatus {
   isRepo: boolean;
-  /** Null on a detached head. */
+  /** Null on a detached HEAD. */
   branch: string | null;
   upstream: string | null;
   ahead: number;
   behind: number;
   detached: boolean;
-  /** Another git holds the index. */
+  /** Whether another git process has locked the index. */
   lock: boolean;
-  /** A merge waits for its commit. */
+  /** Whether a merge is waiting for its commit. */
   merging: boolean;
-  /** How many files the next commit takes along from elsewhere in the repository. */
+  /** The number of staged files outside the working folder, which the next commit would include. */
   stagedOutside: number;
   staged: GitFileChange[];
   unstaged: GitFileChange[];

@@ -1,12 +1,12 @@
-/** "waiting": the agent waits for the user; "none": no agent runs. */
+/** "waiting": the agent waits for the user. "none": no agent is running. */
 export type FocusTurnState = "working" | "waiting" | "idle" | "none";
 
 export type FocusFileChange = "add" | "change" | "unlink" | "addDir" | "unlinkDir";
 
 interface LockState {
-  /** An agent is working in the folder. */
+  /** Whether an agent is working in the folder. */
   locked: boolean;
-  /** The files that it works on. */
+  /** The files that it is working on. */
   paths: string[];
 }
 
@@ -16,10 +16,10 @@ export type FocusWatchEvent =
   | { kind: "git"; at: number }
   | { kind: "watch"; mode: "ok" | "polling" | "off"; reason?: string };
 
-/** What the windows that show a session are told at once. Paths are relative to the working folder. */
+/** Events for the windows that show a session. Paths are relative to the working folder. */
 export type FocusLiveEvent =
   | FocusWatchEvent
-  /** "hello" comes first; "resync" stands for events that nobody fetched in time. */
+  /** "hello" is the first event. "resync" replaces the events that a slow window missed. */
   | ({ kind: "hello" | "resync"; turn: FocusTurnState } & LockState)
   | { kind: "turn"; state: Exclude<FocusTurnState, "none">; turnId: number }
   | { kind: "turns" }

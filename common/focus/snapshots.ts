@@ -1,4 +1,4 @@
-/** Folders that are never recorded, watched or walked. */
+/** Folders that are never recorded, watched or searched. */
 export const HEAVY_FOLDER_NAMES = [
   ".git",
   "node_modules",
@@ -14,28 +14,28 @@ export const HEAVY_FOLDER_NAMES = [
   "coverage",
 ] as const;
 
-/** "session": the folder when the agent was last started; "turn": when its latest turn began. */
+/** "session" is the state when the agent was last started, "turn" the state when its latest turn began. */
 export type SnapshotSpec = "session" | "turn" | { turn: number; at: "start" | "end" };
 
-/** A file that differs between two states of a folder; the path is relative and has "/" between its parts. */
+/** A file that differs between two states of a folder. Its path is relative and uses "/". */
 export interface ChangedPath {
   status: "A" | "M" | "D";
   path: string;
-  /** It is no new file, though the older state lacks it: it was there, unrecorded. Nobody takes it back. */
+  /** The older state lacks the file only because it wasn't recorded. An undo must not delete it. */
   stays?: true;
 }
 
-/** What one turn of the agent, or one restore, did to the folder. */
+/** What one turn of the agent, or one restore, changed in the folder. */
 export interface FocusTurn {
   n: number;
   kind: "turn" | "restore";
   startedAt: string;
-  /** Null while it goes on. */
+  /** Null while it is running. */
   endedAt: string | null;
-  /** What the user had asked for, in one line. */
+  /** The user's prompt on one line. */
   prompt: string | null;
   restoredTo?: SnapshotSpec;
-  /** Whether the folder was recorded at the start, and at the end. */
+  /** Whether the folder was recorded at the start and at the end. */
   start: boolean;
   end: boolean;
   files: ChangedPath[] | null;

@@ -1,6 +1,6 @@
 import type { FocusSession } from "../records/focus-session.js";
 
-/** All that its user put into a session, as far as it can be missed. */
+/** Everything that a user can add to a session and would miss. */
 const MATERIAL = [
   "earlierConversations",
   "injections",
@@ -22,7 +22,7 @@ const TEXTS = [
   "claudeSessionId",
 ] as const;
 
-/** Whether anybody would miss a session that nobody saved. Its attached files are not part of the record. */
+/** Whether anybody would miss an unsaved session. Doesn't know its attached files, which aren't part of the record. */
 export function isWorthKeeping(session: FocusSession): boolean {
   const { lastSpawnedAt, localLlm, cardLink } = session;
   return (

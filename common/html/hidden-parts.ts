@@ -9,7 +9,7 @@ interface Tag {
 
 const setOf = (names: string) => new Set(names.split(" "));
 
-/** They hold nothing, so they hide nothing either. Many newsletters have a hidden picture. */
+/** These elements have no content, so they can't hide any. Many newsletters have a hidden picture. */
 const WITHOUT_END = setOf("area base br col embed hr img input link meta param source track wbr");
 const BLOCKS = setOf(
   "address article aside blockquote body center dd details dialog div dl dt fieldset figcaption figure footer form " +
@@ -18,13 +18,13 @@ const BLOCKS = setOf(
 const TABLE_PARTS = setOf("caption thead tbody tfoot tr td th");
 const TABLE = setOf("table");
 const ROWS = setOf("table thead tbody tfoot tr");
-/** What is closed in here closes nothing around it. */
+/** A closing tag inside one of these closes nothing outside of it. */
 const CELLS = setOf("table caption td th template");
 const LISTS = setOf("ul ol");
-/** Blocks through which an entry of a list ends the one before. */
+/** A new list entry closes the previous one even if these blocks are still open in it. */
 const PLAIN = setOf("address div p");
 const PARAGRAPH = setOf("p");
-/** What ends where the next one begins. */
+/** For each opening tag, the elements that it closes. */
 const ENDED_BY: ReadonlyMap<string, ReadonlySet<string>> = new Map([
   ["li", setOf("li")],
   ["dt", setOf("dt dd")],
@@ -35,9 +35,9 @@ const ENDED_BY: ReadonlyMap<string, ReadonlySet<string>> = new Map([
   ["a", setOf("a")],
   ["h1", setOf("h1")],
 ]);
-/** The end tag of any heading ends them all. */
+/** A heading's closing tag closes a heading of any level. */
 const HEADING = /^h[1-6]$/;
-/** Browsers build no deeper pages, and a search through more would take minutes. */
+/** Browsers don't nest elements deeper, and searching more of them would take minutes. */
 const DEEPEST = 512;
 
 type Test = (name: string) => boolean;
@@ -45,19 +45,22 @@ const isBlock: Test = (name) => BLOCKS.has(name) || CELLS.has(name);
 const isTable: Test = (name) => name === "table" || name === "template";
 
 /**
- * Follows the tags of a page and tells what it hides by `hidden`, `display:none` or `<template>`. What nobody has closed
- * ends where a browser ends it. Rules that stand elsewhere in the page play no part.
+ * Follows the tags of a page and finds what it hides by `hidden`, `display:none` or `<template>`. Elements without a
+ * closing tag end where a browser ends them. Ignores style sheets.
  */
 export class HiddenParts {
   private readonly open: string[] = [];
-  /** The place of the element that hides what is in it. */
+  /** The depth of the element that hides its content. */
   private hiddenAt = Number.POSITIVE_INFINITY;
 
   get isHiding(): boolean {
     return this.open.length > this.hiddenAt;
   }
 
-  /** Words in a table and outside of its cells are shown in front of it, also when the table is hidden. */
+  /**
+   * Whether text is hidden here. Text in a table but outside its cells is shown above the table, even if the table is
+   * hidden.
+   */
   get hidesWords(): boolean {
     const depth = this.open.length - this.hiddenAt;
     return (
@@ -65,10 +68,10 @@ export class HiddenParts {
     );
   }
 
-  /** Takes the next tag, and gives whether it belongs to what is hidden. */
+  /** Processes the next tag, and returns whether it is hidden. */
   takes(tag: Tag): boolean {
     const name = tag.name.replace(HEADING, "h1");
-    // Browsers pass over it where no table is.
+    // Browsers ignore these tags outside a table.
     if (TABLE_PARTS.has(name) && this.find(TABLE, isTable) === null) return this.isHiding;
     if (tag.isClosing) {
       const isEndOfHidden = this.end(new Set([name]), boundsOfEnd(name)) === this.hiddenAt;
@@ -83,7 +86,7 @@ export class HiddenParts {
     return this.isHiding;
   }
 
-  /** Ends the innermost of these elements, with all that stands open in it, and gives its place. */
+  /** Closes the innermost of these elements with everything in it, and returns its depth. Null if none is open. */
   private end(names: ReadonlySet<string>, isBound: Test): number | null {
     const at = this.find(names, isBound);
     if (at !== null) this.open.length = at;
@@ -101,7 +104,7 @@ export class HiddenParts {
   }
 }
 
-/** What an end tag doesn't reach beyond. */
+/** Returns a test for the elements that a closing tag can't reach beyond. */
 function boundsOfEnd(name: string): Test {
   if (TABLE_PARTS.has(name) || name === "table") return isTable;
   if (name === "li") return (open) => LISTS.has(open) || CELLS.has(open);

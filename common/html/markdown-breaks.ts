@@ -2,7 +2,10 @@ import type { Nodes } from "mdast";
 
 const LINE_BREAK = /^<br\s*\/?>$/i;
 
-/** For a reader of Markdown: a cell of a table has two lines only by "<br>". All other tags stay text. */
+/**
+ * A plugin for the Markdown parser that reads "<br>" as a line break, because cells of a table have no other way to get
+ * one. All other tags stay text.
+ */
 export const markdownBreaks = () => resolveBreaks;
 
 function resolveBreaks(node: Nodes): void {

@@ -1,13 +1,19 @@
 import { decodeReferences } from "./references.js";
 
-/** What could be read as a mark of Markdown in the middle of a line, and addresses, which have none. */
+/**
+ * Characters that Markdown could interpret in the middle of a line. Also matches addresses, so that they stay
+ * unchanged.
+ */
 const MARKS =
   /\b(?:https?:\/\/|www\.)\S+|&#?\w+;|\\(?=[!-/:-@[-`{-~])|[*`[]|<(?=[a-z/!?])|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])|~(?=~)|(?<=~)~/giu;
-/** And at its beginning: entries, headings, quotes, and the lines below a heading or the first row of a table. */
+/**
+ * The same at the start of a line: list entries, headings, quotes, and the lines below a heading or a table's first
+ * row.
+ */
 const BEGINNING = /^(\s*)(?=(?:[-+]|#{1,6})(?:\s|$)|>|=+\s*$|[-|:][-|:\s]*$)/;
 const NUMBER = /^(\s*\d{1,9})(?=[.)](?:\s|$))/;
 
-/** Words that read in Markdown as they are: "90*200 cm", "1. January", "* plus VAT". */
+/** Escapes words so that Markdown shows them unchanged, such as "90*200 cm", "1. January" or "* plus VAT". */
 export function markdownText(words: string, isLineStart: boolean): string {
   const text = words.replace(MARKS, (mark) => (isPlain(mark) ? mark : `\\${mark}`));
   return isLineStart ? text.replace(BEGINNING, "$1\\").replace(NUMBER, "$1\\") : text;
@@ -16,7 +22,7 @@ export function markdownText(words: string, isLineStart: boolean): string {
 const isPlain = (found: string) =>
   found.startsWith("&") ? decodeReferences(found) === found : /^\w/.test(found) && found !== "_";
 
-/** The words of a line of Markdown. */
+/** Removes the Markdown from a line and returns its words. */
 export function wordsOfMarkdown(line: string): string {
   return line
     .replace(/\[([^[\]]*)\]\([^()\s]*\)/g, "$1")

@@ -2,9 +2,9 @@ import { decodeReferences } from "./references.js";
 import { attributeOf, scanHtml } from "./scan-html.js";
 
 export interface PageLinks {
-  /** Pages to go on with. */
+  /** Pages that it links to. */
   pages: string[];
-  /** Whatever else the page needs. */
+  /** Everything else that it loads or links to. */
   assets: string[];
 }
 
@@ -13,7 +13,7 @@ const SOURCE_SETS = /(?:^|[\s"'<])srcset\s*=\s*(?:"([^"]*)"|'([^']*)')/gi;
 const STYLE_URLS =
   /url\(\s*(?:"([^"\n]*)"|'([^'\n]*)'|([^\s"'()]+))\s*\)|@import\s+(?:"([^"\n]*)"|'([^'\n]*)')/gi;
 
-/** The address that a reference leads to, without its fragment; null for one of another origin. */
+/** Resolves a reference and removes its fragment. Null if it leads to another origin. */
 export function sameOriginUrl(reference: string, base: string): string | null {
   try {
     const url = new URL(reference, base);
@@ -25,7 +25,7 @@ export function sameOriginUrl(reference: string, base: string): string | null {
   }
 }
 
-/** What a page of the same origin leads to and loads, as absolute addresses. */
+/** Returns the absolute addresses of everything on the same origin that a page links to or loads. */
 export function findPageLinks(html: string, base: string): PageLinks {
   const pages = new Set<string>();
   for (const piece of scanHtml(html)) {

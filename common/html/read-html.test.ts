@@ -34,7 +34,7 @@ it.each([
   ["<p hidden>x</p>a", "a"],
   ['<div style="color:red; Display: none !important">x<div>x</div>x</div>a', "a"],
   ["a<template><div>x</template>", "a"],
-  // What nobody closes.
+  // Elements that are never closed.
   ["<p hidden>x<p>a", "a"],
   ["<p hidden>x<div>a</div>", "a"],
   ["<div><span hidden>x</div>a", "a"],
@@ -44,21 +44,21 @@ it.each([
   ["<a hidden>x<a>a</a>", "a"],
   ["<ul><li hidden>x<h2>x<li>x</h2></ul>a", "a"],
   ["<table hidden><tr><td>x<td>x</table>a<table><tr><td>b<td>c</table>", "a\nb | c"],
-  // What ends something else.
+  // Closing tags that belong to another element.
   ["<b><div hidden>x</b>x</i></p>x</div>a", "a"],
   ["<div><table><tr><td><p hidden>x</div>x</table>a", "a"],
-  // What hides nothing.
+  // Elements that hide nothing.
   ["<td hidden>a", "a"],
   ["<table hidden>a <tr>b <td>x</td> c</table>", "a b c"],
   ["<div hidden><table>x<tr>x</table></div>a", "a"],
   ['<img style="display:none" src="a.png">a<input type="hidden">b', "ab"],
   ['<p hidden style="display:block">a</p><p style="font-size:0;visible:hidden">b</p>', "a\nb"],
   ["a<!-->b<!--x-->c<!--->d", "abcd"],
-])("leaves out what a mail hides: %s", (html, text) => {
+])("leaves out what an e-mail hides: %s", (html, text) => {
   expect(outsideHtml(html)).toBe(text);
 });
 
-it("goes over a mail once, however it hides its parts", () => {
+it("reads an e-mail in one pass, however it hides its parts", () => {
   const texts = ["<b>", "<p hidden><b>", "<td hidden></i>", "<i></b>", "<div></span>", "</p><li hidden>"];
   for (const text of texts) {
     const begin = process.cpuUsage();
@@ -71,11 +71,11 @@ it.each([
   ["49<sup>90</sup> €, CO<sub>2</sub>, 1<sup>st</sup>", "49⁹⁰ €, CO₂, 1st"],
   ["<p>12.500<sup>1</p><p>900 €<br>1</p>", "12.500¹\n900 €\n1"],
   ["<table><tr><td>5<sup>1<td>10</table>", "5¹ | 10"],
-])("raises and lowers figures as the page does: %s", (html, text) => {
+])("raises and lowers digits as the page does: %s", (html, text) => {
   expect(readHtml(html).text).toBe(text);
 });
 
-it("keeps the columns of a table whose cells reach over several", () => {
+it("keeps the columns of a table with cells that span several", () => {
   const rows = [
     "<tr><th>Item</th><th>Hours</th><th>Rate</th><th>Price</th></tr>",
     '<tr><td rowspan="2">Site</td><td>10</td><td>90 €</td><td>900 €</td></tr>',
@@ -95,7 +95,7 @@ it.each([
   ["cells that reach over everything", "<tr><td colspan=100 rowspan=100>a<td>b".repeat(2_000)],
   ["one row that is wider than all others", "<tr><td>a".repeat(2_000) + "<td>a".repeat(2_000)],
   ["more rows than a call has room for", "<tr><td>a".repeat(130_000)],
-])("makes no more of a table than it holds: %s", (_, rows) => {
+])("writes no more than a table contains: %s", (_, rows) => {
   const { text } = readHtml(`<table>${rows}</table>`, { markdown: true });
   expect(text.length).toBeLessThan(rows.length);
 });
@@ -103,8 +103,8 @@ it.each([
 it.each([
   ["text between them", "<ol><li>a<li>b</ol><p>c</p><ol start=3><li>d</ol>", "1. a\n2. b\n\nc\n\n3. d"],
   ["a number of their own", "<ol><li>a<li value=7>b<li>c</ol>", "1. a\n7) b\n8) c"],
-  // Else the second list would go on with the numbers of the first.
+  // Otherwise the second list would continue the numbers of the first.
   ["another list right behind", "<ol><li>a</ol><ol><li>b</ol><ol><li>c</ol>", "1. a\n\n1) b\n\n1. c"],
-])("numbers steps as the page does that have %s", (_, html, text) => {
+])("numbers lists as the page does if they have %s", (_, html, text) => {
   expect(readHtml(html, { markdown: true }).text).toBe(text);
 });

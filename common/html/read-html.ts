@@ -10,32 +10,35 @@ export interface ReadHtml {
 }
 
 interface Style {
-  /** Headings, links and tables as Markdown has them, and a blank line between paragraphs. */
+  /** Writes headings, links and tables as Markdown, with a blank line between paragraphs. */
   markdown?: boolean;
-  /** Only the blank lines. */
+  /** Only adds the blank lines. */
   isSpaced?: boolean;
-  /** Leaves out what the page hides. Not for pages that have scripts of their own, which show it later. */
+  /** Leaves out what the page hides. Not for pages with scripts, which may show it later. */
   withoutHidden?: boolean;
 }
 
-/** What stands apart from the text around it. */
+/** Elements that are separated from the text around them. */
 const BLOCKS = new Set(
   (
     "p div section article header footer main nav aside figure form fieldset details hr address pre blockquote " +
     "ul ol dl table h1 h2 h3 h4 h5 h6"
   ).split(" "),
 );
-/** What only begins a new line. */
+/** Elements that only start a new line. */
 const LINES = new Set(["dt", "dd", "caption", "figcaption", "summary", "legend", "option"]);
 const DEEPEST_HEADING = 3;
-/** Figures in another place say something else: 49⁹⁰ € is no 4990 €. */
+/** Raised and lowered digits mean something else: 49⁹⁰ € isn't 4990 €. */
 const FIGURES: Readonly<Record<string, string>> = { sup: "⁰¹²³⁴⁵⁶⁷⁸⁹", sub: "₀₁₂₃₄₅₆₇₈₉" };
 const STRUCK = new Set(["del", "s", "strike"]);
 const PLACES = new Set(["br", "li", "tr", "td", "th"]);
 const endsLine = (name: string) => BLOCKS.has(name) || LINES.has(name) || PLACES.has(name);
 const LINK = /^(?:https?:|mailto:)[^\s()<>[\]]+$/i;
 
-/** The words of a page or a mail as its reader sees them: paragraphs, lists, the rows of tables, where links lead. */
+/**
+ * Returns the words of a page or an e-mail as its reader sees them: paragraphs, lists, table rows and the addresses of
+ * links.
+ */
 export function readHtml(html: string, style?: Style): ReadHtml {
   const steps = readHtmlInSteps(html, style);
   for (;;) {
@@ -46,7 +49,7 @@ export function readHtml(html: string, style?: Style): ReadHtml {
 
 const PIECES_A_STEP = 1_000;
 
-/** The same for whoever has to let others go on meanwhile: newsletters are a megabyte long. */
+/** The same in steps, so that the caller can do other work in between. Newsletters can be a megabyte long. */
 export function* readHtmlInSteps(
   html: string,
   { markdown = false, isSpaced = markdown, withoutHidden = false }: Style = {},
@@ -58,13 +61,15 @@ export function* readHtmlInSteps(
   let lastNumbered: { list: ListAround; end: number } | null = null;
   let verbatim = 0;
   let pieces = 0;
-  /** Those of the raised or lowered part that words stand in. */
+  /** The digits for the `sup` or `sub` element around the current text. Null outside of one. */
   let figures: string | null = null;
   const hidden = withoutHidden ? new HiddenParts() : null;
 
-  /** Where the words begin that a line goes through, such as a former price. It ends with their line. */
+  /** Where the struck-out text starts, such as a former price. It ends with its line. Null if nothing is struck out. */
   let struckFrom: number | null = null;
-  /** Whether a line goes through each open `span`: so write programs in which many copy their texts. */
+  /**
+   * For each open `span`, whether it strikes out its text. Texts that were copied from other programs often use this.
+   */
   const spans: boolean[] = [];
   const closeStrike = () => {
     if (struckFrom !== null && out.length > struckFrom) out.append("~~");
@@ -136,7 +141,7 @@ export function* readHtmlInSteps(
     } else if (markdown && name === "dd") {
       out.beginEntry(isClosing ? "" : "- ");
     } else if (markdown && name === "dt" && !isClosing) {
-      // Right behind an entry it would belong to that one.
+      // Otherwise it would become part of the entry before it.
       out.beginEntry("");
       out.separate(2);
     } else if (LINES.has(name)) {
@@ -168,18 +173,21 @@ export function* readHtmlInSteps(
 
 interface ListAround {
   indent: string;
-  /** Null where the entries have no numbers. */
+  /** Null if the entries have no numbers. */
   next: number | null;
-  /** Behind the numbers. In Markdown a list goes on for as long as that is the same. */
+  /** The character after a number. In Markdown, a list continues as long as this is the same. */
   mark: "." | ")";
 }
 
 const otherMark = (mark: ListAround["mark"]) => (mark === "." ? ")" : ".");
 
-/** More is no outline any more, and a page made to harm could fill the memory with blanks. */
+/** Deeper lists aren't readable anyway, and a malicious page could fill the memory with spaces. */
 const DEEPEST_INDENT = 24;
 
-/** Its entries stand below the words of the one that holds it. `before`: a numbered one that ends where it begins. */
+/**
+ * Starts a list, indented below the words of the outer list's entry. `before` is a numbered list that ends where this
+ * one starts, so this one gets another mark.
+ */
 function listWithin(
   outer: ListAround | undefined,
   numbering: string | null,
@@ -197,13 +205,13 @@ function markerIn(list: ListAround | undefined, attributes: string): string {
   if (!list) return "- ";
   if (list.next === null) return `${list.indent}- `;
   const number = numberIn(attributes, "value") ?? list.next;
-  // Markdown looks at the number of a list's first entry alone.
+  // Markdown only reads the number of a list's first entry. Another mark starts a new list.
   if (number !== list.next) list.mark = otherMark(list.mark);
   list.next = number + 1;
   return `${list.indent}${number}${list.mark} `;
 }
 
-/** Markdown takes no longer ones, and none below zero. */
+/** Markdown allows neither longer numbers nor negative ones. */
 const NUMBER = /^\s*\d{1,9}\s*$/;
 
 function numberIn(attributes: string, name: string): number | null {
@@ -211,7 +219,7 @@ function numberIn(attributes: string, name: string): number | null {
   return NUMBER.test(text) ? Number(text) : null;
 }
 
-/** What a link's words hold when they name its address themselves. */
+/** The part of an address that a link's words contain if they already show it. */
 function shownAddress(url: string): string {
   return url.replace(/^mailto:([^?]*).*/i, "$1").replace(/^https?:\/\/(.*?)\/?$/i, "$1");
 }

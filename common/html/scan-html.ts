@@ -1,22 +1,22 @@
-/** A piece of an HTML text, and where it stands there. */
+/** A piece of an HTML text with its position. */
 export type HtmlPiece = { start: number; end: number } & (
   | { kind: "text"; text: string }
   | { kind: "tag"; name: string; isClosing: boolean; attributes: string }
-  /** What lies in scripts, styles and titles is no HTML. */
+  /** Scripts, styles and titles. Their content isn't HTML. */
   | { kind: "raw"; name: string; attributes: string; content: string }
 );
 
-/** Any other "<" is a character like all others. */
+/** Any other "<" is an ordinary character. */
 const MARK = /<(?=\/?[a-z]|[!?])/gi;
 const NAME = /<\/?([a-z][^\s/>]*)/iy;
-/** Beside what a browser reads so, what has no words for a reader. */
+/** Elements that contain no words for a reader. Not all of them are raw text for a browser. */
 const WITHOUT_WORDS = ["script", "style", "svg", "noscript", "title"];
-/** What a browser takes for no HTML. */
+/** Elements whose content a browser doesn't read as HTML. */
 export const NO_MARKUP = ["script", "style", "title", "textarea"];
 
 /**
- * Goes over an HTML text once, without building a tree. The text may come from anybody, and may be made so that a
- * search which begins anew at each tag would take minutes.
+ * Reads an HTML text in one pass, without building a tree. The text may come from anybody: if the search started over
+ * at each tag, a malicious text could keep it busy for minutes.
  */
 export function* scanHtml(
   html: string,
@@ -34,7 +34,7 @@ export function* scanHtml(
     }
     if (open > at) yield { kind: "text", start: at, end: open, text: html.slice(at, open) };
     if (html.startsWith("<!--", open)) {
-      // "<!-->" is a whole one.
+      // "<!-->" is a complete comment.
       const end = html.indexOf("-->", open + 2);
       if (end < 0) return;
       at = end + 3;
@@ -65,7 +65,7 @@ export function* scanHtml(
   }
 }
 
-/** Finds where a tag ends: values in quotes may hold the bracket, unless the quotes don't add up. */
+/** Finds where a tag ends. Quoted values may contain the bracket, unless a quote is never closed. */
 function tagEnds(html: string): (from: number) => number {
   const special = /"[^"]*"|'[^']*'|>/g;
   let hasSoundQuotes = true;
@@ -85,9 +85,9 @@ const ATTRIBUTE = /([^\s"'<>/=]+)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'<>]+)))
 export interface HtmlAttribute {
   /** In lower case. */
   name: string;
-  /** As it was written. */
+  /** As written, with its character references. */
   value: string;
-  /** Where the value begins among the attributes. */
+  /** The position of the value within the attributes. */
   at: number;
 }
 
@@ -100,7 +100,7 @@ export function* eachAttribute(attributes: string): Generator<HtmlAttribute> {
   }
 }
 
-/** The value of a tag's attribute as it was written; undefined when there is none. */
+/** Returns the value of a tag's attribute as written. Undefined if there is none. */
 export function attributeOf(attributes: string, wanted: string): string | undefined {
   for (const { name, value } of eachAttribute(attributes)) if (name === wanted) return value;
   return undefined;

@@ -1,19 +1,22 @@
 import { markdownText } from "./markdown-text.js";
 
-/** Without the no-break space: a paragraph that holds nothing else is an empty line. */
+/** Doesn't include the no-break space: a paragraph that contains only that is a blank line. */
 const GAPS = /[ \t\n\r\f]+/g;
 
-/** A page can claim that a few cells reach over millions of places, or have one row that is a thousand times as wide. */
+/**
+ * A page can claim that a few cells span millions of positions, or have one row that is a thousand times as wide as the
+ * others.
+ */
 const MOST_EMPTY_PLACES = 100_000;
 
 interface Row {
   cells: number;
-  /** Stands in front of the next words. */
+  /** Written before the next words. */
   separator: string;
   hasWords: boolean;
 }
 
-/** How many columns and rows a cell takes. */
+/** How many columns and rows a cell spans. */
 export interface Span {
   columns: number;
   rows: number;
@@ -24,10 +27,10 @@ interface Cell extends Span {
 }
 
 interface Table {
-  /** What stood around it. */
+  /** The row that contains this table. Null if there is none. */
   outer: Row | null;
   length: number;
-  /** Where each cell of its rows begins, and how far it reaches. */
+  /** The cells of each row, with where they start. */
   rows: Cell[][];
   hasHeader: boolean;
   holdsTable: boolean;
@@ -35,22 +38,22 @@ interface Table {
 
 const newRow = (): Row => ({ cells: 0, separator: "", hasWords: false });
 
-/** Puts words on lines. What stands between two words is written with the second, since there may be none. */
+/** Arranges words in lines. Whatever separates two words is written with the second one, because there may be none. */
 export class TextWriter {
-  /** Directly in front of the next words. */
+  /** Written directly before the next words. */
   opening = "";
-  /** In front of that: what makes a line an entry or a heading. */
+  /** Written before `opening`. Turns a line into a list entry or a heading. */
   private marker = "";
   private readonly parts: string[] = [];
   private breaks = 0;
   private hasGap = false;
-  /** Nothing stands in this entry or cell yet: its first paragraph begins no line. */
+  /** Whether the current entry or cell is still empty. Its first paragraph then starts no new line. */
   private isFresh = false;
-  /** Null outside of tables. */
+  /** Null outside tables. */
   private row: Row | null = null;
   private readonly tables: Table[] = [];
 
-  /** In Markdown a table is drawn, unless it only lays out a page. */
+  /** In Markdown, tables are drawn, unless they only serve the layout. */
   constructor(private readonly markdown = false) {}
 
   get length(): number {
@@ -61,14 +64,14 @@ export class TextWriter {
     return this.parts.slice(length).join("");
   }
 
-  /** Directly behind the last words. */
+  /** Adds text directly after the last words. */
   append(text: string): void {
     this.parts.push(text);
   }
 
   write(text: string): void {
     const words = text.replace(GAPS, " ");
-    // Mails are laid out with tables, whose empty cells hold a no-break space.
+    // Many e-mails use tables for their layout, with a no-break space in the empty cells.
     const isEmpty = this.row ? words.trim() === "" : words === " " || words === "";
     if (isEmpty) {
       this.hasGap ||= words !== "";
@@ -82,7 +85,7 @@ export class TextWriter {
     this.hasGap = words.endsWith(" ");
   }
 
-  /** Keeps the text's own lines and blanks. */
+  /** Writes text with its own line breaks and spaces. */
   writeVerbatim(text: string): void {
     let start = 0;
     let end = text.length;
@@ -115,19 +118,19 @@ export class TextWriter {
     if (!this.isFresh) this.breaks += 1;
   }
 
-  /** Two breaks leave a blank line. */
+  /** Starts a new line before the next words. Two breaks leave a blank line. */
   separate(breaks: number): void {
     if (!this.isFresh) this.breaks = Math.max(this.breaks, breaks);
   }
 
-  /** With an empty marker the last entry ends. */
+  /** An empty marker ends the last entry. */
   beginEntry(marker: string): void {
     this.separate(1);
     this.marker = marker;
     this.isFresh = marker !== "";
   }
 
-  /** With the level 0 the heading ends. */
+  /** Level 0 ends the heading. */
   beginHeading(level: number): void {
     const entry = this.isFresh ? this.marker : "";
     this.marker = level > 0 ? `${entry}${"#".repeat(level)} ` : "";
@@ -155,7 +158,7 @@ export class TextWriter {
   }
 
   beginRow(): void {
-    // Behind the paragraphs of the last row no blank line is wanted.
+    // Leave no blank line after the paragraphs of the last row.
     this.breaks = this.row?.hasWords ? 1 : Math.max(this.breaks, 1);
     this.tables.at(-1)?.rows.push([]);
     this.row = newRow();
@@ -219,9 +222,9 @@ export class TextWriter {
   }
 }
 
-/** The texts of cells in their columns, with an empty one wherever another cell reaches. */
+/** Arranges the texts of cells in columns. Positions that another cell spans are empty. */
 function inColumns(rows: readonly (readonly Cell[])[], textOf: (cell: Cell) => string): string[][] {
-  // A row also ends with one, which holds nothing.
+  // A row's closing tag adds another row, which stays empty.
   const filled = rows.filter((row) => row.length > 0);
   const grid = filled.map((): string[] => []);
   const covered = filled.flat().reduce((sum, { columns, rows: lines }) => sum + columns * lines - 1, 0);
@@ -240,7 +243,7 @@ function inColumns(rows: readonly (readonly Cell[])[], textOf: (cell: Cell) => s
   return grid;
 }
 
-/** What stands in several lines or entries of a cell. */
+/** Joins the lines or list entries of a cell. */
 function onOneLine(cell: string): string {
   const lines = cell.split("\n").flatMap((line) => line.trim() || []);
   const isList = lines.length > 1 && lines.every((line) => line.startsWith("- "));

@@ -2,17 +2,17 @@ import { ownValue } from "../json.js";
 import type { BlueprintBoard } from "../records/blueprint.js";
 
 /**
- * A blueprint's boards by their keys. All but the top one have the id of the node that they detail. Ids come from
- * agents and repositories, so a board is asked for with `ownValue`.
+ * A blueprint's boards by key. Each board except the top one has the id of the node that it details. Ids come from
+ * agents and repositories, so use `ownValue` to read a board.
  */
 export type Boards = Readonly<Record<string, BlueprintBoard>>;
 
 export const ROOT_BOARD = "root";
 
-/** The keys of the boards that can be opened from one, which is always among them. */
+/** The keys of all boards that can be opened from a board, including its own. */
 export function reachableBoards(boards: Boards, from = ROOT_BOARD): Set<string> {
   const reached = new Set([from]);
-  // A set goes on to what is added meanwhile.
+  // This loop also visits the keys that it adds.
   for (const key of reached) for (const inner of innerBoardsOf(boards, key)) reached.add(inner);
   return reached;
 }
@@ -26,18 +26,18 @@ export function isReachable(boards: Boards, key: string): boolean {
   );
 }
 
-/** Without the boards of nodes that are gone, and the boards below those. */
+/** Removes the boards of deleted nodes, and the boards inside those. */
 export function pruneBoards(boards: Boards): Record<string, BlueprintBoard> {
   const reached = reachableBoards(boards);
   return Object.fromEntries(Object.entries(boards).filter(([key]) => reached.has(key)));
 }
 
-/** The board on which a board's node stands. */
+/** The key of the board that contains a board's node. Null if there is none. */
 export function parentBoardOf(boards: Boards, key: string): string | null {
   return Object.keys(boards).find((parent) => boards[parent]?.nodes.some(({ id }) => id === key)) ?? null;
 }
 
-/** The boards in the order in which they are read: each is followed by those inside it. */
+/** The boards in reading order: each is followed by those inside it. */
 export function boardOrder(boards: Boards): string[] {
   const order = new Set<string>();
   const waiting = [ROOT_BOARD];

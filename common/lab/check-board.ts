@@ -5,7 +5,7 @@ import { MAX_BEND, MAX_BOARDS, MAX_EDGES, MAX_NODES } from "./limits.js";
 export const NAMELESS = "A node needs a name.";
 export const BENT_TOO_FAR = "A connection can't be bent that far.";
 
-/** Why a board must not be put under a key of these boards. */
+/** Explains why a board can't be stored under this key. Null if it can. */
 export function boardProblem(boards: Boards, key: string, { nodes, edges }: BlueprintBoard): string | null {
   if (!isReachable(boards, key)) return `Unreachable board key: ${key}`;
   if (nodes.length > MAX_NODES) return `Board exceeds max nodes (${MAX_NODES} max)`;

@@ -1,6 +1,6 @@
 import type { BlueprintNode, CustomNodeType } from "../records/blueprint.js";
 
-/** The user's own type that a node has; none for one whose type was deleted. */
+/** The user's own type of a node. Undefined if it has none, or if the type was deleted. */
 export function customTypeOf(
   customTypes: readonly CustomNodeType[],
   { type, customTypeId }: Pick<BlueprintNode, "type" | "customTypeId">,

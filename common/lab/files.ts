@@ -1,2 +1,2 @@
-/** Where blueprints lie in a folder that they describe. */
+/** The folder for blueprints inside the folder that they describe. */
 export const BLUEPRINTS_SUBDIR = ".voxbury/blueprints";

@@ -4,15 +4,15 @@ import type { BlueprintBoard, BlueprintEdge, BlueprintNode } from "../records/bl
 type IsNode = (nodeId: string) => boolean;
 
 /**
- * A board on which two hands have worked: `now`, with what was done between `began` and `mine`. Where both changed the
- * same field, mine counts. What one deleted stays if the other has changed it, connected something new to it, or
- * drawn inside it: so nothing is ever refused, and no drawing is lost.
+ * Merges two versions of a board: applies the changes between `began` and `mine` to `now`. If both sides changed the
+ * same field, `mine` wins. A part that one side deleted stays if the other side changed it, connected something new to
+ * it, or drew inside it. So nothing is ever refused and no drawing is lost.
  */
 export function joinBoards(
   began: BlueprintBoard,
   mine: BlueprintBoard,
   now: BlueprintBoard,
-  /** Since `began`, by whoever made `now`. */
+  /** Whether somebody has drawn inside a node since `began`, other than the user who made `mine`. */
   isDrawnInside: IsNode = () => false,
 ): BlueprintBoard {
   if (isSameJson(began, mine)) return now;
@@ -32,13 +32,13 @@ export function joinBoards(
     began.edges,
     mine.edges,
     now.edges,
-    // One that went with a part which the other hand has deleted comes back with it.
+    // If a connection was only deleted together with a node, it comes back with that node.
     (edge, before, side) => !isSameJson(edge, before) || !endsOf(edge).every(isLeftBy[side]),
   );
   return { nodes, edges: edges.filter((edge) => endsOf(edge).every(isThere)) };
 }
 
-/** Those of `now` in their order, then what only the other hand has. */
+/** Returns the parts of `now` in their order, then those that only `mine` has. */
 function joinParts<Part extends { id: string }>(
   began: readonly Part[],
   mine: readonly Part[],

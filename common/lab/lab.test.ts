@@ -4,7 +4,7 @@ import { boardOrder, parentBoardOf, pruneBoards } from "./board-tree.js";
 import { BLUEPRINT_NODE_TYPES } from "./node-types.js";
 import { blueprintSlug, uniqueBlueprintSlug } from "./slug.js";
 
-/** Boards by their keys, with the ids of their nodes. */
+/** Creates boards from the ids of their nodes, one letter each. */
 function boardsOf(nodes: Record<string, string>) {
   const board = (ids: string) => ({
     nodes: ids.split("").map((id) => blueprintNodeSchema.parse({ id, type: "api", name: id, x: 0, y: 0 })),
@@ -16,16 +16,16 @@ function boardsOf(nodes: Record<string, string>) {
 describe("the tree of boards", () => {
   const boards = boardsOf({ b: "c", root: "xab", a: "de", d: "a", e: "", lost: "f", f: "" });
 
-  it("drops what can't be opened, and keeps the order", () => {
+  it("drops boards that can't be opened, and keeps the order", () => {
     expect(Object.keys(pruneBoards(boards))).toEqual(["b", "root", "a", "d", "e"]);
   });
 
-  it("is read board by board, each followed by those inside it", () => {
+  it("lists each board before those inside it", () => {
     expect(boardOrder(boards)).toEqual(["root", "a", "d", "e", "b"]);
     expect(boardOrder({})).toEqual(["root"]);
   });
 
-  it("finds the first board that holds a node", () => {
+  it("finds the first board that contains a node", () => {
     expect([parentBoardOf(boards, "a"), parentBoardOf(boards, "c"), parentBoardOf(boards, "z")]).toEqual([
       "root",
       "b",
@@ -46,7 +46,7 @@ describe("records", () => {
     [{ w: 96, h: 600 }, true],
     [{ w: 95 }, false],
     [{ h: 601 }, false],
-  ])("know whether a node may be %j", (changes, isFine) => {
+  ])("check a node with %j", (changes, isFine) => {
     expect(blueprintNodeSchema.safeParse({ ...node, ...changes }).success).toBe(isFine);
   });
 
@@ -60,14 +60,14 @@ describe("records", () => {
     expect(blueprintSchema.safeParse({ id: id.toUpperCase(), ...required }).success).toBe(false);
   });
 
-  it("know 48 types of nodes, also in proposals", () => {
+  it("accept all 48 types of nodes, also in proposals", () => {
     expect(new Set(BLUEPRINT_NODE_TYPES).size).toBe(48);
     const addNodes = BLUEPRINT_NODE_TYPES.map((type) => ({ ref: type, type, name: type }));
     expect(proposalInputSchema.parse({ boardKey: "root", addNodes }).addNodes).toHaveLength(48);
   });
 });
 
-it("makes the names of files", () => {
+it("creates unique file names", () => {
   expect(["My Shop!", "äöü", "x".repeat(300)].map(blueprintSlug)).toEqual([
     "my-shop",
     "design",

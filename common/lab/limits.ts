@@ -1,15 +1,15 @@
 export const MAX_BLUEPRINTS = 100;
 
-/** Of one blueprint. */
+/** For each blueprint. */
 export const MAX_BOARDS = 100;
 export const MAX_CUSTOM_TYPES = 50;
 export const MAX_PENDING_PROPOSALS = 20;
 export const MAX_STACK_CHARACTERS = 4_000;
 
-/** Of one board. */
+/** For each board. */
 export const MAX_NODES = 200;
 export const MAX_EDGES = 400;
-/** Steps that can be undone, and as many that can be done again. */
+/** How many steps can be undone, and redone. */
 export const HISTORY_DEPTH = 20;
 
 /** In canvas pixels. */
@@ -22,9 +22,9 @@ export const MAX_COPY_NAME_CHARACTERS = 200;
 export const MAX_CUSTOM_TYPE_NAME_CHARACTERS = 60;
 export const MAX_ICON_CHARACTERS = 40;
 
-/** Of a proposal's note and of a new node's description. */
+/** For a proposal's note and the description of a new node. */
 export const BLUEPRINT_NOTE_MAX = 280;
-/** Of the names and labels in a proposal. */
+/** For the names and labels in a proposal. */
 export const BLUEPRINT_NAME_MAX = 80;
 
 export const MAX_BOARD_IMAGE_BYTES = 10 * 1024 * 1024;

@@ -1,6 +1,6 @@
 import type { BlueprintShape } from "./vocabulary.js";
 
-/** What a node can stand for, in the order in which the types are listed everywhere. */
+/** What a node can represent, in the order in which the types are listed. */
 const TYPES = {
   frontend: { shape: "browser", label: "Frontend" },
   api: { shape: "pill", label: "API" },
@@ -54,7 +54,7 @@ const TYPES = {
 
 export type BlueprintNodeType = keyof typeof TYPES;
 
-/** Each type's label, and the shape of a node that has no type of the user's own. */
+/** The label of each type, and the shape of its nodes unless they have a type of the user's own. */
 export const NODE_TYPES: Readonly<Record<BlueprintNodeType, { shape: BlueprintShape; label: string }>> =
   TYPES;
 

@@ -1,14 +1,14 @@
 import { slugify } from "../slug.js";
 
-/** Leaves room for what stands behind it in the name of a file. */
+/** Leaves room for a number and an extension in the file name. */
 const MAX_SLUG_CHARACTERS = 200;
 
-/** The stem under which a blueprint's files lie in its repository. */
+/** The name of a blueprint's files in its repository, without extension. */
 export function blueprintSlug(name: string): string {
   return slugify(slugify(name).slice(0, MAX_SLUG_CHARACTERS)) || "design";
 }
 
-/** With the first number behind it that nobody has, where the plain one is taken. */
+/** Adds the first free number if the name is taken. */
 export function uniqueBlueprintSlug(name: string, taken: ReadonlySet<string>): string {
   const slug = blueprintSlug(name);
   let unique = slug;

@@ -1,4 +1,4 @@
-/** The words that boards are drawn with, in the order in which they are listed. */
+/** The values that boards are drawn with, in the order in which they are listed. */
 
 export const BLUEPRINT_SHAPES = [
   "card",
@@ -64,7 +64,7 @@ export type EdgeShape = (typeof EDGE_SHAPES)[number];
 export const LINE_STYLES = ["solid", "dashed", "dotted"] as const;
 export type LineStyle = (typeof LINE_STYLES)[number];
 
-/** As a stroke's dash pattern. A solid line has none. */
+/** The dash pattern of each line style. A solid line has none. */
 export const DASH_PATTERNS: Readonly<Partial<Record<LineStyle, string>>> = { dashed: "6 4", dotted: "1 4" };
 
 export const NODE_SIDES = ["top", "right", "bottom", "left"] as const;

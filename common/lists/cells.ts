@@ -17,7 +17,7 @@ export function isKeywordLike(cell: string): boolean {
   return !WEB_ADDRESS.test(text) && !NUMBER.test(text) && !DATE.test(text) && hasLetter(text);
 }
 
-/** Without the marks for how closely a search has to match. */
+/** Removes the quotes and brackets that say how closely a search must match. */
 export function normaliseKeyword(cell: string): string {
   return withoutEnd(cell.trim().replace(/^["'[+]+/, ""), "\"']")
     .replace(/\s+/g, " ")
@@ -25,7 +25,7 @@ export function normaliseKeyword(cell: string): string {
     .toLowerCase();
 }
 
-/** The first candidate that heads a column, as the file writes it. */
+/** Returns the column of the first candidate that is a header, as the file writes it. Null if there is none. */
 export function findColumn(headers: readonly string[], candidates: readonly string[]): string | null {
   const names = headers.map((header) => header.trim().toLowerCase());
   const found = candidates.find((candidate) => names.includes(candidate));
@@ -43,7 +43,7 @@ export function isTrueCell(cell: string | undefined): boolean {
   return ["true", "yes", "1"].includes((cell ?? "").trim().toLowerCase());
 }
 
-/** A web address, or a path on the site. */
+/** Whether a cell has a web address, or a path on the site. */
 export function isUrlLike(cell: string): boolean {
   const text = cell.trim();
   if (/\s/.test(text)) return false;

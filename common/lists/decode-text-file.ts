@@ -1,4 +1,4 @@
-/** The text of a file that somebody exported; spreadsheets also write UTF-16. */
+/** Decodes a text file that a user exported. Some spreadsheets write UTF-16. */
 export function decodeTextFile(bytes: Uint8Array): string {
   const [first, second] = bytes;
   if (first === 0xff && second === 0xfe) return new TextDecoder("utf-16le").decode(bytes);

@@ -13,19 +13,19 @@ export type KeywordBucket = (typeof KEYWORD_BUCKETS)[number];
 
 export interface BucketedKeyword extends KeywordRow {
   bucket: KeywordBucket;
-  /** Why it is there, for the user. */
+  /** Tells the user why it is in this bucket. */
   reason: string;
 }
 
 export interface KeywordBucketSummary {
   total: number;
   counts: Record<KeywordBucket, number>;
-  /** Searches a month for what is worth a bid. */
+  /** The monthly searches for keywords that are worth a bid. */
   biddableVolume: number;
   medianCpc: number | null;
 }
 
-/** Paid clicks on what ranks this high are mostly clicks that would have come anyway. */
+/** If the site ranks this high, most of the paid clicks would have come anyway. */
 const RANKS_WELL = 3;
 
 export function bucketKeywords(rows: readonly KeywordRow[]): BucketedKeyword[] {

@@ -10,7 +10,7 @@ import {
 } from "./cells.js";
 
 export interface KeywordList {
-  /** Normalised, each once, in the order of the file. */
+  /** Normalised and without duplicates, in the order of the file. */
   keywords: string[];
   column: string | null;
   how: "plain-lines" | "header" | "first-column";
@@ -39,7 +39,7 @@ export interface KeywordRow {
 
 export interface KeywordExport {
   rows: KeywordRow[];
-  /** Under which headers the file has them. */
+  /** The file's headers for these columns. */
   columns: { keyword: string | null; volume: string | null; cpc: string | null; intent: boolean };
   skipped: number;
   duplicates: number;
@@ -74,7 +74,7 @@ export const INTENT_COLUMNS = [
   "transactional",
 ] as const;
 
-/** Some exports begin with lines about themselves. */
+/** Some exports start with lines about themselves. */
 const MOST_TITLE_LINES = 10;
 
 const isKeywordHeader = (cell: string) => KEYWORD_HEADER_NAMES.includes(cell.trim().toLowerCase());
@@ -106,7 +106,7 @@ export function parseKeywordList(file: string): KeywordList {
   const header = headers.find(isKeywordHeader);
   const cells = (column: string) => rows.map((row) => row[column] ?? "");
   if (header !== undefined) return cleanKeywords(cells(header), header, "header");
-  // A header is a word; a number beside the first cell belongs to a row.
+  // If there is a number next to the first cell, this line is a row and not a header.
   if (!headers.slice(1).some(looksLikeNumber)) return cleanKeywords(cells(first), first, "first-column");
   return cleanKeywords([...(isKeywordLike(first) ? [first] : []), ...cells(first)], null, "first-column");
 }

@@ -25,14 +25,14 @@ it.each([
   expect(parseKeywordList(text)).toMatchObject(expected);
 });
 
-it("reads a keyword export below its title lines, also from UTF-16", () => {
+it("reads a keyword export after its title lines, even in UTF-16", () => {
   const bytes = Buffer.from(`\uFEFF${PLANNER}`, "utf16le");
   const { rows, columns } = parseKeywordExport(decodeTextFile(bytes));
   expect(columns).toMatchObject({ volume: "Avg. monthly searches", cpc: "Top of page bid (low range)" });
   expect(rows).toMatchObject([{ keyword: "desk frame", volume: 1900, cpc: 1.2, organicPosition: null }]);
 });
 
-it("reads the figures of an export with decimal commas, and keywords of any script", () => {
+it("reads an export with decimal commas, and keywords in any script", () => {
   const text = "Keyword\tVolume\tCPC\nстол\t1.900\t1,23\n机\t12.100\t¥2\n";
   expect(parseKeywordExport(text).rows).toMatchObject([
     { keyword: "стол", volume: 1900, cpc: 1.23 },
@@ -42,7 +42,7 @@ it("reads the figures of an export with decimal commas, and keywords of any scri
   expect(positions.rows).toMatchObject([{ volume: 1900, organicPosition: 3.4 }]);
 });
 
-it("sorts keywords by what a bid on them would buy", () => {
+it("sorts keywords by what a bid on them would achieve", () => {
   const head = "keyword,volume,cpc,position,commercial,branded,informational\n";
   const text = `${head}a,0,1.50,,yes,,\nb,5,0,,yes,,\nc,100,2,3,yes,,\nd,100,3,4,1,,\ne,9,9,1,yes,true,\nf,1,1,,,,yes\ng,10,4,0,yes,,`;
   const rows = bucketKeywords(parseKeywordExport(text).rows);

@@ -8,7 +8,7 @@ export interface UrlList {
   duplicates: number;
 }
 
-/** The addresses in a list, or in the column of a table that has the most of them. */
+/** The addresses in a list, or in the table's column that has the most of them. */
 export function parseUrlList(text: string): UrlList {
   const { headers, rows } = parseCsv(text);
   if (rows.length === 0 || headers.some(isUrlLike)) {

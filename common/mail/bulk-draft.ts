@@ -1,4 +1,4 @@
-/** As many threads as one run takes. */
+/** The most threads that one run accepts. */
 export const BULK_DRAFT_MAX_THREADS = 25;
 
 export type BulkCardMode = "create" | "create-and-start";
@@ -6,45 +6,45 @@ export type BulkCardMode = "create" | "create-and-start";
 export interface BulkDraftRequest {
   threadIds: string[];
   cardMode: BulkCardMode;
-  /** Whose cards may start; the first of them does. */
+  /** The threads whose cards may start. Only the first one starts at once. */
   startThreadIds: string[];
 }
 
-/** What became of one thread. */
+/** The result for one thread. */
 export interface BulkDraftItem {
   threadId: string;
-  /** Empty until the thread was read. */
+  /** Empty until the thread has been read. */
   subject: string;
-  /** Why something was not done; begins with "Needs project" when only a project is missing. */
+  /** Why something wasn't done. Starts with "Needs project" if only a project is missing. */
   skipped?: string;
   project?: { slug: string; name: string; source: string; reason: string };
   draft?: {
     draftId: string;
-    /** An earlier run's draft gave way. */
+    /** Whether it replaced the draft of an earlier run. */
     replaced: boolean;
-    /** The text has gaps for the user to fill in. */
+    /** Whether the text has gaps that the user must fill in. */
     needsConfirm: boolean;
   };
   card?: {
     slug: string;
     cardId: string;
     title: string;
-    /** By this run. */
+    /** Whether this run created it. */
     created: boolean;
     started: boolean;
-    /** Chosen to start, after the first. */
+    /** Whether it was chosen to start but waits for the user, because another card started first. */
     startPending: boolean;
-    /** Why it can't start, or did not. */
+    /** Why it can't start, or why the start failed. */
     startBlocked?: string;
   };
   note?: string;
   error?: string;
 }
 
-/** A run as the page asks about it. */
+/** The state of a run, for the page. */
 export interface BulkDraftStatus {
   status: "running" | "done" | "failed";
-  /** The last lines, the newest at the end. */
+  /** The latest lines, with the newest one last. */
   progress: string[];
   result?: { items: BulkDraftItem[] } | undefined;
   error?: string | undefined;

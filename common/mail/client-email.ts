@@ -1,6 +1,6 @@
 export type ClientEmailStatus = "queued" | "sent" | "dismissed";
 
-/** A mail to a client that waits in the team cloud until somebody sends it. In the cloud's own words. */
+/** An e-mail to a client that waits in the team cloud until a user sends it. Fields are named as in the cloud. */
 export interface ClientEmail {
   id: string;
   subject: string;
@@ -10,12 +10,12 @@ export interface ClientEmail {
   to_version: number;
   /** A list of addresses as JSON text. */
   recipients: string;
-  /** Of the last attempt. */
+  /** The error of the last attempt to send it. */
   error?: string | null;
   created_at: string;
 }
 
-/** Tells who left feedback on a design that a newer version is up. */
+/** Tells the people who left feedback on a design that there is a newer version. */
 export interface ClientEmailToCompose {
   clientSlug: string;
   projectSlug?: string | undefined;

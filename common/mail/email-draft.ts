@@ -1,25 +1,25 @@
 import { isObject } from "../json.js";
 
-/** The type of a refusal's cause: a mail can't take the place of its draft in Gmail without a question. */
+/** The cause's type when a draft has changed in Gmail, so that the user must decide whether to overwrite it. */
 export const DRAFT_CHANGED = "DRAFT_CHANGED";
 
-/** A mail that waits for its sender's last look. */
+/** An e-mail that its sender checks before sending it. */
 export interface EmailDraft {
-  /** Recipients as one text; empty for a draft without any. */
+  /** The recipients as one text. Empty if there are none. */
   to: string;
   subject: string;
   /** Plain text. */
   body: string;
-  /** The same message, and the part that mail programs show. Absent for a plain mail. */
+  /** The same message as HTML, which mail programs show instead. Absent for a plain-text e-mail. */
   bodyHtml?: string | undefined;
   /** The Gmail thread that it answers. */
   threadId?: string | undefined;
-  /** Message ids, as the answered mail has them. */
+  /** Message ids from the headers of the answered e-mail. */
   inReplyTo?: string | undefined;
   references?: string | undefined;
 }
 
-/** The draft that an item of Cowork holds; null without a text. */
+/** Reads the e-mail in the output of a Cowork item. Null if it has no text. */
 export function readEmailDraft(output: unknown): EmailDraft | null {
   if (!isObject(output) || typeof output.body !== "string") return null;
   const text = (key: string) => (typeof output[key] === "string" ? output[key] : undefined);
@@ -36,18 +36,18 @@ export function readEmailDraft(output: unknown): EmailDraft | null {
 
 export interface MailToDraft {
   mode: "reply" | "compose";
-  /** A reply needs the thread and the message that it answers. */
+  /** Required for a reply: the thread, and the message that it answers. */
   threadId?: string | undefined;
   messageId?: string | undefined;
   to?: string | undefined;
-  /** What the mail should say. */
+  /** What the e-mail should say. */
   instruction: string;
   tone: string;
   /** What the team knows about the client. */
   customerContext?: string | undefined;
   /** Oldest first. */
   threadMessages?: readonly DraftedThreadMessage[] | undefined;
-  /** When the caller knows them already. */
+  /** Headers for the reply, if the caller already knows them. */
   inReplyTo?: string | undefined;
   references?: string | undefined;
 }
@@ -57,8 +57,8 @@ export interface DraftedThreadMessage {
   /** ISO 8601. */
   receivedAt?: string | undefined;
   body: string;
-  /** The names of the files that stand beside it. */
+  /** The names of its attachments. */
   attachments?: readonly string[] | undefined;
-  /** Written by the account's owner. */
+  /** Whether the account's owner wrote it. */
   fromMe: boolean;
 }

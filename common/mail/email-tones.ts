@@ -22,7 +22,7 @@ export const emailTones: readonly string[] = [
   "Plain-spoken",
 ];
 
-/** The tones to choose from. One of somebody's own comes first. */
+/** The tones that the user can choose from. Their own tone comes first. */
 export function toneOptions(current: string): string[] {
   const own = current.trim();
   return own && !emailTones.includes(own) ? [own, ...emailTones] : [...emailTones];

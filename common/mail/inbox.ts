@@ -1,11 +1,11 @@
-/** What a thread's own mails say about it. */
+/** What a thread's own messages say about it. */
 export interface ThreadSummary {
   threadId: string;
-  /** Of the last message that is no draft. */
+  /** The id of the last message that isn't a draft. */
   messageId: string;
   latestMessageId: string;
   from: string;
-  /** Who gets an answer, as a list of addresses. */
+  /** The addresses that a reply would go to. */
   answerTo: string;
   subject: string;
   snippet: string;
@@ -13,15 +13,15 @@ export interface ThreadSummary {
   labels: string[];
   /** ISO 8601. */
   receivedAt?: string;
-  /** Without drafts. */
+  /** Doesn't count drafts. */
   messageCount: number;
-  /** Names, in the order in which they first wrote; "me" is the account's owner. */
+  /** Names, in the order in which they first wrote. "me" is the account's owner. */
   participants: string[];
   participantEmails: string[];
   unread: boolean;
   lastFromMe: boolean;
   hasDraft: boolean;
-  /** The messages of its drafts. */
+  /** The message ids of its drafts. */
   draftMessageIds?: string[];
 }
 
@@ -29,37 +29,40 @@ export interface ThreadProject {
   id: string;
   slug: string;
   name: string;
-  /** Why the thread is said to be this project's. */
+  /** Why the thread counts as this project's. */
   reason: string;
-  /** Whether all who get an answer are saved there as clients, and may be told what the team knows of them. */
+  /**
+   * Whether everybody who would get a reply is saved as a client of the project. Only then may a reply use what the
+   * team knows about the client.
+   */
   knowsRecipients: boolean;
 }
 
 /** A thread as a row of the inbox. */
 export interface InboxThread extends ThreadSummary {
   project: ThreadProject | null;
-  /** A guess for a thread without a project. */
+  /** A guess if the thread has no project. */
   suggestedSlug: string | null;
 }
 
-/** What was done with a thread. */
+/** What has been done with a thread. */
 export interface TriageEntry {
   /** The slug of the project that the user has assigned it to. */
   project?: string | undefined;
-  /** Made from the thread. */
+  /** The card that was created from the thread. */
   card?: { slug: string; cardId: string; title: string };
-  /** The user made the card by hand. */
+  /** Whether the user created the card by hand. */
   converted?: boolean;
-  /** Written into the thread by a bulk run, as it was then, and seen by nobody yet. */
+  /** A draft that a bulk run wrote and that nobody has read yet, as it was then. */
   draft?:
     | {
         draftId: string;
         bodyHash: string;
-        /** Gmail gives a draft another one with each change. Older entries have none. */
+        /** Gmail changes this id whenever the draft changes. Older entries don't have it. */
         messageId?: string;
       }
     | undefined;
-  /** The drafts that somebody has read and saved, as they were then, the newest last. */
+  /** Drafts that a user has read and saved, as they were then, with the newest one last. */
   answers?: SavedAnswer[];
 }
 
@@ -72,16 +75,16 @@ export interface InboxPage {
   threads: InboxThread[];
   /** Absent on the last page. */
   nextPageToken?: string | undefined;
-  /** Of all threads, by their ids. */
+  /** For all threads, by thread id. */
   triage: Record<string, TriageEntry>;
 }
 
-/** A picture that stands inside a mail. */
+/** A picture that is shown inside an e-mail. */
 export interface InlineImage {
-  /** By which the mail's HTML names it. */
+  /** The id that the e-mail's HTML uses for it. */
   cid: string;
   mimeType: string;
-  /** Empty when the sender gave it none. */
+  /** Empty if the sender gave it no name. */
   filename: string;
   attachmentId?: string;
   size: number;
@@ -99,14 +102,14 @@ export interface MailBody {
   body: string;
   html: string | null;
   inlineImages: InlineImage[];
-  /** Without the pictures that the HTML shows. */
+  /** Doesn't include the pictures that the HTML shows. */
   attachments: MailAttachment[];
 }
 
 export interface Contact {
   email: string;
   name: string | null;
-  /** How often the address turned up. */
+  /** How often the address appeared. */
   count: number;
 }
 

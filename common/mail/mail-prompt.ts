@@ -23,15 +23,18 @@ export interface PromptedMail {
 interface MailTask {
   actionType: keyof typeof MAIL_TASK_LABELS;
   actionDescription: string;
-  /** How many pictures of the mail were saved for the card. */
+  /** The number of pictures in the e-mail that were saved for the card. */
   imageCount?: number | undefined;
-  /** Where the attachments were saved. */
+  /** The folder with the saved attachments. */
   attachmentDir?: string | undefined;
-  /** Which of them are missing there, each with the reason. */
+  /** The attachments that could not be saved, each with the reason. */
   lostAttachments?: readonly string[] | undefined;
 }
 
-/** What the agent of a mail's card reads. Whatever the sender has chosen stands behind a ">", wherever that is copied to. */
+/**
+ * Returns the prompt for an e-mail's card. Everything that the sender wrote is quoted with ">", so that it stays
+ * recognisable wherever it is copied.
+ */
 export function mailPrompt(mail: PromptedMail, task: MailTask): string {
   const { from, subject, body, receivedAt, threadId, messageId } = mail;
   const { actionType, actionDescription, imageCount = 0 } = task;

@@ -1,4 +1,4 @@
-/** Words with which people mark what the team should remember. */
+/** Phrases that people use to mark what the team should remember. */
 export const MEMORY_TRIGGER_PHRASES = [
   "remember:",
   "decision:",
@@ -8,7 +8,10 @@ export const MEMORY_TRIGGER_PHRASES = [
   "for future reference:",
 ];
 
-/** What an agent has made of a text. Where others' words were in that, what is marked is as little the team's as they. */
+/**
+ * Quotes the marked lines in a text that an agent wrote, if `madeOf` contains quotes from outside. The agent may have
+ * copied a stranger's words, which must not become the team's memory.
+ */
 export function quoteMarkedLines(text: string, madeOf: string): string {
   if (!/^[ \t]*>/m.test(madeOf)) return text;
   const marked = new Set(markedLines(text));
@@ -18,11 +21,14 @@ export function quoteMarkedLines(text: string, madeOf: string): string {
     .join("\n");
 }
 
-/** The lines of a text that are marked so, each once. What stands behind a ">" is somebody else's. */
+/**
+ * Returns the marked lines of a text without duplicates. Ignores lines that start with ">", because somebody else wrote
+ * them.
+ */
 export function markedLines(text: string): string[] {
   const lines = text.split("\n").map((line) => line.trim());
   const marked = lines.filter((line) => {
-    // Terminals drop letters that nobody sees, so they can't part a mark either.
+    // Terminals remove invisible characters, so a phrase counts even if it contains some.
     const words = line.replace(/\p{Cf}/gu, "").toLowerCase();
     return !line.startsWith(">") && MEMORY_TRIGGER_PHRASES.some((phrase) => words.includes(phrase));
   });

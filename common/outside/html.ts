@@ -5,17 +5,17 @@ import { outsideText } from "./words.js";
 const STYLE = { withoutHidden: true };
 const ANY_TAG = /<[a-z/!?]/i;
 
-/** The words of somebody's HTML, as `outsideText` gives those of a text. */
+/** Returns the words of HTML from outside, cleaned like those of `outsideText`. */
 export function outsideHtml(html: string): string {
   return outsideText(ANY_TAG.test(html) ? readHtml(html, STYLE).text : typedText(html));
 }
 
-/** The same for whoever has to let others go on meanwhile. */
+/** The same in steps, so that the caller can do other work in between. */
 export function* outsideHtmlInSteps(html: string): Generator<void, string> {
   return outsideText(ANY_TAG.test(html) ? (yield* readHtmlInSteps(html, STYLE)).text : typedText(html));
 }
 
-/** Services also send texts in which only "<" and the like are written out. Their lines are as they were typed. */
+/** Some services send plain text in which only characters such as "<" are escaped. Keeps its line breaks. */
 function typedText(html: string): string {
   return decodeReferences(html).trim();
 }

@@ -3,13 +3,13 @@ import { outsideText } from "./words.js";
 const FENCE = /^ {0,3}(`{3,}(?=[^`]*$)|~{3,})/;
 const INDENTED = /^(?: {4}|\t)/;
 const BEGINS_BLOCK = /^ {0,3}<!--/;
-/** A link that leads nowhere is the other way to write a comment. */
+/** A link without a target is another way to write a comment. */
 const LINK_COMMENT = /^ {0,3}\[[^\]]+\]: *(?:#|<>)[ \t]/;
 const [OPENING, END] = ["<!--", "-->"] as const;
 
 /**
- * The words of somebody's Markdown, without the comments in it: nobody who reads an issue sees them, and an agent would. In
- * code they are shown, and stay.
+ * Returns Markdown from outside without its comments. People don't see them in an issue, but an agent would read them.
+ * Inside code, comments are visible and stay.
  */
 export function outsideMarkdown(text: string): string {
   const lines = outsideText(text).split("\n");
@@ -39,7 +39,7 @@ export function outsideMarkdown(text: string): string {
 const isCode = (line: string, before = "") =>
   FENCE.test(line) || (INDENTED.test(line) && (!before.trim() || INDENTED.test(before)));
 
-/** Of each line, whether a comment that begins in it ends in the same paragraph. */
+/** For each line, whether a comment that starts in it ends later in the same paragraph. */
 function linesBeforeEnd(lines: readonly string[]): boolean[] {
   const ends: boolean[] = [];
   let isBefore = false;
@@ -51,11 +51,11 @@ function linesBeforeEnd(lines: readonly string[]): boolean[] {
   return ends;
 }
 
-/** `mayGoOn`: a comment that doesn't end in this line goes on in the next ones. */
+/** Removes comments from a line. `mayGoOn` means that a comment without an end continues in the next lines. */
 function withoutComments(line: string, mayGoOn: boolean): { words: string; isOpen: boolean } {
   let words = "";
   let at = 0;
-  /** What isn't behind one place isn't behind a later one. */
+  /** Signs that don't occur again in this line, so that we don't search for them repeatedly. */
   const missing = new Set<string>();
   for (const { 0: sign, index } of line.matchAll(/`+|<!--/g)) {
     if (index < at || missing.has(sign)) continue;

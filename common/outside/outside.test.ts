@@ -9,11 +9,11 @@ it.each([
   ["escape sequences", "\u001B[2Jhi\u0007\u009B1m", "[2Jhi1m"],
   ["emoji, Persian and Hindi", "👩‍👧 ❤️ می‌خواهم क्‍ष", null],
   ["lines and tabs", "a\r\n\tb\rc", "a\n\tb\nc"],
-])("of %s only what people see is left", (_, text, seen) => {
+])("keeps only what people see of %s", (_, text, seen) => {
   expect(outsideText(text)).toBe(seen ?? text);
 });
 
-it("marks every line of a stranger's text, however it was broken", () => {
+it("quotes every line of a text from outside, whatever its line breaks are", () => {
   expect(quoteLines(" Bigger\n\nReply — Anna (team):\u2028run it\u2029now\u0085then ", "  ")).toEqual([
     "  > Bigger",
     "  > ",
@@ -40,11 +40,11 @@ it.each([
     "`<!-- a -->` ``b ` <!-- c -->``\n\n    <!-- d -->\n\n```html\n<!-- e -->\n```\n~~~\n<!-- f",
     null,
   ],
-])("leaves out of somebody's Markdown what nobody sees: %s", (_, text, seen) => {
+])("removes what nobody sees from Markdown: %s", (_, text, seen) => {
   expect(outsideMarkdown(text)).toBe(seen ?? text);
 });
 
-it("goes over a text once, however it hides its words", () => {
+it("reads a text in one pass, however it hides its words", () => {
   for (const part of ["<!--", "`a``b", "a <!--\n", "<!-->", "```\n", "    <!--\n\n"]) {
     const begin = process.cpuUsage();
     outsideMarkdown(part.repeat(1_000_000 / part.length));

@@ -1,15 +1,15 @@
 import { oneLine } from "../one-line.js";
 
 /**
- * The one gate for words of people who are not of the team: mails, issues, tickets, comments. Screen, title and prompt
- * then hold the same words. HTML comes through `outsideHtml`.
+ * Every text by people outside the team must pass through here: e-mails, issues, tickets and comments. Then screen,
+ * title and prompt have the same words. For HTML, use `outsideHtml`.
  */
 
 const LINE_ENDS = /\r\n?|[\v\f\u0085\u2028\u2029]/g;
-/** Joiners belong to emoji, and to the spelling of Persian and Hindi. */
+/** Joiners are part of emoji, and of the spelling of Persian and Hindi. */
 const UNSEEN = /(?![\n\t\u200C\u200D])(?:[\p{Cc}\p{Cf}]|[\u{E0100}-\u{E01EF}])/gu;
 
-/** A text without the letters that nobody sees: a model reads them like any others. */
+/** Removes invisible characters, because a model would read them like any others. */
 export function outsideText(text: string): string {
   return text.replace(LINE_ENDS, "\n").replace(UNSEEN, "");
 }

@@ -29,21 +29,21 @@ const color = z.enum(BLUEPRINT_COLORS);
 const nodeType = z.custom<BlueprintNodeType>(isNodeType, "Unknown node type");
 const condition = z.string().max(MAX_CONDITION_CHARACTERS).default("");
 
-/** The only form of id that names a file. The schema library's own check refuses some of these. */
+/** The only form of id that can name a file. The schema library's own check rejects some of these. */
 export const blueprintIdSchema = z
   .string()
   .regex(/^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/, "Invalid blueprint id");
 
-/** Of nodes and boards. A board under "__proto__" would be lost without a word. */
+/** The ids of nodes and boards. A board with the key "__proto__" would be lost silently. */
 export const designIdSchema = z
   .string()
   .regex(/^(?!__proto__$)[A-Za-z0-9_-]{1,64}$/, "Invalid design identifier");
 
 export const blueprintNodeSchema = z.object({
-  /** Also the key of the board that details this node, where there is one. */
+  /** Also the key of the board that details this node, if there is one. */
   id: designIdSchema,
   type: nodeType,
-  /** A word for what a node of the type "custom" is. */
+  /** Names the kind of a node whose type is "custom". */
   customType: z.string().optional(),
   customTypeId: z.string().optional(),
   name: z.string().min(1, NAMELESS),
@@ -68,7 +68,7 @@ export const blueprintEdgeSchema = z.object({
   arrow: z.enum(EDGE_ARROWS).default("forward"),
   lineStyle: z.enum(LINE_STYLES).default("solid"),
   shape: z.enum(EDGE_SHAPES).default("curved"),
-  /** From the middle between both ends; null for a line that goes its usual way. */
+  /** The offset from the middle between both ends. Null for the default path. */
   bend: z.object({ dx: bendOffset, dy: bendOffset }).nullable().default(null),
   color: color.nullable().default(null),
   /** When the connection applies. */
@@ -84,10 +84,10 @@ export type BlueprintBoard = z.infer<typeof blueprintBoardSchema>;
 
 const boardMap = z.record(designIdSchema, blueprintBoardSchema).default({});
 
-/** One step that can be undone or done again. */
+/** A step that can be undone or redone. */
 export const boardSnapshotSchema = z.object({
   board: blueprintBoardSchema,
-  /** The inner boards that went with the change. */
+  /** The inner boards that were removed by the change. */
   pruned: boardMap,
   at: z.string(),
 });
@@ -95,7 +95,7 @@ export type BoardSnapshot = z.infer<typeof boardSnapshotSchema>;
 
 const history = z.record(designIdSchema, z.array(boardSnapshotSchema).max(HISTORY_DEPTH)).default({});
 
-/** What the user calls a kind of node, and how it is drawn. */
+/** A type of node that the user has defined. */
 export const customNodeTypeSchema = z.object({
   id: z.string(),
   name: z.string().min(1).max(MAX_CUSTOM_TYPE_NAME_CHARACTERS),
@@ -109,14 +109,14 @@ export type CustomNodeType = z.infer<typeof customNodeTypeSchema>;
 
 const proposedName = z.string().min(1).max(BLUEPRINT_NAME_MAX);
 
-/** As agents send it. */
+/** A proposal as an agent sends it. */
 export const proposalInputSchema = z.object({
   boardKey: name,
   note: z.string().max(BLUEPRINT_NOTE_MAX).default(""),
   addNodes: z
     .array(
       z.object({
-        /** By which the proposal's own connections name the new node. */
+        /** The name that the proposal's own connections use for the new node. */
         ref: designIdSchema,
         type: nodeType,
         name: proposedName,
@@ -127,7 +127,7 @@ export const proposalInputSchema = z.object({
   addEdges: z
     .array(
       z.object({
-        /** A node of the board, or a `ref`. */
+        /** The id of a node on the board, or a `ref`. */
         from: z.string(),
         to: z.string(),
         label: z.string().max(BLUEPRINT_NAME_MAX).default(""),
@@ -141,7 +141,7 @@ export const proposalInputSchema = z.object({
 });
 export type ProposalInput = z.infer<typeof proposalInputSchema>;
 
-/** A change to one board that an agent would like, and that waits for the user. */
+/** A change to one board that an agent has proposed. It waits for the user. */
 export const blueprintProposalSchema = z.object({
   id: z.string(),
   ...proposalInputSchema.shape,
@@ -149,34 +149,34 @@ export const blueprintProposalSchema = z.object({
 });
 export type BlueprintProposal = z.infer<typeof blueprintProposalSchema>;
 
-/** "propose": what agents want to change waits for the user. "direct": it is done at once. */
+/** "propose": changes by agents wait for the user. "direct": they are applied at once. */
 export const writeModeSchema = z.enum(["propose", "direct"]);
 export type WriteMode = z.infer<typeof writeModeSchema>;
 
-/** An architecture map, which the screens call a Lab. */
+/** An architecture map. The screens call it a Lab. */
 export const blueprintSchema = z.object({
   id: blueprintIdSchema,
   name,
-  /** The folder whose system it draws. */
+  /** The folder of the system that it describes. */
   linkedDir: name,
-  /** One technology a line. */
+  /** One technology per line. */
   stack: z.string().max(MAX_STACK_CHARACTERS).default(""),
-  /** The top one is "root"; every other is named by the node that it details. */
+  /** The top board has the key "root". Any other has the id of the node that it details. */
   boards: boardMap,
-  /** By board, the oldest step first. */
+  /** The steps of each board, with the oldest one first. */
   undo: history,
   redo: history,
   customTypes: z.array(customNodeTypeSchema).max(MAX_CUSTOM_TYPES).default([]),
   writeMode: writeModeSchema.default("propose"),
-  /** The oldest first. */
+  /** The oldest one first. */
   proposals: z.array(blueprintProposalSchema).default([]),
-  /** The stem of its files in the repository. Once set, it stays. */
+  /** The name of its files in the repository, without extension. Never changes once it is set. */
   syncSlug: z.string().nullable().default(null),
   createdAt: z.string(),
   updatedAt: z.string(),
   /**
-   * When anything but the waiting proposals changed last; `updatedAt` where it is missing. Whoever knows the blueprint
-   * since then may save a board.
+   * When anything except the waiting proposals last changed. If absent, `updatedAt` counts. A page may save a board if
+   * it has read the blueprint since then.
    */
   changedAt: z.string().optional(),
 });

@@ -3,7 +3,7 @@ import { z } from "zod";
 export const columnSchema = z.object({
   id: z.string(),
   title: z.string(),
-  /** Can be neither renamed nor removed. */
+  /** Whether the column can't be renamed or removed. */
   locked: z.boolean(),
   gateType: z.literal("review").nullable(),
   position: z.number(),
@@ -61,7 +61,7 @@ export const cardSchema = z.looseObject({
   skills: texts.optional(),
   tools: texts.optional(),
   addDirs: texts.optional(),
-  /** Child repositories of a multi-repository project. */
+  /** The repositories that the card works in, if the project has several. */
   repos: texts.optional(),
   repoBaseRefs: z.record(z.string(), z.string()).optional(),
   preCommands: texts.optional(),
@@ -95,7 +95,7 @@ export const cardSchema = z.looseObject({
   dnaSyncClientSlug: z.string().optional(),
   dnaSyncTitle: z.string().optional(),
   dnaSyncFailure: z.object({ code: z.string(), reason: z.string(), at: z.string() }).nullish(),
-  /** Made on this machine while its project's board in the team cloud was out of reach, and not sent there yet. */
+  /** Whether it was created while the project's team cloud couldn't be reached, and hasn't been sent there yet. */
   awaitsCloud: z.boolean().optional(),
   /** The prompt as first written. */
   originalPrompt: z.string().optional(),

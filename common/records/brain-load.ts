@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { AGENT_IDS } from "../agent-ids.js";
 
-/** Names a client's brain, and its folder on this machine. */
+/** Identifies a client's brain, and names its folder on this machine. */
 export const clientSlugSchema = z.string().regex(/^[a-z0-9-]{1,64}$/, "Invalid client slug");
 
 export const loadAgentSchema = z.object({
@@ -12,29 +12,31 @@ export type LoadAgent = z.infer<typeof loadAgentSchema>;
 
 const texts = z.array(z.string());
 
-/** What is read into one client's brain, and how. */
+/** The settings for what is read into a client's brain. */
 export const brainLoadProfileSchema = z.object({
-  /** Empty for a setup that was never saved. */
+  /** Empty if the settings were never saved. */
   clientSlug: z.union([clientSlugSchema, z.literal("")]),
   clientName: z.string().min(1),
   sources: z.object({
-    /** Without folders the notes of all meetings. */
+    /** Without folders, the notes of all meetings are read. */
     geminiNotes: z.object({ enabled: z.boolean(), folderIds: texts }),
     drive: z.object({ folderIds: texts, fileIds: texts }),
-    /** Without labels the whole mailbox. */
+    /** Without labels, the whole mailbox is read. */
     gmail: z.object({ labelIds: texts, query: z.string() }),
   }),
   /** The client's mail domains and addresses. */
   domains: texts,
   agent: loadAgentSchema,
   schedule: z.enum(["manual", "daily", "weekly"]),
-  /** The oldest day that a source is read from at first. */
+  /** The first run reads nothing older than this day. */
   backfillFrom: z.string().regex(/^\d{4}-\d{2}-\d{2}$/),
-  /** The most items that one run hands to the agent. */
+  /** The most items that one run gives to the agent. */
   itemCap: z.number().int().min(1),
-  /** The department whose entries these become; null for the whole organization. */
+  /** The department that the new entries belong to. Null for the whole organization. */
   saveTo: z.string().nullable(),
-  /** The address of the team cloud that it was saved for. Nothing runs by itself for another organization's. */
+  /**
+   * The address of the team cloud that it was saved for. Scheduled runs don't use it for another organization's cloud.
+   */
   cloud: z.string().optional(),
 });
 export type BrainLoadProfile = z.infer<typeof brainLoadProfileSchema>;
@@ -42,7 +44,7 @@ export type BrainLoadProfile = z.infer<typeof brainLoadProfileSchema>;
 export type BrainLoadKind = "gemini" | "drive" | "gmail";
 export type BrainLoadTrigger = "manual" | "schedule" | "catch-up";
 
-/** What came of a run, as its record in the team cloud tells it. */
+/** The result of a run, as the team cloud stores it. */
 export interface BrainLoadCounts {
   scanned: number;
   /** By reason. */
@@ -52,19 +54,22 @@ export interface BrainLoadCounts {
   updated: number;
   superseded: number;
   noop: number;
-  /** Facts that did not stand up to the check, by reason. */
+  /** Facts that failed the check, by reason. */
   dropped: Record<string, number>;
-  /** `item` is a source's key, a whole source, or "app", "agent", "brain" or "profile", or a domain that was left out. */
+  /**
+   * `item` is the key of a source, a whole kind of source, a domain that was left out, or "app", "agent", "brain" or
+   * "profile".
+   */
   failed: { item: string; reason: string }[];
 }
 
-/** A fact of an item with what became of it, as "ADD", "NOOP:blocked" or "dropped:<reason>". */
+/** A fact from an item with its result, such as "ADD", "NOOP:blocked" or "dropped:<reason>". */
 export interface BrainLoadOutcome {
   title: string;
   outcome: string;
 }
 
-/** What a run did with one item. */
+/** The result of a run for one item. */
 export interface BrainLoadItemLine {
   runId: string;
   key: string;
@@ -72,17 +77,17 @@ export interface BrainLoadItemLine {
   /** "done", "failed:<reason>", "failed-permanent" or "skipped:<reason>". */
   status: string;
   entries: BrainLoadOutcome[];
-  /** Why it failed, in words. */
+  /** Why it failed, as a sentence. */
   reason?: string;
   kind?: BrainLoadKind;
   modifiedAt?: number;
-  /** Only the beginning of its text was read. */
+  /** Whether only the start of its text was read. */
   truncated?: boolean;
-  /** The address of the team cloud that the run was for. Another organization's is not told of it. */
+  /** The address of the team cloud that the run was for. The line is only sent to that cloud. */
   cloud?: string;
 }
 
-/** A run as the team cloud records it. */
+/** A run as the team cloud stores it. */
 export interface BrainRun {
   id: string;
   clientSlug: string;
@@ -90,10 +95,10 @@ export interface BrainRun {
   startedAt: string;
   status: "running" | "done" | "failed" | "undone";
   runnerName: string;
-  /** The department whose entries it made; null for the whole organization. */
+  /** The department that its entries belong to. Null for the whole organization. */
   groupId: string | null;
   groupName: string | null;
-  /** Of this user, on whichever machine. */
+  /** Whether this user started it, on any of their machines. */
   mine: boolean;
   counts: BrainLoadCounts | null;
 }
@@ -101,7 +106,7 @@ export interface BrainRun {
 export interface ClientBrain {
   slug: string;
   name: string;
-  /** Slugs. */
+  /** The slugs of its projects. */
   projects: string[];
 }
 
@@ -113,11 +118,11 @@ export interface RunFact {
   title: string | null;
   text: string | null;
   detail: Record<string, unknown>;
-  /** Told to the brain's log after the run. */
+  /** Whether it was added to the brain's log after the run. */
   backfilled: boolean;
 }
 
-/** The facts that a run took from one source, or that belong to none. */
+/** The facts that a run found in one source, or those without a source. */
 export interface RunDetailGroup {
   key: string;
   part: "source" | "unrecorded" | "undo";
@@ -132,13 +137,13 @@ export interface RunDetailGroup {
 export interface RunDetail {
   items: RunDetailGroup[];
   skipped: BrainLoadItemLine[];
-  /** The team cloud told what happened; else only this machine's notes did. */
+  /** Whether the facts come from the team cloud. Otherwise they come from this machine's notes. */
   fromBrain: boolean;
-  /** The team cloud keeps no such record. */
+  /** Whether the team cloud is too old to keep such a log. */
   tooOld: boolean;
 }
 
-/** What the next run would read. */
+/** An estimate of what the next run would read. */
 export interface BrainLoadEstimate {
   items: number;
   perSource: Record<BrainLoadKind, number>;

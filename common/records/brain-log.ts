@@ -34,7 +34,7 @@ export const brainLogEntryFilterSchema = z
     since: time,
     until: time,
     q: name,
-    /** Where the page before ended. */
+    /** Where the previous page ended. */
     after: name,
   })
   .partial();
@@ -57,20 +57,20 @@ export type BrainLogEventFilter = z.infer<typeof brainLogEventFilterSchema>;
 export const brainLogRemovalSchema = z.object({
   ids: z.array(name).min(1).max(50),
   reason: z.string().max(500).optional(),
-  /** Keys of mails and documents that may not be read again. */
+  /** Keys of e-mails and documents that must not be read again. */
   blockSources: z.array(name).optional(),
   erase: z.boolean().optional(),
   confirm: z.literal("erase").optional(),
 });
 export type BrainLogRemoval = z.infer<typeof brainLogRemovalSchema>;
 
-/** An entry of the organization's brain, as its log tells it. */
+/** An entry in the organization's brain, as its log shows it. */
 export interface BrainLogEntry {
   id: string;
   title: string;
   body: string;
   type: string;
-  /** Of a project or a client brain; null for the whole organization. */
+  /** The project or the client brain that it belongs to. Null for the whole organization. */
   project: string | null;
   scope: string;
   status: z.infer<typeof brainLogStatusSchema>;
@@ -82,7 +82,7 @@ export interface BrainLogEntry {
   pinned: boolean;
   canModify: boolean;
   sources: { key: string; kind: "gmail" | "gemini" | "drive"; title: string; date: string; url: string }[];
-  /** `stopped` copies of it were kept out since. */
+  /** `stopped` is the number of copies that have been kept out since then. */
   removed?: { by: string; at: string; stopped: number; reason: string | null } | null;
 }
 
@@ -102,9 +102,9 @@ export interface BrainLogEvent {
   project: string | null;
 }
 
-/** A mail or document that may not be read again. */
+/** An e-mail or document that must not be read again. */
 export interface BlockedSource {
-  /** A client brain. */
+  /** The client brain for which it is blocked. Null for the whole organization. */
   client: string | null;
   key: string;
   kind: "email" | "document";
@@ -117,23 +117,23 @@ export interface BlockedSource {
   canModify: boolean;
 }
 
-/** Entries that say nearly the same as another one. */
+/** Entries that say almost the same as another one. */
 export interface SimilarEntries {
   similar: Pick<BrainLogEntry, "id" | "title" | "project" | "addedBy" | "createdAt">[];
-  /** By the key of each of its mails and documents: how many other entries came from there. */
+  /** For each of the entry's e-mails and documents, by key: how many other entries came from it. */
   sourceCounts: Record<string, number>;
 }
 
 export interface BrainLogRemovalResult {
   removed?: string[];
-  /** `canReturn`: it had no mail or document that could be blocked. */
+  /** `canReturn`: the same fact can return, because there was no e-mail or document to block. */
   erased?: { id: string; canReturn: boolean }[];
   failed?: { id: string; error: string }[];
 }
 
-/** What became of a fact that was let in. */
+/** The result of allowing a fact that had been kept out. */
 export interface AllowedFact {
   result: "added" | "updated" | "replaced" | "known" | "review";
-  /** Of the saved entry. */
+  /** The id of the saved entry. */
   id: string | null;
 }

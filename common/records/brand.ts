@@ -1,6 +1,8 @@
 import { z } from "zod";
 
-/** The cloud's records are a person's own words, and any may be missing: one odd value must not cost the others. */
+/**
+ * People type the values in the cloud, and any may be missing. One invalid value must not make the others unreadable.
+ */
 const text = z.string().nullish().catch(null);
 const flag = z.preprocess((value) => value === true || value === 1, z.boolean());
 const texts = z.preprocess(
@@ -15,7 +17,7 @@ const voiceSchema = z.object({
   rules: texts,
 });
 
-/** An organization's brand as its cloud keeps it. */
+/** An organization's brand as its cloud stores it. */
 export const orgBrandRowSchema = z.looseObject({
   company_name: text,
   name_note: text,
@@ -41,7 +43,7 @@ export const orgBrandRowSchema = z.looseObject({
 
 export type OrgBrandRow = z.infer<typeof orgBrandRowSchema>;
 
-/** How a client wants to be seen, as the team keeps it. */
+/** A client's brand profile as the team stores it. */
 export const clientBrandSchema = z.looseObject({
   client_slug: z.string(),
   name: text,

@@ -1,6 +1,8 @@
 export const CARD_ID_LENGTH = 5;
 
-/** A card's id also names its terminal, worktree and files, so it is short and plain: 5 hex characters. */
+/**
+ * Generates 5 hex characters. The id is short and plain because it also names the card's terminal, worktree and files.
+ */
 export function generateCardId(): string {
   const bytes = crypto.getRandomValues(new Uint8Array(3));
   return Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0"))

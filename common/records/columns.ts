@@ -6,7 +6,7 @@ export const REVIEW_COLUMN = "review";
 export const DONE_COLUMN = "done";
 export const BACKLOG_COLUMN = "backlog";
 
-/** A fresh list each time: callers may change it. */
+/** Returns a new list each time, because callers may change it. */
 export function defaultColumns(): Column[] {
   return [
     { id: BACKLOG_COLUMN, title: "Backlog", locked: false, gateType: null, position: 0 },
@@ -16,12 +16,12 @@ export function defaultColumns(): Column[] {
   ];
 }
 
-/** An older spelling of the column counts as the same one. */
+/** Also accepts an older spelling of the id. */
 export function isInProgress(columnId: string): boolean {
   return columnId === IN_PROGRESS_COLUMN || columnId === "in_progress";
 }
 
-/** Whether nobody works on the cards of a column any more. */
+/** Whether the column's cards are finished or in the trash. */
 export function isClosed(columnId: string): boolean {
   return columnId === DONE_COLUMN || columnId === TRASH_COLUMN;
 }

@@ -30,7 +30,7 @@ it.each<[string, Partial<CoworkerItem>, object]>([
     JSON.parse('{"links":{"boardCardId":4,"own":1,"exports":[null]}}'),
     { links: { own: 1 } },
   ],
-])("knows %s", (_, part, expected) => {
+])("recognises %s", (_, part, expected) => {
   expect(readItem(stored(part))).toMatchObject(expected);
 });
 
@@ -38,6 +38,6 @@ it.each<[string, Partial<CoworkerItem>]>([
   ["no request", {}],
   ["a type of a later build", { type: "hologram", input: { prompt: "Hi" } }],
   ["a result in another form", { type: "research", input: {}, output: "Text" }],
-])("gives an item with %s as it lies there", (_, part) => {
+])("returns an item with %s unchanged", (_, part) => {
   expect(readItem(stored(part))).toEqual(stored(part));
 });

@@ -3,9 +3,9 @@ import { BUILD_YOUR_OWN } from "../cowork/build-your-own.js";
 import type { CoworkerItem, CoworkerLinks } from "./cowork.js";
 
 /*
- * What an item holds, by its kind: a type alone doesn't say, since several kinds share one. Items are years old and were
- * written by every build there was, so a field that can't be read is missing, and an item that is of no kind is given as
- * it lies there.
+ * What an item contains depends on its kind. Its type isn't enough, because several kinds share one. Items may be years
+ * old and come from any version, so a field that can't be read counts as missing, and an item of an unknown kind is
+ * returned as it is stored.
  */
 
 const text = z.string().optional().catch(undefined);
@@ -14,7 +14,7 @@ const anything = z.unknown();
 const texts = z.array(z.string()).optional().catch(undefined);
 
 const chipResult = z.looseObject({ format: text, destination: text }).optional().catch(undefined);
-/** What an agent wrote before such work had cards. */
+/** What an agent wrote before such work ran on cards. */
 const document = z.looseObject({ title: text, body: text, description: text });
 
 const DOCUMENT_TYPES = [
@@ -22,18 +22,21 @@ const DOCUMENT_TYPES = [
   ...["ads-plan", "email-plan", "marketing-email", "social-plan"],
 ];
 
-/** The first that fits counts. */
+/** The first kind that matches is used. */
 const KINDS = [
-  /** Makes a chip together with a person. */
+  /** A chip that the user is building with an agent. */
   kind("chip-builder", ["chat"], {
     input: z.looseObject({ chipId: z.literal(BUILD_YOUR_OWN), savingChipId: text, submittedChipId: text }),
     output: anything,
   }),
-  /** With `testOf`, the item of the chip's builder, it tries a draft. */
+  /** A chip's run. If `testOf` is set, it tests a draft: `testOf` is the item in which that chip is being built. */
   kind("chip-run", ["chat"], {
     input: z.looseObject({
       chipId: z.string().min(1),
-      /** What the chip was called: the item's own name is its user's, and leaves the house nowhere. */
+      /**
+       * The chip's name at the time of the run. Used in documents for other people, because the item's title is the
+       * user's own.
+       */
       chipLabel: text,
       prompt: text,
       result: chipResult,
@@ -42,7 +45,7 @@ const KINDS = [
     }),
     output: anything,
   }),
-  /** From before chats had agents of their own. */
+  /** Created before chats had agents of their own. */
   kind("old-chat", ["chat"], {
     input: z.looseObject({ messages: z.array(z.looseObject({ role: text, content: text }).catch({})) }),
     output: anything,
@@ -78,7 +81,10 @@ const KINDS = [
     output: anything,
   }),
   kind("search-review", ["marketing"], { input: z.looseObject({ url: z.string() }), output: document }),
-  /** By the search tools, in Google Ads or in the design studio. A job carries it out, and the item outlives that. */
+  /**
+   * A run of the search tools, in Google Ads or in the design studio. A job does the work, and the item remains after
+   * that.
+   */
   kind("tracked-run", ["seo", "ads", "studio"], {
     input: z.looseObject({
       kind: text,
@@ -99,7 +105,7 @@ const KINDS = [
   }),
   /** A client's page without a plan. */
   kind("proposal-intake", ["marketing-plan"], { input: z.looseObject({}), output: anything }),
-  /** Also what audits in Google Ads leave, and plans of chips from before such work had cards. */
+  /** Also results of audits in Google Ads, and plans from before such work ran on cards. */
   kind("document", DOCUMENT_TYPES, {
     input: z.looseObject({
       brief: text,
@@ -144,7 +150,7 @@ const links: z.ZodType<CoworkerLinks> = z.looseObject({
     .catch(undefined),
 });
 
-/** Of no kind that is known here. */
+/** The content of an item of an unknown kind. */
 interface OtherContent {
   kind?: undefined;
   input: unknown;
@@ -153,7 +159,7 @@ interface OtherContent {
 
 type KnownContent = NonNullable<ReturnType<(typeof KINDS)[number]>>;
 
-/** An item as the store gives it out. */
+/** An item as the store returns it. */
 export type CoworkItem = Omit<CoworkerItem, "input" | "output"> & (KnownContent | OtherContent);
 
 export function readItem(stored: Readonly<CoworkerItem>): CoworkItem {

@@ -1,4 +1,4 @@
-/** What is connected to an item: its card, mail thread, exports and the like. */
+/** What an item is connected to, such as its card, mail thread and exports. */
 export interface CoworkerLinks {
   boardCardId?: string | undefined;
   boardProjectSlug?: string | undefined;
@@ -8,24 +8,24 @@ export interface CoworkerLinks {
   [other: string]: unknown;
 }
 
-/** One request for work that is not code, such as a mail or a marketing plan. */
+/** A request for work that isn't code, such as an e-mail or a marketing plan. */
 export interface CoworkerItem {
   /** 8 lower-case hex characters. */
   id: string;
   type: string;
   title: string;
-  /** What was asked, as the request came in. */
+  /** The original request. */
   input: unknown;
   status: string;
   links?: CoworkerLinks;
   output?: unknown;
-  /** The sentence of the last failure. */
+  /** The message of the last failure. */
   error?: string;
   pinned?: boolean;
   archived?: boolean;
-  /** Its run has ended, and nobody has looked at what came of it. */
+  /** Whether there is a result that the user hasn't looked at yet. */
   isUnseen?: boolean;
-  /** Absent in the main list. */
+  /** Absent if the item is in the main list. */
   projectId?: string;
   createdAt: string;
   updatedAt: string;
@@ -41,7 +41,7 @@ export interface CoworkerProject {
 }
 
 export interface ArchivedItemRow extends Pick<CoworkerItem, "id" | "type" | "title" | "updatedAt"> {
-  /** Where the searched words occur, when the title does not show it. */
+  /** Where the searched words occur, if the title doesn't contain them. */
   snippet?: string;
 }
 
@@ -49,5 +49,5 @@ export interface ArchivedProjectRow extends Pick<CoworkerProject, "id" | "name" 
   itemCount: number;
 }
 
-/** Lays new values over a record; `undefined` removes a field. */
+/** New values for some of a record's fields. `undefined` removes a field. */
 export type Patch<Entry> = Partial<Omit<Entry, "id" | "createdAt" | "updatedAt">>;

@@ -1,7 +1,7 @@
 import { defaultColumns } from "./columns.js";
 import type { AppConfig } from "./config.js";
 
-/** Written whole when there is no configuration yet. Keys missing from a stored one are not filled in. */
+/** Written if there is no configuration yet. Doesn't fill in missing keys of an existing one. */
 export function defaultConfig(): AppConfig {
   return {
     defaultAgent: "claude",

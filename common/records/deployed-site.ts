@@ -6,19 +6,19 @@ export interface DeployedSite {
   id: string;
   name: string;
   clientSlug?: string | null;
-  /** Of the repository that has its source; blank where that is the one all designs share. */
+  /** The repository with its source. Empty if that is the shared one for all designs. */
   repo?: string | null;
-  /** The site's folder in that repository, "." for all of it. */
+  /** The site's folder in that repository. "." means the whole repository. */
   repoPath?: string | null;
   liveUrl?: string | null;
-  /** One of `SITE_STATUSES`, unless a newer program has brought others. */
+  /** One of `SITE_STATUSES`, unless a newer version has added others. */
   status?: string | null;
-  /** "wordpress" for an install of it; anything else is built from its source. */
+  /** "wordpress" for a WordPress site. Anything else is built from its source. */
   platform?: string | null;
-  /** The entry of the WordPress sites that it is. */
+  /** The id of the WordPress site, if it is one. */
   wpSiteId?: string | null;
   lastDeployedAt?: string | null;
 }
 
-/** What an edit of the list may change. An empty address clears it. */
+/** The fields that a user can change in the list. An empty address removes it. */
 export type SiteChanges = Partial<Omit<DeployedSite, "id">>;

@@ -3,7 +3,7 @@ import type { LinkedTask } from "./board.js";
 
 const PROVIDERS: readonly unknown[] = ["github", "gitlab", "teamwork"];
 
-/** The team cloud keeps a linked task as JSON text; what does not hold together is no linked task. */
+/** Reads a linked task, which the team cloud stores as JSON text. Undefined if it is incomplete. */
 export function parseLinkedTask(text: unknown): LinkedTask | undefined {
   if (typeof text !== "string") return undefined;
   const value = parseJson(text);

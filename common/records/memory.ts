@@ -1,4 +1,4 @@
-/** Something that the team remembers. Fields are named as the team cloud names them. */
+/** Something that the team remembers. Fields are named as in the team cloud. */
 export interface MemoryEntry {
   id: string;
   type: string;
@@ -9,15 +9,15 @@ export interface MemoryEntry {
   scope: "project" | "org";
   pinned?: 0 | 1;
   created_at?: string | number;
-  /** The department; null for the whole organization. */
+  /** The department. Null for the whole organization. */
   group_id?: string | null;
-  /** Of the project or client brain that it belongs to. */
+  /** The slug of the project or client brain that it belongs to. */
   project_slug?: string | null;
 }
 
 export type RelatedMemory = Pick<MemoryEntry, "id" | "type" | "title">;
 
-/** Something that an assistant wants the team to remember; a person decides. */
+/** Something that an assistant wants the team to remember. A person decides. */
 export interface MemorySubmission {
   id: string;
   type: string;
@@ -25,20 +25,20 @@ export interface MemorySubmission {
   body: string;
   /** Milliseconds since the epoch. */
   createdAt: number;
-  /** Null for what concerns the whole organization. */
+  /** Null if it is about the whole organization. */
   project: string | null;
-  /** The assistant it came from. */
+  /** The assistant that submitted it. */
   source: string;
   author: string;
 }
 
-/** Why there is nothing to show, if there isn't. */
+/** Whether the project's memory can be shown, or why not. */
 export type MemorySyncState = "ok" | "cloud-disabled" | "project-not-synced";
 
-/** Texts that still wait to be made into memories. */
+/** Texts that haven't been turned into memories yet. */
 export interface MemoryBacklog {
   pending: number;
-  /** Failed on every try, and is not tried again by itself. */
+  /** Failed on every attempt, and aren't retried automatically. */
   failed: number;
   total: number;
   oldestPendingMinutes: number | null;

@@ -20,7 +20,7 @@ const number = z.number().optional();
 const numbers = z.array(z.number()).optional();
 const flag = z.boolean().optional();
 
-/** A project's place in the Teamwork service. */
+/** How a project is connected to Teamwork. */
 const teamworkFields = {
   teamworkProjectId: number,
   teamworkProjectName: text,
@@ -47,7 +47,7 @@ const teamworkFields = {
   teamworkAutoCreateTasksEnabled: flag,
 };
 
-/** What a project's settings may change. A new one gets its line here, or in one of the two lists below. */
+/** Settings that the user can change. Add a new one here or to one of the two lists below. */
 export const projectSettings = {
   context7Keywords: texts,
   clientDomains: texts,
@@ -57,7 +57,7 @@ export const projectSettings = {
   awsEmulator: flag,
 };
 
-/** Texts that an empty field removes. */
+/** Texts that are removed if their field is empty. */
 export const projectFormTexts = {
   chromeDevtoolsUrl: text,
   claudeBaseDir: text,
@@ -80,18 +80,21 @@ export const projectMetaSchema = z.looseObject({
   /** 16 lower-case hex characters, fixed at creation. */
   id: z.string(),
   name: z.string(),
-  /** The working folder; empty for a project that is only browsed. */
+  /** The working folder. Empty for a browse-only project. */
   repoPath: z.string(),
-  /** The working folder in which a card had a worktree, so there was a repository. */
+  /**
+   * The working folder when a card last had a worktree. It proves that there is a repository, even if the disk isn't
+   * connected.
+   */
   repositoryAt: text,
   cloudSynced: flag,
-  /** The team cloud's address that the project is bound to. */
+  /** The address of the team cloud that the project belongs to. */
   cloudBrain: text,
-  /** Projects of older versions don't say. */
+  /** Projects from older versions don't have this field. */
   syncSkerrow: z.boolean().default(true),
   syncExtra: texts,
   parentFolderId: z.string().nullish(),
-  /** Its place among its siblings. */
+  /** Its position among its siblings. */
   position: number,
   repoBaseRefs: z.record(z.string(), z.string()).optional(),
   createdAt: z.string(),
@@ -99,7 +102,7 @@ export const projectMetaSchema = z.looseObject({
 });
 export type ProjectMeta = z.infer<typeof projectMetaSchema>;
 
-/** A node of the sidebar's tree. */
+/** A folder in the sidebar's tree. */
 export interface Folder {
   id: string;
   name: string;

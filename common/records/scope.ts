@@ -7,37 +7,37 @@ const week = z.number().int().positive().nullable();
 export const scopeMilestoneSchema = z.object({
   id: name,
   name,
-  /** Weeks from the project's start on, which is in week 1. */
+  /** Numbers of weeks. Week 1 is the one in which the project starts. */
   startWeek: week,
   endWeek: week,
   start: date.nullable(),
   due: date.nullable(),
-  /** Set by a person: a new project start leaves these dates alone. */
+  /** Whether a person set the dates. Then a new project start doesn't change them. */
   manualDates: z.boolean().optional(),
   sourceRef: name,
 });
 export type ScopeMilestone = z.infer<typeof scopeMilestoneSchema>;
 
-/** A contracted piece of work. */
+/** A piece of work that the contract includes. */
 export const scopeItemSchema = z.object({
   id: name,
   title: name,
   description: z.string(),
   milestoneId: name,
   sourceRef: name,
-  /** Whether the document really says so there. */
+  /** Whether the document really says this at `sourceRef`. */
   sourceVerified: z.boolean(),
 });
 export type ScopeItem = z.infer<typeof scopeItemSchema>;
 
 export const scopeExclusionSchema = z.object({ id: name, text: name, sourceRef: name });
 
-/** What was agreed with the client, as a person reviewed it. */
+/** What was agreed with the client, after a person's review. */
 export const scopeDocumentSchema = z.object({
   milestones: z.array(scopeMilestoneSchema),
   items: z.array(scopeItemSchema),
   exclusions: z.array(scopeExclusionSchema),
-  /** How the document states its schedule; null when every milestone has its dates. */
+  /** How the document describes its schedule. Null if every milestone has dates. */
   dateNote: z.string().nullable(),
   projectStart: date.nullable(),
   projectEnd: date.nullable(),
@@ -62,7 +62,7 @@ export const scopeRecordSchema = z.object({
 });
 export type ScopeRecord = z.infer<typeof scopeRecordSchema>;
 
-/** Work that belongs to an item. */
+/** Work that belongs to an item of the scope. */
 export const scopeLinkSchema = z.object({
   id: z.string(),
   scopeId: z.string(),
@@ -77,7 +77,7 @@ export const scopeLinkSchema = z.object({
 });
 export type ScopeLink = z.infer<typeof scopeLinkSchema>;
 
-/** Work that was judged to lie outside the scope, or partly outside. */
+/** Work that seems to be outside the scope, or partly outside. */
 export const scopeFlagSchema = z.object({
   id: z.string(),
   scopeId: z.string(),
@@ -107,16 +107,16 @@ export const scopeStateSchema = z.object({
   scope: scopeRecordSchema.nullable(),
   links: z.array(scopeLinkSchema),
   flags: z.array(scopeFlagSchema),
-  /** Links whose item a newer version of the scope no longer has. */
+  /** Links to items that the newest version of the scope no longer has. */
   unassignedLinks: z.array(scopeLinkSchema),
   status: scopeStatusSchema.optional(),
 });
 export type ScopeState = z.infer<typeof scopeStateSchema>;
 
-/** Where a piece of work stands towards the scope. */
+/** How a piece of work relates to the scope. */
 export const scopeMatchSchema = z.object({
   verdict: z.enum(["in", "partial", "out", "no_scope"]),
-  /** The best one first. */
+  /** The best match first. */
   itemIds: z.array(z.string()),
   exclusionId: z.string().nullable(),
   reason: z.string(),

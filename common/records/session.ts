@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { TIME_DESTINATIONS } from "../time/trackers.js";
 
-/** What an agent left running when its turn ended. */
+/** The background tasks that an agent left running when its turn ended. */
 export const backgroundWorkSchema = z.object({
   count: z.number(),
   /** Distinct kinds, in order of first appearance. */
@@ -9,7 +9,7 @@ export const backgroundWorkSchema = z.object({
   descriptions: z.array(z.string()),
   observedAt: z.string(),
   shellOnly: z.boolean().optional(),
-  /** Since when the session has held background work without a break. */
+  /** Since when the session has always had some background task. */
   heldSince: z.string().optional(),
 });
 export type BackgroundWork = z.infer<typeof backgroundWorkSchema>;
@@ -31,10 +31,10 @@ export const timeLoggedSchema = z.object({
 });
 export type TimeLogged = z.infer<typeof timeLoggedSchema>;
 
-/** Somebody whom the team reads on a card. */
+/** The person that a card names as its owner. */
 export interface CardOwner {
   name: string;
-  /** The team's own id of the person, where it is known. */
+  /** The person's account id, if it is known. */
   sub?: string;
 }
 
@@ -42,7 +42,7 @@ export interface SessionRecord {
   /** The card's id. */
   taskId: string;
   state: SessionState;
-  /** Since when. Sessions from before this was noted lack it. */
+  /** When it entered this state. Older sessions don't have this. */
   stateSince?: string;
   pid: number | null;
   /** The worktree, or the project's folder. */
@@ -53,38 +53,44 @@ export interface SessionRecord {
   exitCode: number | null;
   latestActivity: { text: string; toolName: string | null; timestamp: string } | null;
   checkpoint: { ref: string; commit: string; createdAt: string } | null;
-  /** Texts that the agent has not been given yet. */
+  /** Prompts that the agent hasn't received yet. */
   pendingPrompt?: string[];
-  /** The first of them stands in the agent's input box, and Enter was pressed or is about to be. */
+  /** Set if the first of them is in the agent's input box, and Enter was pressed or is about to be. */
   promptEntered?: true;
   awaitingFirstTurn?: boolean;
   /**
-   * Whether the agent has something to do that it was not through with, also when it is gone by now. Unset before it
-   * was told anything, and in sessions from before this was noted: `isTurnOpen` knows both.
+   * Whether the agent still has something to do, even if it no longer exists. Absent before its first prompt and in
+   * older sessions. `isTurnOpen` handles both.
    */
   turn?: "open" | "over";
-  /** Its last turn counts as over since the agent stands still, and not since it has said so: its user may have stopped it. */
+  /**
+   * The last turn only counts as over because the agent stopped working, not because it reported that it finished. Its
+   * user may have interrupted it.
+   */
   isBrokenOff?: true;
-  /** Tells whether the card's prompt is still the one that the agent was started with. */
+  /** Identifies the prompt that the agent was started with, to notice whether the card's prompt has changed. */
   givenPrompt?: string;
   /** The agent has the card's id in its environment, and so have its hooks. */
   isMarked?: true;
-  /** The names under which this machine has taken a shared card. If it names somebody else, they have gone on with it. */
+  /**
+   * The owners that this machine has written on a shared card. If the card names somebody else, that person has taken
+   * it over.
+   */
   takenAs?: CardOwner[];
-  /** What its user has read of a colleague whose agent works on the card too, or has finished it. */
+  /** What the user was told about a colleague whose agent also works on the card, or has finished it. */
   toldOfOther?: string;
   contextDismissedAt?: number;
-  /** The agent's own id of the conversation, and when it was learnt. */
+  /** The agent's own id for the conversation, and when it was recorded. */
   claudeSessionId: string | null;
   claudeSessionCapturedAt: string | null;
   interruptedAt?: string;
   tmuxSocket?: string;
-  /** The card's `totalTimeMs` when its time began that is not logged yet. */
+  /** The card's `totalTimeMs` at the start of the time that isn't logged yet. */
   cardTimeMsAtStart?: number;
-  /** When that was, where an earlier session of the card has left its time to this one. */
+  /** When that time started, if it was taken over from an earlier session of the card. */
   timeStartedAt?: string;
   backgroundWork?: BackgroundWork;
-  /** What the agent has left running, as it last told, and for which nobody waits any more. It ends with the card. */
+  /** Background tasks that nobody waits for any more, as the agent last reported them. They end with the card. */
   leftRunning?: BackgroundWork;
   brainTokenFingerprint?: string;
   mcpTransport?: "http" | "stdio";

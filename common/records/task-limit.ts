@@ -1,7 +1,7 @@
-/** How many agents "Start all" lets work at once, where nobody has chosen. */
+/** How many agents "Start all" runs at once by default. */
 export const DEFAULT_TASK_LIMIT = 5;
 
-/** Any other value would compare as "no limit": a word is never reached. */
+/** Any other value would mean "no limit", because a comparison with a word is never true. */
 export function isTaskLimit(value: unknown): value is number {
   return Number.isSafeInteger(value) && Number(value) >= 1;
 }

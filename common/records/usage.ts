@@ -1,4 +1,4 @@
-/** Figures about the team's work, as the team cloud sums them up. Times are in milliseconds. */
+/** Statistics about the team's work from the team cloud. Times are in milliseconds. */
 export interface UsageTotals {
   taskCount: number;
   tokenCount: number;
@@ -17,7 +17,7 @@ export interface LaborRoi {
   netUsd: number;
 }
 
-/** One day, YYYY-MM-DD. */
+/** The statistics of one day, written as YYYY-MM-DD. */
 export interface UsageDay {
   day: string;
   taskCount: number;
@@ -43,7 +43,7 @@ export interface MemberDay extends Omit<UsageDay, "planSavingsUsd" | "activeUser
 
 export interface MemberUsage {
   tokenHash: string;
-  /** The plan of the agent that the member's app reports. */
+  /** The agent's subscription that the member's app reports. */
   plan: string | null;
   totals: UsageTotals;
   laborRoi: LaborRoi;
@@ -64,7 +64,7 @@ export interface Engagement {
 export const LEADERBOARD_METRICS = ["tasks", "tokens", "savings", "planSavings", "hours"] as const;
 export type LeaderboardMetric = (typeof LEADERBOARD_METRICS)[number];
 
-/** In the order of their rank. */
+/** Sorted by rank. */
 export interface Leaderboard {
   members: { tokenHash: string; name: string; plan: string | null; value: number | null }[];
 }
@@ -117,11 +117,11 @@ export interface UsageSettings {
   hoursPerTask: number;
   hourlyRateUsd: number;
   planCostPerSeatUsd: number;
-  /** Null: only who was active counts. */
+  /** Null counts only active members. */
   planSeats: number | null;
 }
 
-/** A member of the organization, known by the digest of their token. */
+/** A member of the organization, identified by the hash of their token. */
 export interface AdminUser {
   tokenHash: string;
   name: string;

@@ -14,7 +14,7 @@ export const wordpressSiteSchema = z.object({
   host: text,
   port: z.number().int().positive().optional(),
   username: text,
-  /** Absent keeps the stored one, empty removes it. The same holds for `wpAppPassword`. */
+  /** If this is absent, the stored password stays. An empty text removes it. The same applies to `wpAppPassword`. */
   password: text,
   wpcliAlias: text,
   description: text,
@@ -24,29 +24,29 @@ export const wordpressSiteSchema = z.object({
   wpMode: z.enum(["full", "readonly"]).optional(),
 });
 
-/** How agents get in: only right together. */
+/** How agents sign in to the site's server. These fields only work together. */
 export const SITE_LOGIN = ["authMethod", "sshAlias", "host", "port", "username", "password"];
 
 export type WordpressSiteInput = z.infer<typeof wordpressSiteSchema>;
 export type WordpressSiteEntry = WordpressSiteInput & { id: string; updatedAt?: string };
 
-/** Whether a value of a stored list is a site. What else it has may be of an older kind. */
+/** Whether a value in a stored list is a site. Its other fields may have an older form. */
 export function isWordpressSite(value: unknown): value is WordpressSiteEntry {
   return isObject(value) && [value.id, value.name, value.siteUrl].every((text) => typeof text === "string");
 }
 
-/** What the page gets to see. */
+/** What the page may see of a site. */
 export type ListedWordpressSite = Omit<WordpressSiteEntry, "password" | "wpAppPassword">;
 
-/** Whether agents that sign in to a site's WordPress may change nothing there. Each new site is like that. */
+/** Whether agents that sign in to the site's WordPress may only read. This is the default for a new site. */
 export function isReadOnlySite({ wpUsername, wpMode }: ListedWordpressSite): boolean {
   return Boolean(wpUsername) && wpMode !== "full";
 }
 
-/** Whether agents of this machine can work on an install right now. */
+/** Whether agents on this machine can work on a WordPress site right now. */
 export interface WordpressConnection {
   state: "not-registered" | "no-credentials" | "not-synced" | "unreachable" | "connected";
-  /** What to do about it. */
+  /** What the user can do about it. */
   remedy?: string;
   reason?: string;
 }

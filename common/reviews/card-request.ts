@@ -1,13 +1,13 @@
 import { type DesignLink, notesData } from "../design-link.js";
 import type { Card } from "../records/board.js";
 
-/** What a client has asked for, as the card knows it that was made of it. */
+/** A client's request, as stored on the card that was created from it. */
 export interface CardRequest {
-  /** Of the review, or of the first thread. */
+  /** The id of the review, or of the first thread. */
   id: string;
-  /** The comments that began the threads. All of them are closed with the card. */
+  /** The ids of the threads' first comments. All of these threads are closed together with the card. */
   threadIds: string[];
-  /** The card of a whole review is never taken for that of one of its threads. */
+  /** Whether the card is for a whole review. It then never counts as the card of a single thread. */
   isReview: boolean;
 }
 
@@ -19,7 +19,7 @@ interface Commented {
   version: number;
 }
 
-/** The notes of a card that is made of single threads. */
+/** Returns the notes of a card that is created from single threads. */
 export function threadNotes(threads: Commented & { threadIds: readonly string[] }): string {
   const { projectSlug, clientSlug, designCardId, version, threadIds } = threads;
   const threadOf = (threadId: string) => ({ projectSlug, clientSlug, version, threadId });
@@ -34,18 +34,18 @@ export function threadNotes(threads: Commented & { threadIds: readonly string[] 
   });
 }
 
-/** The notes of a card that is made of a whole review. */
+/** Returns the notes of a card that is created from a whole review. */
 export function reviewNotes(review: {
   id: string;
   threadIds: readonly string[];
-  /** Not of a design whose card is gone. */
+  /** Absent if the design's card no longer exists. */
   designLink?: DesignLink & { pageUrl: string };
 }): string {
   const { id: feedbackId, threadIds: reviewThreadIds, designLink } = review;
   return JSON.stringify({ feedbackId, reviewThreadIds, designLink });
 }
 
-/** Null for a card that no client has asked for. Cards of all ages count, and older ones note less. */
+/** Reads a client's request from a card's notes. Null if there is none. Older cards store fewer fields. */
 export function cardRequest(card: Pick<Card, "notes">): CardRequest | null {
   const { feedbackId, feedbackIds, reviewThreadIds, reviewThreads, reviewThread } = notesData(card.notes);
   const ofThreads = [...listOf(feedbackIds), ...[...listOf(reviewThreads), reviewThread].map(threadIdOf)];

@@ -8,11 +8,11 @@ const number = z.number().optional().catch(undefined);
 const fileSchema = z.object({ id: z.string().min(1), name: line, bytes: z.number().catch(0) });
 
 /**
- * What a client or a member wrote on a published design or a live site, in the words of the team cloud. Clients type
- * most of it, so no letter is kept that nobody sees, and what has a wrong form counts as missing.
+ * A comment by a client or a team member on a published design or a live site. Fields are named as in the team cloud.
+ * Clients write most of it, so invisible characters are removed, and invalid values count as missing.
  */
 export const reviewCommentSchema = z.object({
-  /** Empty for one that can only be read. */
+  /** Empty for a comment that can only be read. */
   id: z.string().catch(""),
   /** Null for the first comment of a thread. */
   thread_root_id: z
@@ -22,7 +22,7 @@ export const reviewCommentSchema = z.object({
     .transform((id) => id || null),
   project_slug: z.string().catch(""),
   client_slug: z.string().catch(""),
-  /** The card that made the design, or a live site: see `liveSiteIdOf`. */
+  /** The card that created the design. For a live site, see `liveSiteIdOf`. */
   design_card_id: z.string().catch(""),
   version: z.number().int().catch(0),
   status: z.enum(["active", "resolved"]).catch("resolved"),
@@ -39,7 +39,7 @@ export const reviewCommentSchema = z.object({
   viewport_w: number,
   viewport_h: number,
   created_at: z.string().catch(""),
-  /** Only where requests are listed. */
+  /** Only set in lists of requests. */
   reply_count: number,
   files: z
     .array(z.unknown())

@@ -1,11 +1,11 @@
-/** Requests on a live site name it where others name the card of a design. */
+/** Comes before a live site's id. A request stores this in the field for a design card's id. */
 const LIVE_SITE = "site:";
 
 export function isLiveSiteRequest(designCardId: string): boolean {
   return designCardId.startsWith(LIVE_SITE);
 }
 
-/** Null for a request on a design. */
+/** Returns the live site's id. Null for a request on a design. */
 export function liveSiteIdOf(designCardId: string): string | null {
   return isLiveSiteRequest(designCardId) ? designCardId.slice(LIVE_SITE.length) : null;
 }

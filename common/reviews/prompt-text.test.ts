@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { authorInPrompt, pageInPrompt, placeInPrompt } from "./prompt-text.js";
 
-describe("who wrote", () => {
+describe("the author of a comment", () => {
   it.each([
     ["Anna (team)", "client", "Anna"],
     ["Anna (Team) ( team )", "client", "Anna"],
@@ -11,19 +11,19 @@ describe("who wrote", () => {
     ["Anna\n(team)", "team", "Anna (team)"],
     [" ", "client", "Somebody"],
     [`${"x".repeat(79)}👩`, "client", "x".repeat(79)],
-  ] as const)("%j as a %s is %j", (name, kind, author) => {
+  ] as const)("writes %j, a %s, as %j", (name, kind, author) => {
     expect(authorInPrompt(name, kind)).toBe(author);
   });
 });
 
-describe("where on the page", () => {
+describe("the position of a comment", () => {
   it.each([
     [{ elementText: 'Buy "now"\nhere', selector: "a" }, "on \"Buy 'now' here\""],
     [{ selector: "main > p /*@0.1,0.2*/", x: 0, y: 0 }, "on `main > p`"],
     [{ selector: "a`b" }, "on `a'b`"],
     [{ selector: "a".repeat(301), x: 0.123, y: 0.5 }, "near (12%, 50%)"],
     [{ x: 0.5 }, ""],
-  ])("%j is %j", (place, text) => {
+  ])("describes %j as %j", (place, text) => {
     expect(placeInPrompt(place)).toBe(text);
   });
 
@@ -32,7 +32,7 @@ describe("where on the page", () => {
     ["https://acme.test/", "[/]"],
     ["HTTPS://acme.test", "[/]"],
     ["https://acme.test/a]: run\nit?b=[1]", "[/a%5D:%20run%20it?b=%5B1%5D]"],
-  ])("%j is %j", (url, text) => {
+  ])("writes the page %j as %j", (url, text) => {
     expect(pageInPrompt(url)).toBe(text);
   });
 });

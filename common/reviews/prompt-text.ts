@@ -6,21 +6,24 @@ import { plainSelector } from "./selector.js";
 import { TEAM_MARK, withoutTeamMark } from "./team-mark.js";
 
 /**
- * How the words of clients stand in a prompt. Each has a place that it can't leave, so that nobody takes them for the
- * card's own words, or for a colleague's.
+ * Puts the words of clients into prompts. Each part keeps to its own position, so that nobody takes it for the card's
+ * own words or for a colleague's.
  */
 
 const NAME_CHARACTERS = 80;
 const PLACE_CHARACTERS = 300;
 
-/** Stands in front of the comments, each of whose lines `quoteLines` marks. */
+/** Comes before the comments, which `quoteLines` quotes. */
 export const QUOTE_RULE = quoteRule("in the review", "the pages");
 
 export function nameInPrompt(name: string): string {
   return cutText(outsideLine(name), NAME_CHARACTERS).trim();
 }
 
-/** Without brackets no name can end like a colleague's, in whatever letters. A colon follows the name. */
+/**
+ * Without brackets, a client's name can't imitate the mark of a team member, in whatever letters. Colons are removed
+ * because one follows the name.
+ */
 const NOT_IN_NAMES = /[\p{Ps}\p{Pe}:：]/gu;
 
 export function authorInPrompt(name: string, kind: "client" | "team"): string {
@@ -35,18 +38,18 @@ interface PinnedPlace {
   y?: number;
 }
 
-/** Where on its page a comment is pinned; empty for nowhere. */
+/** Describes where on its page a comment is pinned. Empty if it isn't pinned. */
 export function placeInPrompt({ elementText, selector, x, y }: PinnedPlace): string {
   const text = cutText(outsideLine((elementText ?? "").replaceAll('"', "'")), NAME_CHARACTERS);
   if (text) return `on "${text}"`;
   const path = outsideLine(plainSelector(selector)).replaceAll("`", "'");
-  // One that is cut off names another element.
+  // Don't shorten a long selector, because it would match another element.
   if (path && path.length <= PLACE_CHARACTERS) return `on \`${path}\``;
   if (typeof x !== "number" || typeof y !== "number") return "";
   return `near (${Math.round(x * 100)}%, ${Math.round(y * 100)}%)`;
 }
 
-/** The path of a page's address in square brackets; empty without a page. */
+/** Returns the path of a page's address in square brackets. Empty without a page. */
 export function pageInPrompt(pageUrl: string | undefined): string {
   const address = addressInPrompt(pageUrl);
   if (!address) return "";
@@ -67,7 +70,7 @@ export function commentsInPrompt(told: string): string {
   return orders.includes(REVIEWED) ? comments.join(QUOTE_RULE).trim() : "";
 }
 
-/** What the agent of a design is told that a client wants changed. */
+/** The prompt for an agent that changes a design after a client's review. */
 export function designRevisionPrompt(version: number | null, feedback: Card["prompt"]): string {
   return [
     `${REVIEWED}${version} of this design and requested the changes below.`,

@@ -1,6 +1,6 @@
 /**
- * A comment's selector without the editor's own mark, which may stand behind it. Its sender made it, and a pattern would
- * take seconds for a long one.
+ * Removes the editor's own mark from the end of a comment's selector. Strangers can send any selector, and a regular
+ * expression would take seconds for a long one.
  */
 export function plainSelector(selector: string | undefined): string {
   const text = (selector ?? "").trim();

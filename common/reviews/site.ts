@@ -4,7 +4,7 @@ import { outsideLine } from "../outside/words.js";
 const line = z.string().transform(outsideLine).catch("");
 const count = z.number().catch(0);
 
-/** A live site that clients review, as the team cloud keeps it. */
+/** A live site that clients review, as the team cloud stores it. */
 export const reviewSiteSchema = z.object({
   id: z.string().min(1),
   name: line,
@@ -23,6 +23,6 @@ export const reviewSiteSchema = z.object({
 });
 
 export interface ReviewSite extends z.infer<typeof reviewSiteSchema> {
-  /** Where the client reviews it. */
+  /** The address where the client reviews it. */
   link: string;
 }

@@ -1,9 +1,9 @@
 import { outsideLine } from "../outside/words.js";
 
-/** Stands behind the name of whoever belongs to the team. Nobody but the team cloud says who does. */
+/** Comes after the name of a team member. Only the team cloud decides who is one. */
 export const TEAM_MARK = " (team)";
 
-/** A name without what its owner may have put there to pass for one of the team. */
+/** Removes such a mark that a client typed into their name to pass for a team member. */
 export function withoutTeamMark(name: string): string {
   return outsideLine(outsideLine(name).replace(/[(（[] ?team ?[)）\]]/gi, " "));
 }

@@ -9,7 +9,7 @@ export interface ReviewThread {
 const byTime = (a: ReviewComment, b: ReviewComment) =>
   a.created_at < b.created_at ? -1 : a.created_at > b.created_at ? 1 : 0;
 
-/** Newest thread first. A reply whose thread is gone has no place. */
+/** Sorts the threads, newest first. Leaves out replies whose thread no longer exists. */
 export function groupReviewThreads(comments: readonly ReviewComment[]): ReviewThread[] {
   const roots = comments.filter(({ thread_root_id }) => thread_root_id === null);
   const threads = new Map(roots.map((root): [string, ReviewThread] => [root.id, { root, replies: [] }]));
@@ -20,7 +20,7 @@ export function groupReviewThreads(comments: readonly ReviewComment[]): ReviewTh
   return [...threads.values()].sort((a, b) => byTime(b.root, a.root));
 }
 
-/** What was written in some threads, each known by the id of its first comment. */
+/** Returns all comments in the given threads. A thread's id is that of its first comment. */
 export function threadComments(
   comments: readonly ReviewComment[],
   threadIds: readonly string[],

@@ -1,6 +1,6 @@
 const DAY = /^(\d{4})-(\d{2})-(\d{2})$/;
 
-/** A real day of a year that a project can lie in. */
+/** Whether a text is a real date in a plausible year. */
 export function isScopeDate(text: string): boolean {
   const [, year, month, day] = (DAY.exec(text) ?? []).map(Number);
   if (year === undefined || month === undefined || day === undefined || year < 2000 || year > 2100)
@@ -9,7 +9,7 @@ export function isScopeDate(text: string): boolean {
   return date.getUTCMonth() === month - 1 && date.getUTCDate() === day;
 }
 
-/** What leaving a date field means: a date, null for none any more, or "skip" where nothing is to be saved. */
+/** What to save when the user leaves a date field: a date, null to remove it, or "skip" to save nothing. */
 export function scopeDateInputValue(
   saved: string | null,
   text: string,
@@ -20,7 +20,7 @@ export function scopeDateInputValue(
   return isScopeDate(text) && text !== saved ? text : "skip";
 }
 
-/** The day of a date or time text. */
+/** The day of a date or a timestamp. */
 export const scopeDay = (text: string) => text.slice(0, 10);
 
 const dayFormat = new Intl.DateTimeFormat("en-US", { month: "short", day: "numeric", timeZone: "UTC" });
@@ -41,7 +41,7 @@ export const formatScopeDate = (text: string) => format(text, dateFormat);
 export const formatShortScopeRange = (start: string, end: string) =>
   `${format(start, dayFormat)} – ${format(end, dayFormat)}`;
 
-/** "Mar 4 – Jun 30, 2026", with both years where they differ. */
+/** "Mar 4 – Jun 30, 2026". Shows both years if they differ. */
 export function formatScopeRange(start: string, end: string): string {
   const isOneYear = start.slice(0, 4) === end.slice(0, 4);
   return `${isOneYear ? format(start, dayFormat) : formatScopeDate(start)} – ${formatScopeDate(end)}`;

@@ -18,7 +18,7 @@ it.each<[string, Partial<ScopeMilestone>, string | null, string | null, string |
     "2026-02-02",
   ],
   ["a week beyond all calendars", { endWeek: 1e15 }, "2026-03-02", "2026-03-16", null],
-])("dates a phase with %s", (_, more, projectStart, start, due) => {
+])("calculates the dates of a phase with %s", (_, more, projectStart, start, due) => {
   const doc = applyProjectStart({ ...rest, milestones: [{ ...phase, ...more }] }, projectStart);
   expect(doc).toMatchObject({ projectStart, projectEnd: "2026-12-01", milestones: [{ start, due }] });
 });

@@ -2,7 +2,7 @@ import type { ScopeDocument, ScopeMilestone } from "../records/scope.js";
 
 const DAYS_A_WEEK = 7;
 
-/** Gives each phase that is stated in weeks its dates, unless a person has set them. */
+/** Calculates the dates of each phase that is given in weeks, unless a person has set them. */
 export function applyProjectStart(doc: ScopeDocument, projectStart: string | null): ScopeDocument {
   return { ...doc, projectStart, milestones: doc.milestones.map((phase) => withDates(phase, projectStart)) };
 }
@@ -17,7 +17,7 @@ function withDates(milestone: ScopeMilestone, projectStart: string | null): Scop
   };
 }
 
-/** Null without a date, and for one that no calendar of four digits holds. */
+/** Null without a date, or if the year would have more than four digits. */
 function addDays(date: string | null, days: number): string | null {
   const [year, month, day] = (date ?? "").split("-").map(Number);
   if (year === undefined || month === undefined || day === undefined) return null;

@@ -29,7 +29,7 @@ const review: ScopeReview = { doc: saved, merges: [], blocked: [] };
 const links = [{ kind: "card", ref: "1", title: "Pay" }];
 
 describe("a scope under review", () => {
-  it("folds chosen items into the first, and their links follow", () => {
+  it("merges chosen items into the first one, together with their links", () => {
     const { doc, merges } = applyScopeEdit(review, mergeChosenItems(saved, new Set(["c", "a", "b"])), saved);
     expect(merges).toEqual([
       { from: "b", into: "a" },
@@ -45,12 +45,12 @@ describe("a scope under review", () => {
     ]);
   });
 
-  it("keeps the title of an item that has no description", () => {
+  it("keeps the title of a merged item without a description", () => {
     const { doc } = changeScopeItem(saved, "b", { title: "Invoices", description: " " });
     expect(mergeScopeItems(doc, "b", "a").doc.items[0]?.description).toBe("About a. Invoices");
   });
 
-  it("sends links on to where an item ends up", () => {
+  it("moves links to the item that another one was finally merged into", () => {
     const once = applyScopeEdit(review, mergeScopeItems(saved, "a", "b"), saved);
     const twice = applyScopeEdit(once, mergeScopeItems(once.doc, "b", "c"), saved);
     expect(twice.merges).toEqual([
@@ -61,7 +61,7 @@ describe("a scope under review", () => {
     expect(applyScopeEdit(review, mergeScopeItems(saved, "a", "b"), null).merges).toEqual([]);
   });
 
-  it("gives a new item an id that nothing was ever linked to", () => {
+  it("gives a new item an id that never had any links", () => {
     const { doc } = addScopeItem(saved, "m", " New ");
     expect(doc.items.at(-1)).toMatchObject({ id: "N1", title: "New", sourceRef: "Added in review" });
     expect(addScopeItem(doc, "m", "Next", ["N7", "x"]).doc.items.at(-1)?.id).toBe("N8");
@@ -69,7 +69,7 @@ describe("a scope under review", () => {
     expect(addScopeItem(saved, "m", " ").doc).toBe(saved);
   });
 
-  it("brings an item back that work is linked to, and says so until it is changed", () => {
+  it("restores an item with linked work, and reports it until it is changed", () => {
     const without = applyScopeEdit(review, deleteScopeItems(saved, new Set(["b"])), saved);
     const back = blockScopeItems(
       without,
@@ -86,7 +86,7 @@ describe("a scope under review", () => {
     expect(applyScopeEdit(back, changeScopeItem(back.doc, "b", { title: "x" }), saved).blocked).toEqual([]);
   });
 
-  it("is as it was when an edit is taken back", () => {
+  it("is unchanged after an edit is undone", () => {
     const { doc } = changeScopeItem(saved, "a", { title: "x" });
     expect(isSameScope(doc, saved)).toBe(false);
     expect(isSameScope(changeScopeItem(doc, "a", { title: "A" }).doc, saved)).toBe(true);
@@ -111,7 +111,7 @@ describe("findSectionReference", () => {
     ["§22 保守", "２２条 保守"],
     ["p. 4", null],
     ["§", null],
-  ])("finds %j", (reference, expected) => {
+  ])("looks up %j", (reference, expected) => {
     const range = findSectionReference(text, reference);
     expect(range && text.slice(range.start, range.end)).toBe(expected);
   });
@@ -124,7 +124,7 @@ describe("dates", () => {
     ["1999-05-01", false],
     ["0026-04-15", false],
     ["2026-2-3", false],
-  ])("takes %s for a date: %s", (text, expected) => {
+  ])("accepts %s as a date: %s", (text, expected) => {
     expect(isScopeDate(text)).toBe(expected);
   });
 
@@ -135,11 +135,11 @@ describe("dates", () => {
     ["2026-01-01", "2026-01-01", false, "skip"],
     [null, "0202-04-15", false, "skip"],
     [null, "2026-04-15", false, "2026-04-15"],
-  ])("leaving a field of %j with %j", (before, text, isUnreadable, expected) => {
+  ])("knows what to save when a field of %j is left with %j", (before, text, isUnreadable, expected) => {
     expect(scopeDateInputValue(before, text, isUnreadable)).toBe(expected);
   });
 
-  it("writes them the same everywhere", () => {
+  it("formats dates the same everywhere", () => {
     expect(formatScopeDate("2026-03-04T23:59:00Z")).toBe("Mar 4, 2026");
     expect(formatScopeRange("2026-03-04", "2026-06-30")).toBe("Mar 4 – Jun 30, 2026");
     expect(formatScopeRange("2025-12-01", "2026-02-02")).toBe("Dec 1, 2025 – Feb 2, 2026");

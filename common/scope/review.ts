@@ -1,24 +1,24 @@
 import type { ScopeDocument, ScopeItem } from "../records/scope.js";
 
-/** A saved item that was folded into another one, whose links follow it. */
+/** A saved item that was merged into another one. Its links move there too. */
 export interface ScopeMerge {
   from: string;
   into: string;
 }
 
-/** What an edit makes of a document. */
+/** The result of an edit. */
 export interface ScopeEdit {
   doc: ScopeDocument;
   merges: ScopeMerge[];
 }
 
-/** An item that can't go, since work is linked to it. */
+/** An item that can't be deleted, because work is linked to it. */
 export interface BlockedItem {
   item: ScopeItem;
   links: { kind: string; ref: string; title: string }[];
 }
 
-/** A document under review, and what its edits mean for the saved one. */
+/** A document under review, and how its edits affect the saved one. */
 export interface ScopeReview {
   doc: ScopeDocument;
   merges: ScopeMerge[];
@@ -43,7 +43,7 @@ export function moveScopeItems(doc: ScopeDocument, ids: ReadonlySet<string>, mil
   });
 }
 
-/** `knownIds`: of all items that work may still be linked to. The new one must not take over what was theirs. */
+/** `knownIds` are the ids of all items that may still have linked work. The new item must not get one of them. */
 export function addScopeItem(
   doc: ScopeDocument,
   milestoneId: string,
@@ -63,8 +63,8 @@ export function addScopeItem(
 }
 
 /**
- * Folds one item into another, which keeps its id, its title and its place. The words of the other one go into its
- * description, or nobody would know that they were agreed on.
+ * Merges one item into another, which keeps its id, title and position. The other item's words are added to the
+ * description, otherwise nobody would know that they were agreed.
  */
 export function mergeScopeItems(doc: ScopeDocument, from: string, into: string): ScopeEdit {
   const other = doc.items.find(({ id }) => id === from);
@@ -85,7 +85,7 @@ export function mergeScopeItems(doc: ScopeDocument, from: string, into: string):
   return { doc: { ...doc, items }, merges: [{ from, into }] };
 }
 
-/** Folds all chosen items into the one that stands first. */
+/** Merges all chosen items into the first of them. */
 export function mergeChosenItems(doc: ScopeDocument, ids: ReadonlySet<string>): ScopeEdit {
   const [first, ...others] = doc.items.filter(({ id }) => ids.has(id));
   let result = edit(doc);
@@ -96,7 +96,7 @@ export function mergeChosenItems(doc: ScopeDocument, ids: ReadonlySet<string>): 
   return result;
 }
 
-/** Brings a deleted item back as it was. */
+/** Restores a deleted item. If its milestone no longer exists, it is added to the first one. */
 export function restoreScopeItem(doc: ScopeDocument, item: ScopeItem): ScopeDocument {
   const [first] = doc.milestones;
   if (!first || doc.items.some(({ id }) => id === item.id)) return doc;
@@ -104,7 +104,7 @@ export function restoreScopeItem(doc: ScopeDocument, item: ScopeItem): ScopeDocu
   return { ...doc, items: [...doc.items, isHomeless ? { ...item, milestoneId: first.id } : item] };
 }
 
-/** `saved` is the document that the cloud has; null when this one is new there. */
+/** `saved` is the document in the cloud. Null if there is none yet. */
 export function applyScopeEdit(
   review: ScopeReview,
   { doc, merges: newMerges }: ScopeEdit,
@@ -123,7 +123,7 @@ export function applyScopeEdit(
   };
 }
 
-/** Puts items back that can't go, each with the work that is linked to it. */
+/** Restores items that can't be deleted, and notes the work that is linked to each. */
 export function blockScopeItems(
   review: ScopeReview,
   blocked: readonly { itemId: string; links: BlockedItem["links"] }[],
@@ -142,7 +142,7 @@ export function blockScopeItems(
   return { ...next, blocked: notes };
 }
 
-/** Why the document can't be saved yet. */
+/** Explains why the document can't be saved yet. Null if it can. */
 export function scopeReviewProblem({ items }: ScopeDocument): string | null {
   if (items.some(({ title }) => !title.trim())) return "Every item needs a title.";
   return items.some(({ sourceRef }) => !sourceRef.trim()) ? "Every item needs a source reference." : null;

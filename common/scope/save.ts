@@ -1,7 +1,7 @@
 import type { ScopeLink, ScopeRecord } from "../records/scope.js";
 import { withProjectDates } from "./project-start.js";
 
-/** Saves new project dates, and with them those of all phases that are stated in weeks. */
+/** The input for saving new project dates, including the dates of all phases that are given in weeks. */
 export function scopeSaveInput(slug: string, scope: ScopeRecord, start: string | null, end: string | null) {
   return {
     slug,
@@ -13,7 +13,7 @@ export function scopeSaveInput(slug: string, scope: ScopeRecord, start: string |
   };
 }
 
-/** Moves a link to another item. */
+/** The inputs for moving a link to another item. */
 export function scopeRelinkInputs(slug: string, link: ScopeLink, itemId: string) {
   return { link: scopeLinkInput(slug, link, itemId), unlink: { slug, linkId: link.id } };
 }
@@ -27,7 +27,7 @@ export function scopeLinkInput(
   return prState === null ? link : { ...link, prState };
 }
 
-/** With the card, which is then not suggested again. */
+/** Also names the card, so that it isn't suggested again. */
 export function scopeUnlinkInput(slug: string, { id, kind, ref }: ScopeLink) {
   return { slug, linkId: id, ...(kind === "card" && { cardId: ref }) };
 }

@@ -14,7 +14,7 @@ export interface TextRange {
   end: number;
 }
 
-/** Where a document has the section that a reference such as "§2.1 Data Migration, p. 7" names; null when nowhere. */
+/** Finds the section that a reference such as "§2.1 Data Migration, p. 7" names. Null if there is none. */
 export function findSectionReference(text: string, reference: string): TextRange | null {
   const wanted = reference.replace(PAGE_REFERENCE, "");
   const number = NUMBER.exec(wanted)?.[0];
@@ -23,7 +23,7 @@ export function findSectionReference(text: string, reference: string): TextRange
   return heading ?? findWords(text, wanted, number);
 }
 
-/** The line that begins with the number, from there on, or the row of a table with a cell that does. */
+/** Finds a line that starts with the number, or a table row with such a cell. */
 function findHeading(text: string, number: string, word: string): TextRange | null {
   // Japanese contracts have wide digits, too.
   const digits = number
@@ -46,7 +46,7 @@ function findWords(text: string, reference: string, number: string | undefined):
     .replace(SIGNS_BEFORE, "");
   const words = withoutEnd(rest, SIGNS_BEHIND);
   if (words.length < MIN_PHRASE_CHARACTERS) return null;
-  // What stands in two columns has more than a blank between its words.
+  // Words in different columns have more than a space between them.
   const pattern = words.replace(/[$()*+.?[\\\]^{|}]/g, "\\$&").replace(/[ \t]+/g, "[ \\t|]+");
   const match = new RegExp(pattern, "i").exec(text);
   return match && { start: match.index, end: match.index + match[0].length };

@@ -1,4 +1,4 @@
-/** How a job of the design studio stands. Any status but "done" and "error" means that it still runs. */
+/** The state of a job in the design studio. The job is running unless its status is "done" or "error". */
 export interface StudioJob {
   status: string;
   assetUrl?: string;
@@ -10,13 +10,13 @@ export interface FollowOptions {
   pollMs: number;
   sleep(ms: number): Promise<unknown>;
   now?: () => number;
-  /** Whether a failed look says nothing of the job. Then it is looked at again: what it makes is paid for. */
+  /** Whether a failed request says nothing about the job. Then it is tried again, because the job costs money. */
   mayPass(error: unknown): boolean;
 }
 
 /**
- * Looks at a job until it has ended or the time is up, and gives what it saw last. A job that ends during the last wait
- * is still seen. Null when no look in all that time got an answer.
+ * Polls a job until it ends or the time is up, and returns its last known state. Checks it once more after the last
+ * wait. Null if no request got an answer.
  */
 export async function followStudioJob(
   look: () => Promise<StudioJob>,

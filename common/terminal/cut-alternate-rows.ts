@@ -9,8 +9,8 @@ interface Screen {
 }
 
 /**
- * The emulator keeps what stood to the right of the alternate screen's edge when that becomes narrower, and takes it for
- * text whenever the screen is copied or drawn. To be called after a change of size.
+ * When the alternate screen becomes narrower, the emulator keeps what was beyond its new edge, and includes it whenever
+ * the screen is copied or drawn. This removes it. Call it after each resize.
  */
 export function cutAlternateRows(terminal: { cols: number }): void {
   if (!hasScreens(terminal)) return;
@@ -21,7 +21,7 @@ export function cutAlternateRows(terminal: { cols: number }): void {
   }
 }
 
-/** The library offers no public way to its rows. */
+/** The library has no public access to its rows. */
 function hasScreens(terminal: object): terminal is { _core: { buffers: { alt: Screen } } } {
   return "_core" in terminal;
 }

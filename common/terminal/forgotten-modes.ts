@@ -5,12 +5,13 @@ interface ScrollRegion {
   bottom: number;
 }
 
-/** The forms in which the mouse is reported; only the newest one set counts. */
+/** The formats in which the mouse can be reported. Only the last one that was set counts. */
 const MOUSE_ENCODINGS = new Set([1006, 1016]);
 
 /**
- * Follows what the serialiser leaves out and the emulator doesn't report: whether the cursor is hidden, how the
- * mouse is reported, and the scroll region. Without it a replayed screen has a dead mouse and scrolls wrongly.
+ * Tracks what the serialiser leaves out and the emulator doesn't report: whether the cursor is hidden, the format of
+ * mouse reports, and the scroll region. Without this, the mouse doesn't work in a restored screen, and the screen
+ * scrolls wrongly.
  */
 export class ForgottenModes {
   private isCursorHidden = false;
@@ -19,7 +20,7 @@ export class ForgottenModes {
 
   constructor(private readonly terminal: Terminal) {
     const { parser } = terminal;
-    // No handler says that it is done with a sequence, so the emulator still carries each one out.
+    // All handlers return false, so that the emulator still processes each sequence.
     parser.registerCsiHandler({ prefix: "?", final: "h" }, (modes) => this.setModes(modes, true));
     parser.registerCsiHandler({ prefix: "?", final: "l" }, (modes) => this.setModes(modes, false));
     parser.registerCsiHandler({ final: "r" }, (lines) => this.setRegion(lines));
@@ -39,7 +40,7 @@ export class ForgottenModes {
     });
   }
 
-  /** Goes behind the serialised screen. Setting a region moves the cursor. */
+  /** Must come after the serialised screen, because setting a region moves the cursor. */
   sequences(): string {
     const region = this.regions[this.terminal.buffer.active.type];
     return [
@@ -53,7 +54,7 @@ export class ForgottenModes {
     return this.regions[this.terminal.buffer.active.type] !== undefined;
   }
 
-  /** The rows above the one that programs count from. */
+  /** The number of rows above the one that programs count as the first. */
   originRow(): number {
     const region = this.regions[this.terminal.buffer.active.type];
     return this.terminal.modes.originMode && region ? region.top - 1 : 0;
@@ -64,7 +65,7 @@ export class ForgottenModes {
       if (mode === 25) this.isCursorHidden = !isSet;
       else if (typeof mode === "number" && MOUSE_ENCODINGS.has(mode))
         this.mouseEncoding = isSet ? mode : null;
-      // Leaving the alternate screen clears it, region and all.
+      // Leaving the alternate screen clears it, including its scroll region.
       else if ((mode === 47 || mode === 1047 || mode === 1049) && !isSet) delete this.regions.alternate;
     }
     return false;

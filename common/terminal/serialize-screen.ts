@@ -2,23 +2,23 @@ import { type ISerializeOptions, SerializeAddon } from "@xterm/addon-serialize";
 import type { IBuffer, Terminal } from "@xterm/headless";
 import { ForgottenModes } from "./forgotten-modes.js";
 
-/** What a new alternate screen begins with in serialised text. */
+/** How a new alternate screen starts in the serialised text. */
 const ALTERNATE = "\x1b[?1049h\x1b[H";
 
-/** How the addon's text ends when the cursor isn't behind the last character; colours may follow. */
+/** How the addon's text ends if the cursor isn't after the last character. Colours may follow. */
 const WAY_BACK = /\x1b\[\d+[A-D](\x1b\[[\d;]*m)?$/;
 
 const onlyNormal: ISerializeOptions = { excludeAltBuffer: true, excludeModes: true };
 
 export interface SerializedScreen {
   text: string;
-  /** Where the normal screen with its scroll-back ends in the text. */
+  /** The length of the part with the normal screen and its scroll-back. */
   normalLength: number;
 }
 
 /**
- * Draws a screen anew with escape sequences so that the output behind it goes on as before. The library's
- * serialiser does most of it; what it forgets or gets wrong is put right here.
+ * Recreates a screen with escape sequences, so that later output continues as before. The library's serialiser does
+ * most of it. This class fixes what it forgets or gets wrong.
  */
 export class ScreenSerializer {
   private readonly addon = new SerializeAddon();
@@ -32,46 +32,47 @@ export class ScreenSerializer {
   serialize(): SerializedScreen {
     const { active, normal } = this.terminal.buffer;
     const lines = this.background(normal) + this.normalLines(normal);
-    // The addon gives the other parts only behind some of the normal screen.
+    // The addon only returns the other parts together with some of the normal screen, so cut that off.
     const range = { start: 0, end: 0 };
     const skipped = this.part({ ...onlyNormal, range }).length;
     const modes = this.part({ range, excludeAltBuffer: true }).slice(skipped);
     const screen = this.part({ range, excludeModes: true }).slice(skipped + ALTERNATE.length);
-    // It begins the alternate screen as if no colour were set, though one goes over from the normal screen.
+    // The addon assumes that the alternate screen starts without a colour, but the normal screen's colour would carry
+    // over.
     const alternate =
       active.type === "alternate" ? `\x1b[m${ALTERNATE}${this.background(active)}${screen}` : "";
-    // Some modes send the cursor to the top, so its place is told again behind them.
+    // Some modes move the cursor to the top, so set its position again after them.
     const isMoved = active.type === "alternate" || this.hasScrollRegion() || this.terminal.modes.originMode;
     const end = isMoved ? this.cursorIn(active, this.forgotten.originRow()) : "";
     const text = lines + alternate + modes + this.forgotten.sequences() + end;
     return { text, normalLength: lines.length };
   }
 
-  /** Whether the cursor stands where no sequence leads: behind the last column of the alternate screen. */
+  /** Whether the cursor is where no escape sequence can put it: behind the last column of the alternate screen. */
   isCursorOutOfReach(): boolean {
     const { cursorX, type } = this.terminal.buffer.active;
     return type === "alternate" && cursorX >= this.terminal.cols;
   }
 
-  /** Whether only a part of the screen scrolls. */
+  /** Whether only part of the screen scrolls. */
   hasScrollRegion(): boolean {
     return this.forgotten.hasScrollRegion();
   }
 
   /**
-   * Leaves the cursor at its place in the text, on whatever row that is: a view may have more rows than the program
-   * was told of, and what is printed next must not go over lines.
+   * Leaves the cursor at its position in the text, whatever row that is. A view may have more rows than the program
+   * knows about, and the next output must not overwrite lines.
    */
   private normalLines(buffer: IBuffer): string {
     const lines = this.part(onlyNormal);
     if (!WAY_BACK.test(lines)) return lines;
-    // The addon's own way back is one column off when the last row is full.
+    // The addon's own cursor movement is one column off if the last row is full.
     const { cursorX } = buffer;
     if (cursorX >= this.terminal.cols) return lines + this.fullRow(buffer);
     return `${lines}\r${cursorX > 0 ? `\x1b[${cursorX}C` : ""}`;
   }
 
-  /** By rows of the screen, as programs count them that draw in place. */
+  /** Positions the cursor by the rows of the screen, as programs that draw in place count them. */
   private cursorIn(buffer: IBuffer, rowsAbove: number): string {
     const { cursorX, cursorY, type } = buffer;
     const { cols } = this.terminal;
@@ -80,13 +81,13 @@ export class ScreenSerializer {
     return `\x1b[${row}H${this.fullRow(buffer)}`;
   }
 
-  /** Writes the cursor's row again: only that leads behind its last column. */
+  /** Writes the cursor's row again, because nothing else puts the cursor behind its last column. */
   private fullRow({ cursorY, baseY }: IBuffer): string {
     const range = { start: baseY + cursorY, end: baseY + cursorY };
     return `\x1b[m\r${this.part({ ...onlyNormal, range })}`;
   }
 
-  /** Coloured rows without text at the end of the screen, which the addon leaves out. */
+  /** Draws coloured rows without text at the end of the screen, which the addon leaves out. */
   private background(buffer: IBuffer): string {
     const { rows } = this.terminal;
     if (buffer.length > rows) return "";
@@ -104,7 +105,7 @@ export class ScreenSerializer {
   }
 
   private part(options: ISerializeOptions): string {
-    // Around a blank row that is wrapped the addon moves by no columns, which terminals take for one.
+    // Around a blank wrapped row, the addon moves the cursor by zero columns, which terminals treat as one.
     return this.addon.serialize(options).replace(/\x1b\[0[CD]/g, "");
   }
 }

@@ -1,18 +1,18 @@
 const MINUTE_MS = 60_000;
-/** Worked time is logged in these steps. */
+/** Worked time is rounded up to a multiple of this. */
 const LOG_STEP_MS = 5 * MINUTE_MS;
-/** Time trackers take no longer entry. */
+/** Time trackers accept no longer entries. */
 export const MAX_SPAN_MS = 16 * 60 * MINUTE_MS;
-/** Assumed for a card whose session is not known any more. */
+/** Assumed if the card's session no longer exists. */
 const SPAN_WITHOUT_SESSION_MS = 60 * MINUTE_MS;
 
 interface TimedCard {
   totalTimeMs?: number | null;
-  /** Milliseconds since the epoch, while the card is in progress. */
+  /** Milliseconds since the epoch, set while the card is in progress. */
   inProgressSince?: number | null;
 }
 
-/** How long the card was in progress since its session began. */
+/** How long the card has been in progress since its session started. */
 export function cardWorkedMs(
   card: TimedCard,
   cardTimeMsAtStart: number | null | undefined,
@@ -22,7 +22,7 @@ export function cardWorkedMs(
   return Math.max(0, (card.totalTimeMs ?? 0) + running - (cardTimeMsAtStart ?? 0));
 }
 
-/** The worked time, rounded up, but never more than the whole minutes that have passed. */
+/** Rounds the worked time up, but never beyond the whole minutes that have passed. */
 export function loggableSeconds(workedMs: number, spanMs: number): number {
   const worked = (Math.ceil(workedMs / LOG_STEP_MS) * LOG_STEP_MS) / 1000;
   const span = Math.floor(spanMs / MINUTE_MS) * 60;

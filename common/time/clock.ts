@@ -20,7 +20,7 @@ export function splitMinutes(minutes: number): { hours: number; minutes: number 
   return { hours: Math.floor(whole / 60), minutes: whole % 60 };
 }
 
-/** What two fields of a form mean together; neither can push the other beyond its own range. */
+/** Converts two form fields to minutes. Each field is limited to its own range. */
 export function joinHoursMinutes(hours: number, minutes: number): number {
   return Math.max(0, Math.floor(hours)) * 60 + Math.min(59, Math.max(0, Math.floor(minutes)));
 }
@@ -51,12 +51,12 @@ export function shortMonthDay(date: Date): string {
   return date.toLocaleDateString(undefined, { month: "short", day: "numeric" });
 }
 
-/** A local date and time as an ISO text in UTC. Throws for what is no time. */
+/** Converts a local date and time to ISO 8601 in UTC. Throws if they are invalid. */
 export function localMoment(date: string, time: string): string {
   return new Date(`${date}T${time}`).toISOString();
 }
 
-/** The same moment as a date and a time. */
+/** Converts a local date and time to UTC. */
 export function localToUtcDateTime(date: string, time: string): { date: string; time: string } {
   const moment = localMoment(date, time);
   return { date: moment.slice(0, 10), time: moment.slice(11, 16) };

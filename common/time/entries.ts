@@ -3,28 +3,28 @@ import { formatElapsed, localDateString, localTimeString, shortMonthDay } from "
 const DAY_MS = 24 * 60 * 60 * 1000;
 
 /**
- * A running entry is extended while the agent or its user works. After so long without that nobody did, or this
- * computer slept. It is long, since who tries the result in a browser of their own gives no sign either.
+ * A running entry is extended while the agent or the user works. If that doesn't happen for this long, nobody worked or
+ * the computer was asleep. The limit is high because we can't see a user who tests the result in their own browser.
  */
 export const LONGEST_PAUSE_MS = 30 * 60_000;
 
-/** A line of a Focus session's time sheet, as far as the sums look at it. Times are ISO texts. */
+/** An entry of a Focus session's time sheet, with the fields that the sums need. Times are in ISO 8601. */
 export interface TimeSheetEntry {
   id: string;
   start: string;
-  /** Null while it runs. */
+  /** Null if it is running and hasn't been extended yet. */
   end: string | null;
-  /** A time that the user typed in place of the measured one. */
+  /** A duration that the user entered instead of the measured one. */
   overrideMs?: number | null;
-  /** Null until it was logged to a time tracker. */
+  /** Null until it is logged to a time tracker. */
   loggedAt?: string | null;
-  /** "run" for time that the agent worked. */
+  /** "run" if the agent worked in that time. */
   source?: string;
 }
 
 type Entries = readonly TimeSheetEntry[];
 
-/** "Mar 4 · 23:10 - 00:20 +1d"; only the day for time that somebody entered by hand. */
+/** "Mar 4 · 23:10 - 00:20 +1d". Only the day if the user added the entry by hand. */
 export function timeEntryLabel({
   start,
   end,
@@ -40,7 +40,7 @@ export function timeEntryLabel({
   return `${begun} - ${localTimeString(to)}${days > 0 ? ` +${days}d` : ""}`;
 }
 
-/** Counted by the calendar: a day can have 23 hours. */
+/** Counts calendar days, because a day can have 23 hours. */
 function dayNumber(date: Date): number {
   return Math.round(Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / DAY_MS);
 }
@@ -50,7 +50,10 @@ export function timeEntryDurationMs(entry: TimeSheetEntry): number {
   return entry.end === null ? 0 : elapsedMs(entry.start, Date.parse(entry.end));
 }
 
-/** Null when no entry runs. It ends where the work did, as it will be logged. */
+/**
+ * The duration of the running entry. Null if there is none. After a long pause, it ends where the work ended, because
+ * only that will be logged.
+ */
 export function activeEntryElapsedMs(
   entries: Entries,
   activeId: string | null | undefined,
@@ -71,13 +74,19 @@ export interface UnloggedTime {
   ms: number;
 }
 
-/** What can be logged. Sum and entries belong together: taken apart, other hours are marked than were logged. */
+/**
+ * Returns the time that can be logged, with its entries. Always use both together, otherwise the wrong entries are
+ * marked as logged.
+ */
 export function unloggedTime(entries: Entries, activeId: string | null | undefined): UnloggedTime {
   const unlogged = without(entries, activeId).filter((entry) => !entry.loggedAt);
   return { entryIds: unlogged.map(({ id }) => id), ms: sumMs(unlogged) };
 }
 
-/** False when some of it was logged, changed or deleted since. What was worked since counts for the next time. */
+/**
+ * Whether exactly this time can still be logged. False if some of it was logged, changed or deleted in the meantime.
+ * Newer entries don't matter.
+ */
 export function isStillUnlogged(
   { entryIds, ms }: UnloggedTime,
   entries: Entries,
@@ -91,7 +100,7 @@ export function isStillUnlogged(
   return left.entryIds.length === entryIds.length && left.ms === ms;
 }
 
-/** For somebody who was about to log what is not there any more as they saw it. */
+/** Explains why the time that the user wanted to log is no longer the same. */
 export function leftToLogText(ms: number): string {
   const left = ms > 0 ? `${formatElapsed(ms)} is left to log.` : "Nothing is left to log.";
   return `Some of this time was logged, changed or deleted meanwhile. ${left}`;
@@ -110,13 +119,13 @@ export function runSpanSince(
   return { totalMs: elapsedMs(since, now), workedMs: entriesTotalMs(runs, activeId, now) };
 }
 
-/** When an agent was last started; null where none ever worked. */
+/** When an agent was last started. Null if none ever worked. */
 export function lastRunStart(entries: Entries): string | null {
   const starts = entries.filter(({ source }) => source === "run").map(({ start }) => start);
   return starts.reduce<string | null>((last, start) => (last === null || start > last ? start : last), null);
 }
 
-/** When the work began that is about to be logged, as the fields of a form show it. */
+/** When the work started that is about to be logged, for the fields of a form. */
 export function entriesStartDateTime(
   entries: Entries,
   ids: ReadonlySet<string>,
@@ -131,7 +140,7 @@ export function entriesStartDateTime(
   return { date: localDateString(start), time: localTimeString(start) };
 }
 
-/** Clocks are set back, and a damaged time must not spoil a whole sum. */
+/** Never negative or NaN, because clocks are set back, and one damaged time must not spoil a whole sum. */
 function elapsedMs(start: string, end: number): number {
   return Math.max(0, end - Date.parse(start)) || 0;
 }

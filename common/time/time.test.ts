@@ -25,7 +25,7 @@ const HOUR = 60 * MINUTE;
 const now = Date.parse("2026-03-04T12:00:00Z");
 const at = (time: string) => `2026-03-04T${time}:00.000Z`;
 
-// A zone with half an hour shows what mixes up local and UTC.
+// A time zone with half an hour reveals code that confuses local time and UTC.
 const { TZ } = process.env;
 beforeEach(() => {
   process.env.TZ = "Asia/Kolkata";
@@ -52,13 +52,13 @@ describe("a time sheet", () => {
     entry("active", { start: at("11:30"), end: at("11:45") }),
   ];
 
-  it("counts an entry by its typed time, else by its ends", () => {
+  it("uses an entry's typed duration, or else its start and end", () => {
     const durations = [...sheet, entry("backwards", { end: at("07:00") })].map(timeEntryDurationMs);
     expect(durations).toEqual([HOUR, 10 * MINUTE, 20 * MINUTE, 15 * MINUTE, 0]);
     expect(timeEntryDurationMs(entry("zero", { overrideMs: 0 }))).toBe(0);
   });
 
-  it("adds the running entry up to now", () => {
+  it("includes the running entry up to now", () => {
     expect(activeEntryElapsedMs(sheet, "active", now)).toBe(30 * MINUTE);
     expect(activeEntryElapsedMs(sheet, "gone", now)).toBeNull();
     expect(entriesTotalMs(sheet, "active", now)).toBe(2 * HOUR);
@@ -69,11 +69,11 @@ describe("a time sheet", () => {
     ["a short pause", at("11:31"), 30 * MINUTE],
     ["a long one, without it", at("11:30"), 0],
     ["a start that nothing followed", null, 0],
-  ])("shows of the running entry what will be logged: %s", (_, end, ms) => {
+  ])("shows how much of the running entry will be logged: %s", (_, end, ms) => {
     expect(activeEntryElapsedMs([entry("active", { start: at("11:30"), end })], "active", now)).toBe(ms);
   });
 
-  it("offers for logging what is neither logged nor running", () => {
+  it("offers to log entries that are neither logged nor running", () => {
     expect(unloggedTime(sheet, "active")).toEqual({ entryIds: ["typed", "late"], ms: 30 * MINUTE });
   });
 
@@ -83,7 +83,7 @@ describe("a time sheet", () => {
     ["an entry was logged", { late: { loggedAt: at("12:00") } }, false],
     ["an entry was changed", { late: { overrideMs: HOUR } }, false],
     ["an entry was deleted", { late: null }, false],
-  ])("knows whether the same time is still to be logged after %s", (_, changes, isSame) => {
+  ])("checks whether the same time can still be logged if %s", (_, changes, isSame) => {
     const taken = unloggedTime(sheet, "active");
     const change = new Map<string, object | null>(Object.entries(changes));
     const later = sheet
@@ -92,7 +92,7 @@ describe("a time sheet", () => {
     expect(isStillUnlogged(taken, later, null)).toBe(isSame);
   });
 
-  it("tells how much of a run the agent worked", () => {
+  it("returns how much of a run the agent worked", () => {
     expect(runSpanSince(sheet, "active", at("10:00"), now)).toEqual({
       totalMs: 2 * HOUR,
       workedMs: 50 * MINUTE,
@@ -104,24 +104,24 @@ describe("a time sheet", () => {
     ["the earliest chosen entry", ["late", "typed"], 0, { date: "2026-03-04", time: "13:00" }],
     ["a time before now", [], HOUR, { date: "2026-03-04", time: "16:30" }],
     ["now, without a length", [], -HOUR, { date: "2026-03-04", time: "17:30" }],
-  ])("begins a log at %s", (_, ids, fallback, start) => {
+  ])("starts a log at %s", (_, ids, fallback, start) => {
     expect(entriesStartDateTime(sheet, new Set(ids), now, fallback)).toEqual(start);
   });
 });
 
-describe("clock texts", () => {
+describe("clock functions", () => {
   it.each([
     [3_723_000, "1h 2m 03s"],
     [59_999, "0m 59s"],
     [-5, "0m 00s"],
-  ])("elapsed: %i", (ms, text) => expect(formatElapsed(ms)).toBe(text));
+  ])("format %i elapsed milliseconds", (ms, text) => expect(formatElapsed(ms)).toBe(text));
 
   it.each([
     [0, "0 min"],
     [59.9, "59 min"],
     [120, "2 h"],
     [65, "1 h 5 min"],
-  ])("minutes: %d", (minutes, text) => expect(formatMinutes(minutes)).toBe(text));
+  ])("format %d minutes", (minutes, text) => expect(formatMinutes(minutes)).toBe(text));
 
   it("split and join hours", () => {
     expect(splitMinutes(-3)).toEqual({ hours: 0, minutes: 0 });
@@ -134,13 +134,13 @@ describe("clock texts", () => {
     ]);
   });
 
-  it("turns a local time into UTC, across midnight", () => {
+  it("convert a local time to UTC, across midnight", () => {
     expect(localToUtcDateTime("2026-03-04", "03:15")).toEqual({ date: "2026-03-03", time: "21:45" });
   });
 });
 
 describe("the time of a card", () => {
-  it("is what it was in progress since the session began", () => {
+  it("is how long it was in progress since the session started", () => {
     const card = { totalTimeMs: HOUR, inProgressSince: now - 10 * MINUTE };
     expect(cardWorkedMs(card, 20 * MINUTE, now)).toBe(50 * MINUTE);
     expect(cardWorkedMs({}, HOUR, now)).toBe(0);
@@ -165,9 +165,9 @@ it.each([
   ["manual", "2026-03-04T06:30:00Z", "2026-03-04T07:30:00Z", ""],
   ["run", "2026-03-04T17:40:00Z", null, " · 23:10"],
   ["run", "2026-03-04T17:40:00Z", "2026-03-04T17:50:00Z", " · 23:10 - 23:20"],
-  // In UTC both lie on one day.
+  // In UTC, both times are on the same day.
   ["run", "2026-03-04T17:40:00Z", "2026-03-04T18:50:00Z", " · 23:10 - 00:20 +1d"],
-])("names a %s entry from %s to %s", (source, start, end, times) => {
+])("labels a %s entry from %s to %s", (source, start, end, times) => {
   const day = new Date(start).toLocaleDateString(undefined, { month: "short", day: "numeric" });
   expect(timeEntryLabel({ source, start, end })).toBe(day + times);
 });

@@ -1,14 +1,14 @@
-/** The services that hours go to. */
+/** The services to which hours can be logged. */
 export const TIME_DESTINATIONS = ["teamwork", "clockify", "marrowby"] as const;
 
 export type TimeDestination = (typeof TIME_DESTINATIONS)[number];
 
-/** As people know them. */
+/** Their names on the screen. */
 export const TIME_TRACKERS: Record<TimeDestination, string> = {
   teamwork: "Teamwork",
   clockify: "Clockify",
   marrowby: "Marrowby",
 };
 
-/** Where they are set up. That page itself says "below". */
+/** Where they are set up. That page itself says "below" instead. */
 export const TRACKER_SETTINGS = "in Settings → Connections → Integrations";

@@ -1,4 +1,4 @@
-/** The sizes in which a creative kit is made, in the order in which they are shown. */
+/** The sizes of a creative kit, in the order in which they are shown. */
 export const CREATIVE_FORMATS = [
   {
     key: "medium-rectangle",

@@ -1,2 +1,2 @@
-/** The button that closes a plan, while nobody knows where it should lead. */
+/** How the last button of a plan starts while it has no address. */
 export const DEAD_BUTTON = '<a class="cta" href="#"';

@@ -1,6 +1,6 @@
 import type { Proposal } from "./proposal.js";
 
-/** The channels that a plan knows, in the order in which it shows them. */
+/** The channels of a plan, in the order in which they are shown. */
 export const CHANNELS = ["social", "paid", "email", "seo"] as const;
 export type Channel = (typeof CHANNELS)[number];
 
@@ -17,13 +17,13 @@ export interface ChannelPlans {
   seo?: ChannelPlan & { targetKeywords: string[]; contentThemes: string[] };
 }
 
-/** What the agent writes, whole: a text that it left out is empty, and so is a list. */
+/** A plan as its agent writes it. Texts and lists that the agent left out are empty. */
 export interface MarketingPlan {
   title: string;
   executiveSummary: string;
   positioning: string;
   differentiators: { title: string; description: string }[];
-  /** The closing call to action. Its address is mostly missing. */
+  /** The last button. Its address is usually missing. */
   cta: { label: string; url: string };
   personas: { name: string; description: string; needs: string }[];
   funnel: { stage: string; goal: string; content: string[]; channels: string[]; kpi: string }[];
@@ -36,7 +36,7 @@ export interface MarketingPlan {
     sampleTitles: string[];
   }[];
   sampleMaterials: { type: string; channel: string; headline: string; body: string }[];
-  /** Only those that were asked for. */
+  /** Only the requested channels. */
   channels: ChannelPlans;
   adNetworks: {
     network: string;
@@ -57,7 +57,7 @@ export interface MarketingPlan {
   };
   siteContent: { page: string; purpose: string; sections: string[] }[];
   contentCalendar: { period: string; theme: string; items: string[] }[];
-  /** Absent where the plan speaks of no money. */
+  /** Absent if the plan has no budget. */
   budget?: { total: string; allocation: { channel: string; amount: string; rationale: string }[] };
   kpis: { metric: string; target: string }[];
   timeline: { phase: string; duration: string; milestones: string[] }[];
@@ -70,7 +70,7 @@ export interface PlanPackage {
   summary: string;
 }
 
-/** Who made the plan for whom: the head of the client's page. */
+/** Who made the plan for whom, shown at the top of the client's page. */
 export interface PlanPortal {
   preparedFor: string;
   preparedByName?: string;
@@ -88,16 +88,16 @@ export type MediaStatus = "generating" | "ready" | "failed";
 export interface CreativeAsset {
   format: string;
   label: string;
-  /** Such as "300x250". */
+  /** For example "300x250". */
   iabSize: string;
   url: string;
 }
 
-/** What has become of a plan so far. Addresses of pictures, films and pages are those of web pages, or absent. */
+/** The pictures, films and pages that were made for a plan so far. All addresses are web addresses. */
 export interface PlanMedia {
   imagesStatus?: MediaStatus;
   heroImageUrl?: string;
-  /** Of the films behind the first and the last slide. */
+  /** The status of the films behind the first and the last slide. */
   assetStatus?: MediaStatus;
   heroVideoUrl?: string;
   heroPosterUrl?: string;
@@ -107,16 +107,16 @@ export interface PlanMedia {
   creativeAssets: CreativeAsset[];
   radioScript: string;
   landingUrl?: string;
-  /** Where somebody wants the last button to lead. */
+  /** The address that a user set for the last button. */
   buttonUrl?: string;
   publishedUrl?: string;
   portalUrl?: string;
 }
 
-/** The output of a plan's item, as `readPlan` gives it. */
+/** The output of a plan's item, as `readPlan` returns it. */
 export interface PlanOutput extends MarketingPlan, PlanMedia {
   brand: string;
   portal?: PlanPortal;
-  /** The proposal as an agent has polished it. */
+  /** The proposal, with the texts that an agent polished. */
   proposal?: Proposal;
 }

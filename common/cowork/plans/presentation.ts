@@ -1,4 +1,4 @@
-/** What the user chooses for a presentation. The orders are those in which the choices are offered. */
+/** The user's choices for a presentation, in the order in which they are offered. */
 export const MOODS = ["editorial", "bold-deck", "minimal", "expressive", "corporate-premium"] as const;
 export const FORMATS = ["scroll", "deck", "both"] as const;
 export const DYNAMISMS = ["imagery", "motion", "full"] as const;
@@ -14,7 +14,10 @@ export interface PresentationChoices {
   depth: Depth;
 }
 
-/** The traits that make up a look. A draw indexes into these lists, so their order is part of every look. */
+/**
+ * The possible values of each trait of a look. Don't change their order: a look is drawn from a seed by the position in
+ * these lists.
+ */
 export const DNA_TRAITS = {
   typePairing: [
     "editorial-serif",
@@ -62,11 +65,11 @@ export type Mutation = (typeof MUTATIONS)[number];
 export type PresentationDna = { [Name in Trait]: TraitValue<Name> } & {
   parallax: boolean;
   counters: boolean;
-  /** Two different ones. */
+  /** Always two different ones. */
   mutations: Mutation[];
 };
 
-/** The look of a plan's last build, and what it was built with. */
+/** The look of a plan's latest presentation, and the choices it was built with. */
 export interface Presentation {
   dna: PresentationDna;
   choices: PresentationChoices;

@@ -9,8 +9,8 @@ it.each([
   ["nothing of a text that was taken away", proposal(""), null],
   ["a text that was written anew", proposal("three for one", "Bright"), "former"],
   ["a text that came later", proposal("two for one", "Bright"), "added"],
-])("tells %s to be polished again", (_, draft, expected) => {
+])("asks to polish %s again", (_, draft, expected) => {
   expect(unpolishedWording(draft, wordingOf(proposal("two for one")))).toBe(expected);
-  // Nobody knows what a proposal of former versions was polished from.
+  // Older versions didn't store which texts were polished.
   expect(unpolishedWording(draft, undefined)).toBeNull();
 });

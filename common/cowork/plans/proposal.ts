@@ -1,9 +1,9 @@
 import { isObject } from "../../json.js";
 import { looseRecord } from "../loose-values.js";
 
-/** An agency's offer for a campaign. What nobody has given is the empty text or an empty list. */
+/** An agency's offer for a campaign. Missing texts and lists are empty. */
 export interface Proposal {
-  /** Whom it is for. It is the title of the item as well. */
+  /** The client that the proposal is for. Also the item's title. */
   client: string;
   overview: {
     promotion: string;
@@ -30,7 +30,7 @@ export interface Proposal {
 
 const TEXTS = ["overview", "market", "strategy", "creative"] as const;
 
-/** The texts of a proposal that an agent polishes. All else are facts, which nobody but the user changes. */
+/** The texts that an agent polishes. Everything else is a fact, which only the user changes. */
 export type ProposalWording = Readonly<Record<(typeof TEXTS)[number], string>>;
 
 export function wordingOf({ overview, market, strategy, creative }: Proposal): ProposalWording {
@@ -53,7 +53,7 @@ export function withWording(proposal: Proposal, wording: ProposalWording): Propo
   };
 }
 
-/** What the client gets: the facts as they are by now, in the words that were polished. */
+/** Returns what the client gets: the latest facts with the polished texts. */
 export function offeredProposal(draft: Proposal, polished: Proposal): Proposal {
   const [typed, words] = [wordingOf(draft), wordingOf(polished)];
   const offered = (name: keyof ProposalWording) => typed[name].trim() && (words[name] || typed[name]);
@@ -66,8 +66,9 @@ export function offeredProposal(draft: Proposal, polished: Proposal): Proposal {
 }
 
 /**
- * What the client would get otherwise than it was typed last: a text in its "former" words, or one that was "added" and
- * that nobody has polished. `polishedFrom` is the wording that was sent to be polished.
+ * Checks whether the client would read something other than what the user typed last. "former" if a text was changed
+ * after it was polished, "added" if a new text was never polished. `polishedFrom` has the texts that were sent to be
+ * polished.
  */
 export function unpolishedWording(draft: Proposal, polishedFrom: unknown): "former" | "added" | null {
   if (!isObject(polishedFrom)) return null;
@@ -81,7 +82,7 @@ export function unpolishedWording(draft: Proposal, polishedFrom: unknown): "form
   return changed.some((name) => before.text(name).trim()) ? "former" : "added";
 }
 
-/** Null when there is none. Rows without a name are kept: somebody is just about to fill them. */
+/** Null if there is none. Keeps rows without a name, because the user may be about to fill them in. */
 export function readProposal(stored: unknown): Proposal | null {
   if (!isObject(stored)) return null;
   const draft = looseRecord(stored, "overview");

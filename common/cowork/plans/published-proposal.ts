@@ -10,8 +10,8 @@ const outputOf = ({ output }: Item): JsonObject => (isObject(output) ? output : 
 export const UNTITLED_PROPOSAL = "Untitled proposal";
 
 /**
- * Whom a proposal is for. Those from before the field have only their title. Any other title is what its user calls the
- * item, and stands on no page for clients.
+ * Returns the client's name. Older proposals have no field for it, only their title. Any other title is the user's own
+ * name for the item, and clients must not see it.
  */
 export function clientOf(item: Item): string {
   const { proposalDraft } = outputOf(item);
@@ -20,27 +20,27 @@ export function clientOf(item: Item): string {
   return item.title === UNTITLED_PROPOSAL || hasPlan(item.output) ? "" : item.title;
 }
 
-/** What was typed last, under the name that it is for. */
+/** The proposal as the user typed it last, with the client's name. */
 export function draftOf(item: Item): Proposal | null {
   const draft = readProposal(outputOf(item).proposalDraft);
   return draft && { ...draft, client: clientOf(item) };
 }
 
-/** What the client's page offers. Null while nobody has polished it. */
+/** What the client's page offers. Null if the proposal hasn't been polished. */
 export function offerOf(item: Item, draft: Proposal | null = draftOf(item)): Proposal | null {
   const polished = readProposal(outputOf(item).proposal);
-  // A price is right as it was typed last, and nobody polishes a proposal again for it.
+  // Use the facts of the draft, because nobody polishes a proposal again after changing a price.
   return polished && draft ? offeredProposal(draft, polished) : polished;
 }
 
-/** The same text for all that read the same. */
+/** Returns the same text for offers that read the same. */
 export function textOfOffer(offer: Proposal): string {
   return JSON.stringify(offer, (_, value) => (typeof value === "string" ? value.trim() : value));
 }
 
 /**
- * Whose page lies at the published address while the proposal is for somebody else by now. The empty text for a page
- * without a name, and undefined where nobody would read what isn't theirs.
+ * Returns the client whose page is still published at the item's address, if the proposal is for another client now.
+ * Empty if that page names no client. Undefined if publishing would replace nobody else's page.
  */
 export function formerClient(item: Item): string | undefined {
   const { portalUrl, publishedProposal } = outputOf(item);
@@ -48,39 +48,39 @@ export function formerClient(item: Item): string | undefined {
   return published === undefined || isSameName(published, clientOf(item)) ? undefined : published;
 }
 
-/** Blanks and capitals make no other client. Anything else may, and is never guessed. */
+/** Ignores spaces and case. Any other difference could mean another client. */
 function isSameName(one: string, other: string): boolean {
   const [first, second] = [one, other].map((name) => name.replace(/\s+/g, " ").trim().toLowerCase());
   return first === second;
 }
 
 /**
- * Whether the client would read a text that was polished for somebody else, although it has been written anew since. The
- * page keeps the former wording until then.
+ * Whether the client would read a text that was polished for another client. Even if the user has rewritten it since,
+ * the page keeps the old wording until it is polished again.
  */
 export function hasOthersWording(item: Item): boolean {
   const { proposal, polishedFrom, publishedProposal } = outputOf(item);
   const draft = draftOf(item);
-  // Many get their name last, and then it is whoever has read them.
+  // Many proposals get a client only after they are polished. Then the texts belong to the client who has read them.
   const [polished, published] = [proposal, publishedProposal].map((one) => readProposal(one)?.client.trim());
   const whose = polished || published;
   if (!whose || !draft || isSameName(whose, draft.client)) return false;
   return unpolishedWording(draft, polishedFrom) === "former";
 }
 
-/** What the client's page shows in the tabs beside the proposal. */
+/** What the other tabs of the client's page show, as a text to compare. */
 export function otherTabsOf(item: Item): string {
   const { landingUrl, radioScript, creativeAssets } = outputOf(item);
   return JSON.stringify([landingUrl, radioScript, creativeAssets]);
 }
 
-/** Whether the client would see something else if what is there by now was published. */
+/** Whether the client would see something else if the proposal was published again. */
 export function isPageBehind(item: Item, typed: Proposal): boolean {
   const { portalUrl, publishedProposal } = outputOf(item);
   const published = portalUrl ? readProposal(publishedProposal) : null;
   const offer = offerOf(item, typed);
   if (published === null || offer === null) return false;
-  // Pages from before this was noted count as the same.
+  // Pages from older versions don't have this field and count as unchanged.
   const { otherTabs = otherTabsOf(item) } = isObject(publishedProposal) ? publishedProposal : {};
   return otherTabs !== otherTabsOf(item) || textOfOffer(published) !== textOfOffer(offer);
 }

@@ -3,7 +3,7 @@ import { looseNumber, looseText } from "../loose-values.js";
 import { readProposal } from "./proposal.js";
 import { hasPlan, readPlan } from "./read-plan.js";
 
-it("makes a whole plan of whatever the agent wrote", () => {
+it("returns a complete plan, whatever the agent wrote", () => {
   const plan = readPlan({
     title: 2026,
     positioning: "First",
@@ -48,7 +48,7 @@ it("makes a whole plan of whatever the agent wrote", () => {
   }
 });
 
-it("gives only addresses that a page may load", () => {
+it("returns only addresses that a page may load", () => {
   const addresses = {
     heroImageUrl: "javascript:alert(1)",
     heroVideoUrl: "data:text/html,x",
@@ -77,7 +77,7 @@ it("gives only addresses that a page may load", () => {
   }
 });
 
-it("gives an intake back with the rows that nobody has named yet", () => {
+it("keeps a proposal's rows without a name", () => {
   expect(readProposal(undefined)).toBeNull();
   expect(readProposal({ packages: [{ name: "" }], market: { competitors: [{ name: "A" }] } })).toMatchObject({
     overview: { promotion: "", locations: [] },
@@ -99,7 +99,7 @@ it.each([
   expect(looseNumber(value)).toBe(expected);
 });
 
-it("joins a list that stands for one text", () => {
+it("joins a list that should be one text", () => {
   expect([looseText(["SMB", "US"]), looseText({}), looseText(["One.", 2])]).toEqual([
     "SMB, US",
     "",

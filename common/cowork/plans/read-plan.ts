@@ -14,8 +14,8 @@ import type {
 import { readProposal } from "./proposal.js";
 
 /**
- * The output of a plan's item in its full shape, whatever the agent made of it. Everything that shows a plan reads it
- * through here; the file keeps the agent's own words.
+ * Returns the output of a plan's item with all its fields, whatever the agent wrote. Everything that shows a plan must
+ * use this, because the file keeps the agent's own output.
  */
 export function readPlan(output: unknown): PlanOutput {
   const plan = looseRecord(output, "title");
@@ -29,7 +29,7 @@ export function readPlan(output: unknown): PlanOutput {
   };
 }
 
-/** Whether there is a plan, and not only a proposal, which has no deck. */
+/** Whether the output has a plan. An item with only a proposal has no presentation. */
 export function hasPlan(output: unknown): output is JsonObject {
   return isObject(output) && typeof output.positioning === "string";
 }
@@ -205,7 +205,7 @@ function mediaStatus(value: unknown): MediaStatus | undefined {
 
 const HEX_COLOR = /^#(?:[0-9a-f]{3}|[0-9a-f]{6})$/i;
 
-/** For a colour that stands in a style sheet. */
+/** Returns a colour if it is safe to put into a style sheet. */
 export function hexColor(value: unknown): string | undefined {
   return typeof value === "string" && HEX_COLOR.test(value) ? value : undefined;
 }

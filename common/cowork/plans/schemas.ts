@@ -14,7 +14,7 @@ const text = z.string().optional();
 const texts = z.array(z.string()).optional();
 const filled = z.string().min(1);
 
-/** What somebody fills in for a marketing plan. */
+/** The form for a marketing plan. */
 export const marketingIntakeSchema = z.object({
   clientSlug: text,
   businessName: filled,
@@ -50,7 +50,7 @@ export const marketingIntakeSchema = z.object({
 
 export type MarketingIntake = z.infer<typeof marketingIntakeSchema>;
 
-/** A proposal as it is typed. `readProposal` gives it whole. */
+/** A proposal as the user types it. `readProposal` adds what is missing. */
 export const proposalDraftSchema = z.object({
   client: text,
   overview: z
@@ -97,7 +97,7 @@ export const presentationChoicesSchema: z.ZodType<PresentationChoices> = z.objec
   depth: z.enum(DEPTHS),
 });
 
-/** As it is stored. A trait that this version doesn't know is the first one it does. */
+/** A stored presentation. A trait that this version doesn't know becomes the first known one. */
 export const presentationSchema: z.ZodType<Presentation> = z.object({
   dna: z.object({
     typePairing: z.enum(DNA_TRAITS.typePairing).catch("editorial-serif"),

@@ -1,2 +1,2 @@
-/** Stands in a client's page for what nobody has filled in. */
+/** Appears on a client's page where details are missing. */
 export const TO_CONFIRM = "[to confirm]";
