@@ -3,7 +3,7 @@ import { fetchOutside, ServiceUnreachableError } from "./outside-fetch.js";
 
 const MAX_BODY_BYTES = 16 * 1024 * 1024;
 
-/** What a service of somebody else answered, whatever its status. */
+/** An outside service's answer, whatever its status. */
 export interface ServiceAnswer {
   status: number;
   ok: boolean;
@@ -16,28 +16,28 @@ export interface ServiceRequest {
   headers?: Record<string, string>;
   /** Sent as JSON. */
   json?: unknown;
-  /** For the whole request; without it only silence ends one. */
+  /** The limit for the whole request. Without it, a request only ends if the service is silent for too long. */
   limitMs?: number;
   signal?: AbortSignal | undefined;
   fetchFn?: typeof fetch;
 }
 
-/** No answer came, or only the beginning of one. The message tells why. */
+/** Thrown if there was no answer, or only the start of one. The message says why. */
 export class NoAnswerError extends Error {
   override name = "NoAnswerError";
 
   constructor(
     reason: string,
-    /** Whether the service may have got the request, and done what it asked for. */
+    /** Whether the service may have received the request and carried it out. */
     readonly mayHaveArrived: boolean,
-    /** We gave up waiting: it may be doing so at this moment. */
+    /** Whether we gave up waiting, so that the service may still be working on it. */
     readonly isPending = false,
   ) {
     super(reason);
   }
 }
 
-/** Asks a service with JSON. Fails with a `NoAnswerError` alone: a refusal is an answer. */
+/** Sends a JSON request to a service. Only throws a `NoAnswerError`, because a refusal is an answer. */
 export async function askService(url: string, request: ServiceRequest = {}): Promise<ServiceAnswer> {
   const { method = "GET", headers, json, limitMs, signal, fetchFn = fetch } = request;
   if (signal?.aborted) throw new NoAnswerError(errorMessage(signal.reason), false);
@@ -72,7 +72,7 @@ export async function askService(url: string, request: ServiceRequest = {}): Pro
 
 const JSON_BODY = { "content-type": "application/json" };
 
-/** `fetch` says "fetch failed", and hides the reason below. */
+/** `fetch` only says "fetch failed". The reason is in its cause. */
 function reasonOf(error: unknown): string {
   const cause = error instanceof Error ? error.cause : undefined;
   return cause instanceof Error && cause.message ? cause.message : errorMessage(error);
@@ -87,7 +87,7 @@ const BEFORE_CONNECTION = new Set([
   "UND_ERR_CONNECT_TIMEOUT",
 ]);
 
-/** Whether a failed `fetch` sent nothing, since there was nobody to send it to. */
+/** Whether a failed `fetch` sent nothing, because it never got a connection. */
 export function neverConnected(error: unknown): boolean {
   const cause = error instanceof Error ? error.cause : undefined;
   const code = typeof cause === "object" && cause !== null ? Reflect.get(cause, "code") : undefined;

@@ -2,7 +2,7 @@ import { RpcError } from "./rpc-error.js";
 
 const HIGHEST_PORT = 65_535;
 
-/** A server takes any other word for the name of a pipe: it starts then, and nobody reaches it. */
+/** A server would take any other value for the name of a pipe. It would start, but nobody could reach it. */
 export function assertPort(value: unknown): number {
   if (typeof value === "number" && Number.isInteger(value) && value > 0 && value <= HIGHEST_PORT)
     return value;

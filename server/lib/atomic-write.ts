@@ -1,24 +1,29 @@
 import { chmod, type FileHandle, open, realpath, rename, rm, stat } from "node:fs/promises";
 import { errorCode, isMissing } from "./file-error.js";
 
-/** Tells two states of a file apart. The time alone does not: successive writes often carry the same one. */
+/**
+ * Identifies one state of a file. The modification time isn't enough, because successive writes often have the same
+ * one.
+ */
 export type FileSignature = string;
 
 interface ReplaceOptions {
   mode?: number;
-  /** Sets the mode to the bit, whatever this process takes away from new files. */
+  /** Sets exactly this mode, even if the process's umask would remove some rights. */
   exactMode?: boolean;
-  /** Where the text is written first; beside somebody else's file the usual name may be taken by a file of theirs. */
+  /**
+   * The file that the text is written to first. Next to another program's file, the default name may already be in use.
+   */
   temporary?: string;
-  /** Without it a power cut can leave the file empty. False for what can be fetched or made again. */
+  /** Without this, a power failure can leave the file empty. False for data that can be fetched or created again. */
   flush?: boolean;
-  /** Asked when the text is complete and only the rename is left; a no leaves the target as it is. */
+  /** Called when the text is complete and only the rename is left. If it returns false, the target stays unchanged. */
   mayRename?: () => Promise<boolean>;
 }
 
 /**
- * Puts new text in the place of a file: readers see the old or the new, never a mix.
- * Gives the signature of the new file, or null when `mayRename` said no.
+ * Replaces a file, so that readers see either the old or the new content, never a mix. Returns the signature of the new
+ * file. Null if `mayRename` returned false.
  */
 export async function replaceFile(
   path: string,
@@ -39,7 +44,7 @@ export async function replaceFile(
     } finally {
       await file.close();
     }
-    // Whoever took our lock over meanwhile also took the temporary file away.
+    // A process that took over our lock has also removed our temporary file.
     if (!(await mayRename()) || (await signatureOf(temporary)) !== signature) return null;
     await rename(temporary, path);
     isInPlace = true;
@@ -49,7 +54,7 @@ export async function replaceFile(
   }
 }
 
-/** A leftover of a killed process may still be open elsewhere, so it is removed and never written into. */
+/** Another process may still have the file of a killed one open, so remove such a file instead of writing into it. */
 async function openNew(path: string, mode: number): Promise<FileHandle> {
   for (;;) {
     try {
@@ -61,7 +66,7 @@ async function openNew(path: string, mode: number): Promise<FileHandle> {
   }
 }
 
-/** For files that belong to other programs: their mode stays, and a link stays a link. */
+/** For files of other programs. Keeps their mode, and keeps a symlink. */
 export async function replaceForeignFile(path: string, data: string, newFileMode = 0o600): Promise<void> {
   let target = path;
   let mode = newFileMode;
@@ -91,7 +96,7 @@ export function signatureOfStats(stats: { mtimeNs: bigint; size: bigint; ino: bi
   return `${stats.mtimeNs}:${stats.size}:${stats.ino}`;
 }
 
-/** Sets a mode only where it differs: setting it anew changes the file's change time. */
+/** Only sets a mode that differs, because setting it updates the file's change time. */
 export async function ensureMode(path: string, mode: number): Promise<void> {
   if (((await stat(path)).mode & 0o777) !== mode) await chmod(path, mode);
 }

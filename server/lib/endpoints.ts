@@ -1,6 +1,6 @@
 /**
- * The addresses of outside services that are built in. Each can be replaced by its setting. Where no address
- * is known yet the host ends in ".invalid", which no resolver answers, so that no token reaches a stranger.
+ * The built-in addresses of outside services. Each can be replaced by its setting. If an address isn't known yet, its
+ * host ends in ".invalid", which never resolves, so that no token reaches a stranger.
  */
 export const ENDPOINTS = {
   /** Ticket and time service; setting `marrowbyBaseUrl`. */
@@ -17,7 +17,7 @@ export const ENDPOINTS = {
   googleOAuth: "https://oauth2.googleapis.com",
   gmail: "https://gmail.googleapis.com",
   drive: "https://www.googleapis.com",
-  /** Old copies of web pages, and the list of what there is; PLENARA_ARCHIVE_URL, PLENARA_ARCHIVE_INDEX_URL. */
+  /** Old copies of web pages, and the list of these copies; PLENARA_ARCHIVE_URL, PLENARA_ARCHIVE_INDEX_URL. */
   archive: "https://archive.org",
   archiveIndex: "https://web.archive.org",
   /** Account service of the agent's vendor; PLENARA_CLAUDE_API_URL. */
@@ -27,12 +27,10 @@ export const ENDPOINTS = {
   claudeWindowsInstaller: "https://claude.ai/install.ps1",
   /** Lists the agent's releases; PLENARA_GITHUB_API_URL. */
   githubApi: "https://api.github.com",
-  /** Named in hints about a refused login. */
   githubHost: "github.com",
-  /** Relays what people write into a website's form; deploys look for its addresses in pages. */
+  /** Forwards what people write into a website's form. Deploys search pages for this host. */
   formSubmitHost: "formsubmit.co",
-  /** Published previews once had a host each below this one. */
+  /** Older published previews each have a host below this one. */
   staticPagesHost: "pages.dev",
-  /** Where a project's page lies. */
   gitlabHost: "gitlab.com",
 } as const;

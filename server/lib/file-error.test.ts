@@ -6,7 +6,7 @@ it.each([
   ["EROFS", "/data/a.json.lock", /^\/data\/a\.json can't be changed: /],
   ["ENOSPC", undefined, /^The disk is full\./],
   ["ENOENT", "/data/a.json", /^ENOENT: /],
-])("tells %s in words where there are some", (code, path, sentence) => {
+])("explains %s if it can", (code, path, sentence) => {
   const error = Object.assign(new Error(`${code}: as the system says it`), { code, path });
   expect(errorMessage(error)).toMatch(sentence);
 });

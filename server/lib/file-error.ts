@@ -4,26 +4,26 @@ export function errorCode(error: unknown): string | undefined {
   return typeof error.code === "string" ? error.code : undefined;
 }
 
-/** Only this means that nothing is there. Everything else is a failure to look. */
+/** Only this error means that nothing is there. Any other means that we couldn't check. */
 export function isMissing(error: unknown): boolean {
   return errorCode(error) === "ENOENT";
 }
 
-/** Or the user has used up their share of it. */
+/** Also true if the user's quota is used up. */
 export function isDiskFull(error: unknown): boolean {
-  // Watching a folder fails with the same code when there are too many.
+  // Watching a folder fails with the same code if too many are watched.
   const isOfWatching = error instanceof Error && "syscall" in error && error.syscall === "watch";
   return ["ENOSPC", "EDQUOT"].includes(errorCode(error) ?? "") && !isOfWatching;
 }
 
-/** The same, in the words of git and other programs. */
+/** The same for the error messages of git and other programs. */
 export const saysDiskFull = (text: string) => /no space left|out of diskspace|quota exceeded/i.test(text);
 
-/** What the computer refuses, in a sentence with a way on; undefined for all else. */
+/** Explains why the computer refused something, and what the user can do. Undefined for any other error. */
 export function systemRefusal(error: unknown): string | undefined {
   if (isDiskFull(error)) return "The disk is full. Make room, then try again.";
   if (!(error instanceof Error) || !("path" in error) || typeof error.path !== "string") return undefined;
-  // Whoever can't lock a file can't change it.
+  // If the lock file can't be created, the file itself can't be changed.
   const path = error.path.replace(/\.lock$/, "");
   switch (errorCode(error)) {
     case "EACCES":

@@ -23,7 +23,7 @@ function leaveLock(ageMs: number): void {
 }
 
 describe("takeFileLock", () => {
-  it("lets one in at a time, and leaves nothing behind", async () => {
+  it("lets one holder in at a time, and leaves nothing behind", async () => {
     let inside = 0;
     const seen = await Promise.all(
       Array.from({ length: 10 }, () =>
@@ -38,18 +38,18 @@ describe("takeFileLock", () => {
     expect(readdirSync(folder)).toEqual([]);
   });
 
-  it("gives up on a lock that is held, and takes over one that was left", async () => {
+  it("gives up on a lock that is held, and takes over an abandoned one", async () => {
     leaveLock(0);
     await expect(takeFileLock(path, { staleMs: 5_000, patienceMs: 60 })).rejects.toThrow(LockTimeoutError);
     expect(existsSync(`${path}.lock`)).toBe(true);
-    // Whoever waits longer than an abandoned lock lasts gets it.
+    // A process that waits longer than `staleMs` gets an abandoned lock.
     const lock = await takeFileLock(path, { staleMs: 200, patienceMs: 1_000 });
     expect(await lock.isOurs()).toBe(true);
     await lock.release();
     expect(readdirSync(folder)).toEqual([]);
   });
 
-  it("stays with a holder who takes his time, whenever he asks", async () => {
+  it("stays with a slow holder, whenever that one checks", async () => {
     const times = { staleMs: 40, patienceMs: 150 };
     const lock = await takeFileLock(path, times);
     const other = takeFileLock(path, { ...times, staleMs: 2_000 }).catch((error: unknown) => error);
@@ -61,7 +61,7 @@ describe("takeFileLock", () => {
     expect(readdirSync(folder)).toEqual([]);
   });
 
-  it("tells a holder who slept that another took it, and leaves the other's lock alone", async () => {
+  it("tells a holder that slept that another process took the lock, and leaves that process's lock alone", async () => {
     const sleeper = await takeFileLock(path);
     const longAgo = Date.now() / 1000 - 60;
     utimesSync(`${path}.lock`, longAgo, longAgo);
@@ -73,7 +73,7 @@ describe("takeFileLock", () => {
   });
 });
 
-it("twenty processes count together, though some are killed", async () => {
+it("lets twenty processes count together, even if some are killed", async () => {
   const program = join(folder, "count.mjs");
   const contents = `
     import { updateJsonFile } from "./server/store/json-file.js";

@@ -3,9 +3,12 @@ import { errorCode, isMissing } from "./file-error.js";
 import { wait } from "./wait.js";
 
 export interface LockTimes {
-  /** A lock that nobody refreshed for so long belongs to a process that is gone. */
+  /** A lock that wasn't refreshed for this long belongs to a process that no longer exists. */
   staleMs: number;
-  /** How long to ask before giving up. Longer than `staleMs`, or every change right after a kill fails. */
+  /**
+   * How long to try before giving up. Must be longer than `staleMs`, otherwise every change right after a process was
+   * killed fails.
+   */
   patienceMs: number;
 }
 
@@ -14,10 +17,10 @@ export const STATE_FILE_LOCK: LockTimes = { staleMs: 5_000, patienceMs: 7_500 };
 const SHORTEST_WAIT_MS = 5;
 const LONGEST_WAIT_MS = 25;
 
-/** How long one process may take a lock again and again while others wait for it. */
+/** How long a process may keep taking the same lock while others wait for it. */
 const LONGEST_TURN_MS = 250;
 
-/** Contended locks that this process took: since when without a pause, and when it last gave them back. */
+/** Contended locks that this process keeps taking: since when, and when it last released them. */
 const turns = new Map<string, { since: number; releasedAt: number }>();
 
 export class LockTimeoutError extends Error {
@@ -26,14 +29,17 @@ export class LockTimeoutError extends Error {
 }
 
 export interface HeldLock {
-  /** False once another process took the lock over, as after this machine slept. Ask right before a rename. */
+  /**
+   * False if another process has taken over the lock, for example while this machine slept. Check this right before a
+   * rename.
+   */
   isOurs(): Promise<boolean>;
   release(): Promise<void>;
 }
 
 /**
- * Takes the lock of a path across processes: the directory `<path>.lock`, known by the modification time
- * that its holder set. The inode won't do: the next directory often gets the same one.
+ * Locks a path across processes by creating the directory `<path>.lock`. The holder recognises its lock by the
+ * modification time that it set. The inode isn't enough, because the next directory often gets the same one.
  */
 export async function takeFileLock(path: string, times: LockTimes = STATE_FILE_LOCK): Promise<HeldLock> {
   const lockPath = `${path}.lock`;
@@ -49,15 +55,15 @@ export async function takeFileLock(path: string, times: LockTimes = STATE_FILE_L
   }
 }
 
-/** Who has waited long asks more often, so that nobody is passed over until the patience ends. */
+/** A process that has waited for long tries more often, so that it gets the lock before it gives up. */
 function pauseBetweenTries(usedPatience: number): number {
   const longest = LONGEST_WAIT_MS - (LONGEST_WAIT_MS - SHORTEST_WAIT_MS) * Math.min(1, usedPatience * 3);
   return SHORTEST_WAIT_MS + Math.random() * (longest - SHORTEST_WAIT_MS);
 }
 
 /**
- * A process that makes one change after another takes the lock again before any waiter looks. That is fast,
- * but after a while the others must have their turn.
+ * A process that makes one change after another takes the lock again before any other process tries. That is fast, but
+ * after a while it has to let the others in.
  */
 async function letOthersGoFirst(lockPath: string): Promise<void> {
   const turn = turns.get(lockPath);
@@ -111,9 +117,9 @@ async function holdLock(lockPath: string, times: LockTimes, hadToWait: boolean):
   }
 
   async function isOurs(): Promise<boolean> {
-    // Half-way through, the lock carries a time that is not known here yet.
+    // While the lock is being refreshed, it has a time that isn't in `mark` yet.
     await refreshing;
-    // For an instant a waiter may hold the directory aside to look at it, and then puts it back.
+    // A waiting process may move the directory away for a moment to check it, and then put it back.
     for (let attempt = 0; attempt < 3; attempt++) {
       const found = await markOf(lockPath);
       if (found !== null) return found === mark;
@@ -132,7 +138,7 @@ async function holdLock(lockPath: string, times: LockTimes, hadToWait: boolean):
   };
 }
 
-/** Gives the lock a time of its own, down to the microsecond, so that its holder knows it again. */
+/** Sets a unique modification time, down to the microsecond, by which the holder recognises its lock. */
 async function markLock(lockPath: string): Promise<bigint | null> {
   const seconds = Math.floor(Date.now() / 1000);
   const time = seconds + (Date.now() % 1000) / 1000 + Math.floor(Math.random() * 1000) / 1_000_000;
@@ -153,8 +159,8 @@ async function markOf(lockPath: string): Promise<bigint | null> {
 }
 
 /**
- * Two waiters can see the same abandoned lock, and the slower one must not remove the fresh lock of the
- * faster. So only one may take away a lock of this mark, and it looks at what it took before it removes it.
+ * Two waiting processes can see the same abandoned lock, and the slower one must not remove the new lock of the faster
+ * one. So only one process may remove a lock with this mark, and it checks the mark again after moving the lock away.
  */
 async function removeAbandoned(lockPath: string, staleMs: number): Promise<boolean> {
   const seen = await markOf(lockPath);
@@ -164,7 +170,7 @@ async function removeAbandoned(lockPath: string, staleMs: number): Promise<boole
   const claim = `${lockPath}.${seen}`;
   if (!(await createLock(claim))) {
     const claimedAt = await markOf(claim);
-    // Whoever claimed it was ended in between.
+    // The process that claimed it was ended before it could finish.
     if (claimedAt !== null && isOlderThan(claimedAt, staleMs)) await rmdir(claim).catch(() => undefined);
     return false;
   }
@@ -185,8 +191,8 @@ async function takeAway(lockPath: string, seen: bigint): Promise<void> {
     throw error;
   }
   if ((await markOf(aside)) === seen) await rmdir(aside).catch(() => undefined);
-  // Its holder woke up and refreshed it. Going back replaces an empty directory made meanwhile, whose maker
-  // notices that its mark is gone.
+  // Its holder woke up and refreshed it, so put it back. This replaces an empty directory that another process may have
+  // created in the meantime. That process notices that its mark is gone.
   else await rename(aside, lockPath).catch(() => rmdir(aside).catch(() => undefined));
 }
 

@@ -1,6 +1,6 @@
 import { access, constants, lstat, stat } from "node:fs/promises";
 
-/** Whether a name is taken, also by a link that leads nowhere. */
+/** Whether there is an entry with this name, even if it is a broken symlink. */
 export function entryExists(path: string): Promise<boolean> {
   return lstat(path).then(
     () => true,
@@ -8,7 +8,10 @@ export function entryExists(path: string): Promise<boolean> {
   );
 }
 
-/** Whether a path leads to something. A link that leads nowhere is nothing. It takes a path alone, so that lists can be mapped. */
+/**
+ * Whether a path leads to something. False for a broken symlink. Has only one parameter, so that it can be passed to
+ * `map`.
+ */
 export const targetExists = (path: string): Promise<boolean> => may(path, constants.F_OK);
 
 export const isExecutable = (path: string): Promise<boolean> => may(path, constants.X_OK);
@@ -20,7 +23,7 @@ function may(path: string, mode: number): Promise<boolean> {
   );
 }
 
-/** Also through a link. */
+/** Whether a path is a folder, or a symlink to one. */
 export function isFolder(path: string): Promise<boolean> {
   return stat(path).then(
     (found) => found.isDirectory(),

@@ -1,7 +1,10 @@
 import { readdir } from "node:fs/promises";
 import { errorCode, isMissing } from "./file-error.js";
 
-/** What lies in a folder; nothing where there is none. Fails when it can't be read, since then nobody knows. */
+/**
+ * Returns the names in a folder. Empty if the folder doesn't exist. Throws if it can't be read, because then we don't
+ * know what is in it.
+ */
 export async function listNames(folder: string): Promise<string[]> {
   try {
     return await readdir(folder);

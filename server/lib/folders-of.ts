@@ -1,4 +1,4 @@
-/** Every folder that the files lie in, at any depth. */
+/** Returns all folders that contain the files, at any depth. */
 export function foldersOf(paths: Iterable<string>): Set<string> {
   const folders = new Set<string>();
   for (const path of paths) {

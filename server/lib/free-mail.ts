@@ -1,6 +1,6 @@
 import listed from "email-providers/all.json" with { type: "json" };
 
-/** Missing in the list. */
+/** Providers that the imported list lacks. */
 const OTHERS = (
   "a1.net aol.de aon.at chello.at disroot.org duck.com fastmail.com gmx.ch gmx.li hispeed.ch magenta.de " +
   "mail.ch mail.de posteo.de posteo.net proximus.be riseup.net startmail.com sunrise.ch tuta.com " +
@@ -9,7 +9,7 @@ const OTHERS = (
   "t-online.com unitybox.de vodafonemail.de vtxmail.ch zoho.eu"
 ).split(" ");
 
-/** Through these anybody writes: members of lists, buyers, guests, and people who hide their address. */
+/** Services through which anybody can write: mailing lists, marketplaces, bookings and hidden addresses. */
 const RELAYS = (
   "googlegroups.com groups.io yahoogroups.com addy.io anonaddy.com anonaddy.me mozmail.com " +
   "passinbox.com passmail.net privaterelay.appleid.com simplelogin.com simplelogin.co guest.airbnb.com " +
@@ -19,7 +19,7 @@ const RELAYS = (
 
 const domains: ReadonlySet<string> = new Set([...listed, ...OTHERS, ...RELAYS]);
 
-/** Whether anybody may have an address there: such a domain says nothing about whose client somebody is. */
+/** Whether anybody can have an address at this domain. Then it says nothing about which client a sender belongs to. */
 export function isFreeMailDomain(domain: string): boolean {
   return domains.has(domain.toLowerCase());
 }

@@ -14,12 +14,12 @@ const env = {
 };
 
 describe("git's environment", () => {
-  it("can lose what points at another repository, and only that", () => {
+  it("loses only the variables that select another repository", () => {
     const { GIT_DIR, Git_Work_Tree, ...others } = env;
     expect(withoutRepoSelectors(env)).toEqual(others);
   });
 
-  it("lets only the repository's and the user's own settings count for an inspection", () => {
+  it("has only the repository's and the user's own settings for an inspection", () => {
     expect(inspectionEnvironment(env)).toEqual({
       PATH: "/bin",
       GIT_CONFIG_GLOBAL: "/mine",

@@ -1,4 +1,4 @@
-/** Variables that make git work on another repository than that of its folder. */
+/** Variables that make git use another repository than the one in its folder. */
 const REPOSITORY_SELECTORS = new Set([
   "GIT_DIR",
   "GIT_WORK_TREE",
@@ -11,21 +11,24 @@ const REPOSITORY_SELECTORS = new Set([
   "GIT_DISCOVERY_ACROSS_FILESYSTEM",
 ]);
 
-/** Variables that add settings, or change the language of what git says. */
+/** Variables that add settings, or change the language of git's messages. */
 const SETTINGS_AND_LANGUAGE =
   /^(?:GIT_CONFIG|GIT_CONFIG_PARAMETERS|GIT_CONFIG_COUNT|GIT_CONFIG_KEY_.*|GIT_CONFIG_VALUE_.*|LANGUAGE|LC_ALL)$/s;
 
-/** So that git works on the folder it is started in. */
+/** Makes git use the repository of the folder in which it is started. */
 export function withoutRepoSelectors(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   return without(env, (name) => REPOSITORY_SELECTORS.has(name));
 }
 
-/** Git fetches missing objects wherever the settings say so. The second name holds for versions before the first. */
+/**
+ * Otherwise git fetches missing objects from wherever the repository's settings say. The second variable is for older
+ * versions of git, which don't know the first.
+ */
 export const WITHOUT_NETWORK = { GIT_NO_LAZY_FETCH: "1", GIT_ALLOW_PROTOCOL: "none" } as const;
 
 /**
- * For looking at a repository that nobody vouched for: only its own settings and the user's count, git changes
- * nothing, asks nothing, fetches nothing, and speaks plain English.
+ * For inspecting a repository that the user hasn't approved. Only its own and the user's settings apply, and git
+ * changes nothing, asks nothing, fetches nothing and prints plain English.
  */
 export function inspectionEnvironment(env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
   return {
@@ -37,7 +40,7 @@ export function inspectionEnvironment(env: NodeJS.ProcessEnv = process.env): Nod
   };
 }
 
-/** Names are compared in upper case, since on Windows their case does not matter. */
+/** Compares names in upper case, because their case doesn't matter on Windows. */
 function without(env: NodeJS.ProcessEnv, isDropped: (name: string) => boolean): NodeJS.ProcessEnv {
   return Object.fromEntries(Object.entries(env).filter(([name]) => !isDropped(name.toUpperCase())));
 }

@@ -1,4 +1,4 @@
-/** What a start of git says where there is none. On macOS a stand-in of the system answers in its place. */
+/** The error when git isn't installed. On macOS, the system has a placeholder that prints its own message. */
 const NO_GIT = /^(?:spawn git ENOENT|xcode-select: |xcrun: error: )|Xcode license/m;
 
 export const GIT_MISSING =

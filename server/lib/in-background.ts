@@ -1,6 +1,6 @@
 import { logFailure } from "./log.js";
 
-/** For what follows from a change without being a part of it: nobody waits, and the answer doesn't depend on it. */
+/** Runs work that follows from a change but isn't part of it. Nobody waits for it, and a failure is only logged. */
 export function inBackground(tag: string, what: string, work: Promise<unknown>): void {
   work.catch((error: unknown) => logFailure(tag, what, error));
 }

@@ -1,6 +1,6 @@
 import { createServer } from "node:net";
 
-/** Whether this machine's own programs could be served on a port right now. */
+/** Whether a program on this machine could listen on a port right now. */
 export function isPortFree(port: number): Promise<boolean> {
   return new Promise((resolve) => {
     const server = createServer();
@@ -8,7 +8,7 @@ export function isPortFree(port: number): Promise<boolean> {
     try {
       server.listen(port, "127.0.0.1", () => server.close(() => resolve(true)));
     } catch {
-      // No number that a port can have.
+      // The number isn't a valid port.
       resolve(false);
     }
   });

@@ -1,4 +1,4 @@
-/** Runs tasks of one key one after another; tasks of different keys know nothing of each other. */
+/** Runs tasks with the same key one after another. Tasks with different keys run independently. */
 export class KeyedQueue {
   private readonly tails = new Map<string, Promise<void>>();
 
@@ -16,7 +16,7 @@ export class KeyedQueue {
     return result;
   }
 
-  /** Resolves when nothing is left, also of what was added meanwhile. */
+  /** Resolves when no task is left, including those that were added in the meantime. */
   async idle(): Promise<void> {
     while (this.tails.size > 0) await Promise.all(this.tails.values());
   }

@@ -2,32 +2,39 @@ import { isDeepStrictEqual } from "node:util";
 import { KeyedQueue } from "./keyed-queue.js";
 import { logFailure } from "./log.js";
 
-/** For so long two machines that write at the same moment can miss each other. */
+/** Two machines that write within this time can miss each other's change. */
 const LOOK_AGAIN_MS = 600;
 
-/** Somebody may have taken out again on purpose what was written, and their machine looks after that as well. */
+/**
+ * Somebody may have removed our change on purpose, and their machine checks its changes as well. Without a limit, both
+ * would go on forever.
+ */
 const MOST_REPAIRS = 3;
 
-/** A change that was made, and what it takes to make it once more. */
+/** A change that was made, and how to make it again. */
 export interface MadeChange<State> {
-  /** Whether the text that it wrote as a whole still stands there, maybe among what others wrote. */
+  /** Whether the whole text that it wrote is still there, possibly with additions by others. */
   standing?: { text: string; isIn(state: State): boolean };
   read(): Promise<State>;
-  /** The same change of what others have made of it since; the state as it is where it still holds. */
+  /**
+   * Applies the same change to what others have written since. Returns the state unchanged if the change is still in
+   * it.
+   */
   redo(state: State): Promise<State>;
   write(state: State, before: State): Promise<unknown>;
 }
 
 interface Waiting<State> {
-  /** The latest changes, in their order: one may have taken back what another did. */
+  /** The latest changes in their order, because one may have undone another. */
   changes: (MadeChange<State> & { at: number })[];
   repairs: number;
   timer?: NodeJS.Timeout;
 }
 
 /**
- * Changes of something that a service can only overwrite. Another machine may read it before a change and write
- * afterwards. So each change is looked at once more when such a write has arrived, while nobody waits for that.
+ * Changes something that a service can only overwrite. Another machine may read it before our change and write it
+ * afterwards, so that our change is lost. So each change is checked again a moment later, and nobody has to wait for
+ * that.
  */
 export class LookedAfter<State> {
   private readonly queue = new KeyedQueue();
@@ -35,7 +42,7 @@ export class LookedAfter<State> {
 
   change<T>(key: string, change: () => Promise<{ result: T; made: MadeChange<State> }>): Promise<T> {
     return this.queue.run(key, async () => {
-      // Whoever goes on from their last change has to find it there.
+      // Check the last change first, because the next one may build on it.
       await this.look(key);
       const { result, made } = await change();
       const waiting = this.waiting.get(key) ?? { changes: [], repairs: 0 };
@@ -61,7 +68,7 @@ export class LookedAfter<State> {
       const { changes, repairs } = waiting;
       const now = performance.now();
       const isRepaired = await repair(changes);
-      // Others may just be writing again.
+      // Others may be writing again right now.
       const left = isRepaired
         ? changes.map((change) => ({ ...change, at: now }))
         : changes.filter(({ at }) => now - at < LOOK_AGAIN_MS);
@@ -74,13 +81,14 @@ export class LookedAfter<State> {
   }
 }
 
-/** Gives whether anything of the changes was missing. */
+/** Repeats changes that got lost. Returns whether any was missing. */
 async function repair<State>(changes: readonly MadeChange<State>[]): Promise<boolean> {
   const last = changes.at(-1);
   if (!last) return false;
   const before = await last.read();
   let state = before;
-  // Each wrote a whole text, with the earlier changes in it. Made again where that stands, they would be there twice.
+  // Each change wrote a whole text that includes the earlier changes. If that text is still there, repeating them would
+  // add them twice.
   const missing = changes.filter(
     ({ standing }, at) =>
       !changes
@@ -89,7 +97,7 @@ async function repair<State>(changes: readonly MadeChange<State>[]): Promise<boo
   );
   for (const { redo } of missing) {
     const earlier = state;
-    // Somebody has changed the very same words since.
+    // Somebody has changed the same words since, so theirs stay.
     state = await redo(earlier).catch(() => earlier);
   }
   if (isDeepStrictEqual(state, before)) return false;

@@ -1,7 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { logFailure } from "./log.js";
 
-it("shows what a terminal would obey, and leaves lines as they are", () => {
+it("replaces characters that a terminal would obey, and keeps line breaks", () => {
   const written = vi.spyOn(console, "error").mockReturnValue();
   logFailure("git", "merge failed", new Error("in \x1b]52;c;QQ==\x07a.txt\n\tand é\r\x9b2J"));
   expect(written).toHaveBeenCalledWith(

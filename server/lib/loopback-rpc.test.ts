@@ -23,7 +23,7 @@ async function stop(): Promise<void> {
 
 afterEach(stop);
 
-/** Answers each call with what it was. */
+/** Answers each request with a description of it. */
 const echo: RequestListener = async (request, response) => {
   let content = "";
   for await (const chunk of request.setEncoding("utf8")) content += chunk;
@@ -33,7 +33,7 @@ const echo: RequestListener = async (request, response) => {
 };
 
 describe("a call of the server", () => {
-  it("sends what a procedure reads", async () => {
+  it("sends the input as a procedure expects it", async () => {
     const base = await serve(echo);
     expect(await query(`${base}//`, "board.getCard", { cardId: "a&b ü" })).toEqual({
       method: "GET",
@@ -62,7 +62,7 @@ describe("a call of the server", () => {
     ["something that is no server of ours", 200, "<html>", { message: "", body: undefined }],
     ["an answer without a result", 200, "{}", { message: "", body: {} }],
     ["a bare null", 200, "null", { message: "", body: null }],
-  ])("fails with all there is to tell about %s", async (_, status, body, expected) => {
+  ])("fails with everything that is known about %s", async (_, status, body, expected) => {
     const base = await serve((_request, response) => response.writeHead(status).end(body));
     await expect(mutate(base, "a.b", {})).rejects.toMatchObject({
       name: "ServerRpcError",
@@ -71,7 +71,7 @@ describe("a call of the server", () => {
     });
   });
 
-  it("names the reason when no answer comes, and works again once the server does", async () => {
+  it("names the reason if there is no answer, and works again once the server does", async () => {
     const port = await freePort();
     const unreachable = {
       status: null,

@@ -4,8 +4,8 @@ import { isObject } from "../../common/json.js";
 import { withoutTrailingSlashes } from "../../common/without-end.js";
 
 /**
- * A call of the running server that gave no result. The caller words the sentence: `message` holds the server's
- * own one and is empty when it gave none; without an answer it is the connection's failure.
+ * Thrown if a call to the running server returned no result. `message` is the server's own sentence, or empty if it
+ * sent none. If there was no answer, it is the connection's error. The caller writes the sentence for the user.
  */
 export class ServerRpcError extends Error {
   override name = "ServerRpcError";
@@ -13,19 +13,19 @@ export class ServerRpcError extends Error {
   constructor(
     message: string,
     /**
-     * Null when no answer came: then nobody knows whether the call was carried out, unless the server was never reached
-     * (`wasReached`).
+     * Null if there was no answer. Then we don't know whether the call was carried out, unless the server was never
+     * reached (see `wasReached`).
      */
     readonly status: number | null,
-    /** The parsed answer; undefined when it is no JSON. */
+    /** The parsed answer. Undefined if it isn't JSON. */
     readonly body: unknown,
-    /** What the server gave with its sentence, or the connection's error. */
+    /** The cause that the server sent with its sentence, or the connection's error. */
     override readonly cause: unknown,
   ) {
     super(message);
   }
 
-  /** False when there was no connection, so that nothing has happened. */
+  /** False if there was no connection, so that nothing has happened. */
   get wasReached(): boolean {
     return this.status !== null || !failedToConnect(this.cause);
   }
@@ -38,15 +38,15 @@ function failedToConnect(error: unknown): boolean {
 }
 
 /**
- * Asks a procedure of the server at `base`, as "http://127.0.0.1:4000". The type of the answer is the procedure's
- * own, which the caller names.
+ * Calls a query of the server at `base`, such as "http://127.0.0.1:4000". The caller gives the type of the procedure's
+ * output.
  */
 export function query<Output>(base: string, procedure: string, input?: unknown): Promise<Output> {
   const search = input === undefined ? "" : `?input=${encodeURIComponent(JSON.stringify(input))}`;
   return call(base, procedure + search, { method: "GET" });
 }
 
-/** Has a procedure change something, however long that takes. */
+/** Calls a mutation of the server, without a time limit. */
 export function mutate<Output>(base: string, procedure: string, input: unknown): Promise<Output> {
   const headers = { "content-type": "application/json" };
   return call(base, procedure, { method: "POST", headers }, JSON.stringify(input));
@@ -74,8 +74,8 @@ async function call<Output>(base: string, path: string, options: object, content
 }
 
 /**
- * `fetch` would give up on a call that merges for minutes, and hide why another failed. A kept connection would
- * lead to a server that was stopped meanwhile.
+ * Doesn't use `fetch`, because that gives up on a merge that takes minutes, and hides why a call failed. Each call has
+ * a new connection, because a kept one could lead to a server that has been stopped.
  */
 function send(url: string, options: object, content = ""): Promise<{ status: number; answer: string }> {
   return new Promise((resolve, reject) => {
@@ -95,7 +95,7 @@ function parse<Value>(answer: string): Value | undefined {
   }
 }
 
-/** A name with several addresses fails with one error for each, and no words of its own. */
+/** If a host has several addresses, there is one error for each, and the error that contains them has no message. */
 function reasonOf(error: unknown): string {
   const [first] = error instanceof AggregateError ? error.errors : [error];
   return first instanceof Error ? first.message : String(first);

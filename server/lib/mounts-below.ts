@@ -4,12 +4,12 @@ import { isInside } from "./paths-inside.js";
 import { runProcess } from "./process/run-process.js";
 
 /**
- * Where other disks, servers or folders are mounted in a folder, by their paths in it. Whoever deletes files there deletes them
- * where they come from.
+ * Returns the paths in a folder where other disks, servers or folders are mounted. Deleting files there would delete
+ * the originals.
  */
 export async function mountsBelow(folder: string): Promise<string[]> {
   const [top, { stdout }] = await Promise.all([realpath(folder), runProcess("mount", [])]);
-  // "/dev/sda on /home/me/disk type ext4 (rw)", and without the type on macOS.
+  // "/dev/sda on /home/me/disk type ext4 (rw)". On macOS without the type.
   const places = stdout.split("\n").map((line) => {
     const [, ...rest] = line.slice(0, Math.max(line.lastIndexOf(" ("), 0)).split(" on ");
     return rest.join(" on ").replace(/ type \S+$/, "");

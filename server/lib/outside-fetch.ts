@@ -1,8 +1,8 @@
-/** How long an outside service may say nothing, before its answer and between two pieces of it. */
+/** How long an outside service may be silent, before its answer and between two pieces of it. */
 export const OUTSIDE_SILENCE_LIMIT_MS = 30_000;
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
 
-/** A service that did not answer, or not to the end. A refusal is an answer. */
+/** Thrown if a service didn't answer, or not completely. A refusal is an answer. */
 export class ServiceUnreachableError extends Error {
   override name = "ServiceUnreachableError";
 
@@ -11,7 +11,7 @@ export class ServiceUnreachableError extends Error {
   }
 }
 
-/** The cause where the service took the request and then said nothing, or stopped in the middle of its answer. */
+/** The cause if the service accepted the request but was then silent, or stopped in the middle of its answer. */
 export class SilenceError extends Error {
   override name = "SilenceError";
 
@@ -20,7 +20,7 @@ export class SilenceError extends Error {
   }
 }
 
-/** The service sends more than the caller wants to have. */
+/** Thrown if the service sends more than the caller accepts. */
 export class AnswerTooLongError extends Error {
   override name = "AnswerTooLongError";
 
@@ -29,20 +29,20 @@ export class AnswerTooLongError extends Error {
   }
 }
 
-/** What went wrong at the caller's, such as a full disk, is not the service's fault. */
+/** Wraps an error of the caller's `take`, such as a full disk, because that isn't the service's fault. */
 class TakeError extends Error {}
 
 export interface OutsideOptions {
-  /** As the user knows it. */
+  /** The service's name, as the user knows it. */
   service: string;
   fetch?: typeof fetch;
-  /** The caller's own end; its reason is thrown as it is. */
+  /** Stops the request. Its reason is thrown unchanged. */
   signal?: AbortSignal;
   silenceMs?: number;
   maxBytes?: number;
   /**
-   * Gets the pieces of a successful answer as they come, and the body is empty. The next one waits until it is done. Its
-   * failure is thrown as it is.
+   * Receives a successful answer piece by piece, and the returned body is then empty. The next piece waits until this
+   * one is handled. Errors are thrown unchanged.
    */
   take?(piece: Uint8Array, headers: Headers): Promise<void> | void;
 }
@@ -54,7 +54,7 @@ export interface OutsideAnswer {
   body: Buffer;
 }
 
-/** A request to a service that is not ours, with its whole answer. Never fails for a status. */
+/** Sends a request to an outside service and returns its complete answer. Never throws because of a status. */
 export async function fetchOutside(
   url: string,
   init: Omit<RequestInit, "signal">,
@@ -87,7 +87,7 @@ async function readBody(
   if (!response.body) return Buffer.alloc(0);
   const pieces: Uint8Array[] = [];
   let length = 0;
-  // Leaving the loop early ends the connection.
+  // Leaving the loop early closes the connection.
   for await (const piece of response.body) {
     heard();
     length += piece.length;

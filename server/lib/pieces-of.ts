@@ -1,4 +1,7 @@
-/** What a download hands over piece by piece, for somebody who fetches it so. Ends the download when they stop. */
+/**
+ * Converts a download that passes its pieces to a function into an iterator. Ends the download if the caller stops
+ * reading.
+ */
 export async function* piecesOf(
   download: (take: (piece: Uint8Array) => Promise<void>, signal: AbortSignal) => Promise<unknown>,
 ): AsyncGenerator<Uint8Array> {
@@ -9,7 +12,7 @@ export async function* piecesOf(
     () => writer.close(),
     (error: unknown) => writer.abort(error),
   );
-  // A reader who has stopped hears of no failure.
+  // A caller that has stopped reading must not get an error.
   passing.catch(() => undefined);
   try {
     yield* readable;

@@ -5,7 +5,7 @@ import { expect, it } from "vitest";
 import { filePlace } from "../../test/bench/index.js";
 import { readPinnedFile, readPinnedStart } from "./pinned-file.js";
 
-it("reads regular files of a known size, and waits for nobody", async () => {
+it("reads regular files of a known size, and never blocks", async () => {
   const folder = mkdtempSync(join(filePlace().tmpDir, "pinned-"));
   const at = (name: string) => join(folder, name);
   const text = "ä".repeat(50_000);

@@ -4,12 +4,12 @@ import { errorCode } from "./file-error.js";
 
 export type PinnedFileProblem =
   | "link"
-  /** A pipe, a folder or a device stands where a file was expected. */
+  /** There is a pipe, a folder or a device instead of a file. */
   | "no-file"
-  /** It has another name, maybe outside of the folder in which it was found. */
+  /** The file has another name, possibly outside the folder in which it was found. */
   | "named-twice"
   | "too-large"
-  /** It is not the one that was listed, or has grown since. */
+  /** It isn't the file that was listed, or has grown since. */
   | "changed";
 
 export class PinnedFileError extends Error {
@@ -26,19 +26,19 @@ export class PinnedFileError extends Error {
 export type ListedFile = Pick<Stats, "dev" | "ino" | "size">;
 
 export interface PinnedFileRules {
-  /** Refuses another file than the one that was listed. */
+  /** Rejects any file other than the listed one. */
   listed?: ListedFile;
-  /** Refuses a file that has several names. */
+  /** Rejects a file that has several names. */
   isAlone?: boolean;
-  /** The path was free of links. Refuses a file that lies elsewhere, since one has come into it. */
+  /** The path contained no symlinks when the caller checked it. Rejects the file if it contains one now. */
   isRealPath?: boolean;
 }
 
 const CHUNK_BYTES = 64 * 1024;
 
 /**
- * Reads a file that lies among those of strangers: its name may be a link to anywhere, or a pipe that nobody ever
- * writes to. What is opened is looked at before it is read, so it can't be exchanged in between.
+ * Reads a file from a folder in which strangers can write. Its name may be a symlink to anywhere, or a pipe that nobody
+ * ever writes to. The checks use the opened file, so that it can't be exchanged before it is read.
  */
 export function readPinnedFile(
   path: string,
@@ -57,7 +57,7 @@ export function readPinnedFile(
   });
 }
 
-/** Linux knows where an open file lies; elsewhere the path is followed once more. */
+/** Linux knows the path of an open file. Elsewhere, the path is resolved again. */
 function placeOf(file: FileHandle, path: string): Promise<string> {
   return readlink(`/proc/self/fd/${file.fd}`).catch(() => realpath(path));
 }
@@ -66,7 +66,7 @@ function changed(path: string): PinnedFileError {
   return new PinnedFileError("changed", `${path} has changed since it was listed`);
 }
 
-/** The same for the first bytes of a file of any size. */
+/** Reads the first bytes of a file of any size, just as safely. */
 export function readPinnedStart(path: string, bytes: number): Promise<Buffer> {
   return withPinnedFile(path, (file) => readUpTo(file, bytes));
 }
@@ -76,7 +76,7 @@ async function withPinnedFile<T>(
   task: (file: FileHandle, stats: Stats) => Promise<T>,
 ): Promise<T> {
   const { O_RDONLY, O_NOFOLLOW, O_NONBLOCK } = constants;
-  // Windows knows neither flag, and has no such pipes.
+  // Windows has neither flag, and no such pipes.
   if (O_NOFOLLOW === undefined && (await lstat(path)).isSymbolicLink()) throw isLink(path);
   const flags = O_RDONLY | (O_NOFOLLOW ?? 0) | (O_NONBLOCK ?? 0);
   const file = await open(path, flags).catch((error) => {
@@ -97,11 +97,11 @@ function isLink(path: string): PinnedFileError {
   return new PinnedFileError("link", `${path} is a link`);
 }
 
-/** A file may grow while it is read, and one of the system's own has no size. */
+/** A file may grow while it is read, and the system's own files have no size. */
 async function readUpTo(file: FileHandle, limit: number, size = 0): Promise<Buffer> {
   const chunks: Buffer[] = [];
   for (let left = limit; left > 0; ) {
-    // Asked for one byte too many, a file of known size shows with its first answer that this is all.
+    // Ask for one byte more than the file has. If the first read returns less than that, the file is complete.
     const length = Math.min(left, size > 0 ? size + 1 : CHUNK_BYTES);
     const { bytesRead, buffer } = await file.read(Buffer.allocUnsafe(length), 0, length, null);
     chunks.push(buffer.subarray(0, bytesRead));

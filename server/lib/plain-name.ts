@@ -1,13 +1,16 @@
 import { isPlainName } from "../../common/plain-name.js";
 import { RpcError } from "./rpc-error.js";
 
-/** Every slug and id passes here before it forms a path. */
+/** Every slug and id must be checked here before it becomes part of a path. */
 export function assertPlainName(word: string, what = "name"): string {
   if (!isPlainName(word)) throw new RpcError("BAD_REQUEST", `Invalid ${what}: ${JSON.stringify(word)}`);
   return word;
 }
 
-/** One part of a web address. A name such as ".." would lead to another address, however it is encoded. */
+/**
+ * Encodes one part of a web address. A name such as ".." is rejected, because it would lead to another address even if
+ * it is encoded.
+ */
 export function addressPart(name: string, what = "id"): string {
   return encodeURIComponent(assertPlainName(name, what));
 }

@@ -4,7 +4,7 @@ import { expect, it } from "vitest";
 import { z } from "zod";
 import { createProcedureKit } from "./procedure-kit.js";
 
-it.runIf(process.platform === "linux")("says in words that the disk is full", async () => {
+it.runIf(process.platform === "linux")("explains that the disk is full", async () => {
   const { router, procedure } = createProcedureKit();
   const save = procedure.mutation(() => appendFile("/dev/full", "text"));
   const response = await fetchRequestHandler({
@@ -44,7 +44,7 @@ it.each([
   [{ seats: 10 }, '"Seats" has to be at most 9.'],
   [{ seats: 2.5 }, '"Seats" has to be a whole number.'],
   [{ tone: "warm" }, "Say it in three letters."],
-])("tells which field was refused, and why: %j", async (changes, sentence) => {
+])("says which field was rejected, and why: %j", async (changes, sentence) => {
   const { router, procedure } = createProcedureKit();
   const response = await fetchRequestHandler({
     endpoint: "",

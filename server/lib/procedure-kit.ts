@@ -7,14 +7,14 @@ import { RpcError, type RpcErrorCode } from "./rpc-error.js";
 type TrpcCode = TRPCError["code"];
 
 /**
- * The builder of remote procedures over the part of the server context that a room needs. Routers of all rooms
- * nest in one root router; their contexts are not compared there, so `ServerContext` extends each of them.
+ * Creates a builder for remote procedures that need only a part of the server's context. The routers are nested in one
+ * root router, where the compiler doesn't compare their contexts, so `ServerContext` must extend each of them.
  */
 export function createProcedureKit<Context extends object>() {
   const t = initTRPC.context<Context>().create({
     errorFormatter({ shape, error }) {
       const { httpStatus, path } = shape.data;
-      // What a stream refuses later has passed no procedure's end, where refusals get their code.
+      // An error that a stream throws later doesn't pass through the middleware below, which sets the code.
       const code = error.cause instanceof RpcError ? error.cause.code : shape.data.code;
       return {
         ...shape,
@@ -47,13 +47,13 @@ function withCodeOf(error: RpcError): TRPCError {
   return new TRPCError({ code: code[error.code], message: error.message, cause: error });
 }
 
-/** A refused input is told with the first problem's own sentence instead of the schema library's list. */
+/** For invalid input, returns the message of the first problem instead of the schema library's list. */
 function sentenceOf(error: TRPCError): string {
   if (error.cause instanceof z.ZodError) return error.cause.issues[0]?.message ?? "Invalid input";
   return systemRefusal(error.cause) ?? error.message;
 }
 
-/** Only causes of our own making travel. */
+/** Only causes that we set ourselves are sent. */
 function causeOf(error: TRPCError) {
   return error.cause instanceof RpcError ? error.cause.cause : undefined;
 }

@@ -3,10 +3,10 @@ import { dirname, isAbsolute, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 import { once } from "./once.js";
 
-/** The link beside an installed build that leads to the newest one. An update replaces it. */
+/** The symlink next to an installed build that leads to the newest version. An update replaces it. */
 export const CURRENT_LINK = "current";
 
-/** The folder of the version that runs, by its real name, which an update may remove later. */
+/** The real path of the running version's folder. An update may remove that folder later. */
 export const realRoot = once((): string => {
   const start = realpathSync(dirname(fileURLToPath(import.meta.url)));
   for (let folder = start; ; folder = dirname(folder)) {
@@ -16,9 +16,9 @@ export const realRoot = once((): string => {
 });
 
 /**
- * The folder that holds `package.json`, `resources/` and `dist/`, whether the program runs from its sources, from
- * `dist/`, from a split-off chunk or through a linked name. One spelling only, since texts that hold this path are
- * compared later: the real one, or that through `current` in an installed build, whose real one an update removes.
+ * The folder with `package.json`, `resources/` and `dist/`, however the program was started. Always has the same
+ * spelling, because texts with this path are compared later. For an installed build that is the path through `current`,
+ * because an update removes the real folder.
  */
 export const programRoot = once((): string => {
   const root = realRoot();
@@ -27,7 +27,7 @@ export const programRoot = once((): string => {
   return realPathOf(link) === root ? link : root;
 });
 
-/** A file of this program by the name that stays. */
+/** Returns the path of one of this program's files that is still valid after an update. */
 export function lastingPath(path: string): string {
   const real = realPathOf(path) ?? path;
   const below = relative(realRoot(), real);
@@ -49,7 +49,7 @@ function isProgramRoot(folder: string): boolean {
 interface Manifest {
   name?: unknown;
   version?: unknown;
-  /** Packaging sets it. */
+  /** Set when the program is packaged. */
   isPackaged?: unknown;
 }
 
@@ -66,15 +66,15 @@ export const getPkgVersion = once((): string => {
   return typeof version === "string" ? version : "0.0.0";
 });
 
-/** A shipped file or folder below `resources/`; the path is given even when nothing is there. */
+/** Returns the path of a shipped file or folder in `resources/`, even if it doesn't exist. */
 export function resourcePath(below: string): string {
   return join(programRoot(), "resources", below);
 }
 
-/** Whether this is an installed build, not a checkout. */
+/** Whether this is an installed build and not a checkout. */
 export const isPackagedBuild = once((): boolean => readManifest(realRoot())?.isPackaged === true);
 
-/** The built program, which other processes start. */
+/** The built program that other processes start. */
 export function programFile(): string {
   return join(programRoot(), "dist", "cli.js");
 }

@@ -13,7 +13,7 @@ it.each([
   ["http://[64:ff9b::93.184.215.14]/", false],
   ["http://[2606:2800::1]/", false],
   ["http://93.184.215.14/", false],
-])("tells whether %s leads to this machine or its network: %s", (url, isPrivate) => {
+])("checks whether %s leads to this machine or its network: %s", (url, isPrivate) => {
   const ask = () => assertNoPrivateAddress(hostOf(new URL(url)));
   if (isPrivate) expect(ask).toThrow("a private or local address");
   else expect(ask).not.toThrow();

@@ -20,7 +20,7 @@ const BLOCKED_ADDRESS_RANGES = [
   ["ff00::", 8],
 ] as const;
 
-/** Before an IPv4 address, they make an IPv6 address that a translator leads there. */
+/** Prefixes that turn an IPv4 address into an IPv6 address that leads to the same machine. */
 const TRANSLATED = ["::", "::ffff:0:", "64:ff9b::"] as const;
 
 const blocked = new BlockList();
@@ -30,7 +30,7 @@ for (const [network, prefix] of BLOCKED_ADDRESS_RANGES) {
   if (isOld) for (const before of TRANSLATED) blocked.addSubnet(before + network, 96 + prefix, "ipv6");
 }
 
-/** A name from outside that leads to a place which only this machine can reach. */
+/** Thrown if a name from outside leads to an address that only this machine can reach. */
 export class PrivateAddressError extends Error {
   override name = "PrivateAddressError";
 
@@ -44,7 +44,7 @@ function assertPublic(host: string, addresses: readonly string[]): void {
   if (address !== undefined) throw new PrivateAddressError(host, address);
 }
 
-/** For what is connected to without a look-up: nobody else sees an address that stands in the place of a name. */
+/** Checks a host that is written as an IP address. `lookUpPublic` isn't called for it, because it needs no lookup. */
 export function assertNoPrivateAddress(host: string): void {
   if (isIP(host)) assertPublic(host, [host]);
 }
@@ -54,14 +54,14 @@ function isPrivate(address: string): boolean {
   return blocked.check(plain, isIP(plain) === 6 ? "ipv6" : "ipv4");
 }
 
-/** The host of an address as connections want it: without the brackets of IPv6. */
+/** Returns an address's host as connections need it: without the brackets of IPv6. */
 export function hostOf(url: URL): string {
   return url.hostname.replace(/^\[|\]$/g, "");
 }
 
 /**
- * For each new connection. The addresses that were looked at are those that are connected to: asked a second time, the
- * name may lead elsewhere.
+ * Looks up a name for a new connection, and rejects private addresses. The connection uses exactly the addresses that
+ * were checked, because a second lookup could return others.
  */
 export const lookUpPublic: LookupFunction = (host, options, done) => {
   dns.promises
@@ -81,7 +81,7 @@ export const lookUpPublic: LookupFunction = (host, options, done) => {
 
 const DNS_LIMIT_MS = 5_000;
 
-/** What the public DNS says of a name, whatever this machine's own list of hosts has. */
+/** Asks the public DNS for a name's addresses, whatever this machine's own hosts file says. */
 export async function resolvePublic(name: string): Promise<string[]> {
   const resolver = new dns.promises.Resolver({ timeout: DNS_LIMIT_MS, tries: 2 });
   const families = [resolver.resolve4(name), resolver.resolve6(name)];

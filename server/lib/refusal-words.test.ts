@@ -11,4 +11,4 @@ it.each([
   ["Back soon\n", "Back soon"],
   ["\n<!doctype html><title>502</title>", ""],
   ["", ""],
-])("%s says '%s'", (body, words) => expect(refusalWords(body)).toBe(words));
+])("reads %s as '%s'", (body, words) => expect(refusalWords(body)).toBe(words));

@@ -1,10 +1,10 @@
 import { isObject, parseJson } from "../../common/json.js";
 
 const SHOWN_CHARACTERS = 300;
-/** Where services put their sentence, the most telling first. */
+/** The fields in which services put their message, the most useful one first. */
 const NAMES = ["message", "detail", "error_description", "error", "errors", "title"];
 
-/** Why a service refused, in its own words. Empty where it has none for people, as in a gateway's page. */
+/** Returns the service's own reason for a refusal. Empty if it sent none for people, such as the page of a gateway. */
 export function refusalWords(body: string): string {
   const json = parseJson(body);
   const isPage = json === undefined && /^\s*</.test(body);
@@ -24,7 +24,7 @@ function sentenceIn(value: unknown): string {
   return "";
 }
 
-/** Puts what the user can do about it behind a refusal. */
+/** Adds what the user can do to a refusal. */
 export function withWayOn(refusal: string, service: string, status: number): string {
   const way = wayOn(service, status);
   return way ? `${refusal.trim().replace(/\.$/, "")}. ${way}` : refusal.trim();

@@ -3,8 +3,8 @@ import { z } from "zod";
 type Issue = z.core.$ZodRawIssue;
 
 /**
- * What to tell people of an input that a schema refuses and has no sentence of its own for. The library's words speak of
- * types, and not of the field.
+ * Explains invalid input to users if its schema has no message of its own. The schema library's messages name types,
+ * but not the field.
  */
 export function tellRefusedInput(issue: Issue): string {
   const field = fieldOf(issue.path ?? []);
@@ -43,7 +43,7 @@ function sizeOf(origin: string, count: number | bigint, limit: "at most" | "at l
   return `has to be ${limit} ${count}`;
 }
 
-/** The path "clients.2.siteUrl" is '"Site url" (entry 3)'. */
+/** Names a field: the path "clients.2.siteUrl" becomes '"Site url" (entry 3)'. */
 function fieldOf(path: readonly PropertyKey[]): string {
   const name = path.findLast((part) => typeof part === "string");
   if (typeof name !== "string") return "What was entered";

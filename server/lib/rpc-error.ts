@@ -11,15 +11,15 @@ export type RpcErrorCode =
   | "BAD_GATEWAY"
   | "INTERNAL_SERVER_ERROR";
 
-/** What the page needs beside the sentence, to offer a way on. Always an object of our own making. */
+/** What the page needs besides the sentence to offer a solution. Always an object that we created ourselves. */
 export interface RpcCause {
   type?: string;
   [key: string]: unknown;
 }
 
 /**
- * The one error that a procedure throws on purpose: a code, a complete sentence for the user and,
- * where the page has to act, a cause. Anything else that is thrown reaches the page without details.
+ * The only error that a procedure throws on purpose. It has a code, a complete sentence for the user and, if the page
+ * has to act, a cause. The causes of other errors don't reach the page.
  */
 export class RpcError extends Error {
   override name = "RpcError";
@@ -33,7 +33,7 @@ export class RpcError extends Error {
   }
 }
 
-/** Puts a sentence behind the error's own. */
+/** Adds a sentence to an error's message. */
 export function tellMore<Failure extends Error>(error: Failure, sentence: string): Failure {
   error.message = `${error.message.replace(/\.?$/, ".")} ${sentence}`;
   return error;

@@ -27,13 +27,13 @@ describe("cliInvocation", () => {
       [started.cliEntry],
       { ELECTRON_RUN_AS_NODE: "1" },
     ],
-  ])("names %s", (_, change, exec, args, env) => {
+  ])("starts %s", (_, change, exec, args, env) => {
     expect(cliInvocation({ ...started, ...change })).toEqual({ exec, args, env });
   });
 });
 
 describe("cliShellCommand", () => {
-  it("gives every word to the shell as it is", () => {
+  it("passes every word to the shell unchanged", () => {
     const words = ["it's", "$(touch x)", "a\nb", "", "# no comment", "\\"];
     const invocation = {
       exec: process.execPath,
@@ -71,9 +71,10 @@ describe("isAppHookCommand", () => {
     ["another program", `${ingest("Stop", "site").replace("node", "nodd")} # plenara`, false],
     ["a command in front", `touch x; ${ingest("Stop", "site")} # plenara`, false],
     ["another command of the program", `${cliShellCommand(own, ["remove", "site"])} # plenara`, false],
-  ])("judges %s", (_, command, expected) => {
+  ])("checks %s", (_, command, expected) => {
     expect(isAppHookCommand(command, own)).toBe(expected);
-    // Written by a Node that lay elsewhere, it becomes today's; what else somebody put into it never does.
+    // If only the path of Node is outdated, the command gets the current one. A command with anything else in it is
+    // never renewed.
     const earlier = command.replace("/usr/bin/node", "/old/node 20/bin/node");
     const isRenewed = expected || command.includes("nodd");
     expect(renewedAppHook(earlier, own)).toBe(isRenewed ? command.replace("nodd", "node") : null);

@@ -3,9 +3,9 @@ import { once } from "./once.js";
 import { isPackagedBuild, lastingPath, programFile } from "./program.js";
 
 /**
- * The commands that this build's command line offers, by their path; the empty one starts the server. Code that
- * writes a command line into a file for an agent looks here first, since it can't import the command line. An MCP
- * server without anything to serve is left out: every agent would begin with a failed server.
+ * The commands that this build's command line offers. The empty one starts the server. Code that writes a command line
+ * into a file for an agent checks this list, because it can't import the command line. MCP servers without anything to
+ * serve are left out, otherwise every agent would start with a failed server.
  */
 export const CLI_COMMANDS: readonly string[] = [
   "",
@@ -64,25 +64,25 @@ export function hasCliCommand(path: string): boolean {
 /** How the running process was started. */
 export interface CliRuntime {
   execPath: string;
-  /** The desktop's executable is a browser, unless a variable tells it to run a script. */
+  /** The desktop app's executable is a browser, unless a variable tells it to run a script. */
   isDesktop: boolean;
-  /** The built program; null in a checkout that was never built. */
+  /** The built program. Null in a checkout without a build. */
   cliEntry: string | null;
-  /** The script that this process runs, when there is one. */
+  /** The script that this process runs. Null if there is none. */
   argv1: string | null;
 }
 
-/** How a process starts this program's own command line again. */
+/** How another process starts this program's command line. */
 export interface CliInvocation {
   exec: string;
-  /** Stand before any command. */
+  /** Come before any command. */
   args: string[];
   env: Record<string, string>;
 }
 
 /**
- * The command lines end up in the agent's settings and are known again by their text, so each file may have one
- * spelling only, through whatever link the program was started, and it has to outlast an update.
+ * The command lines are written into the agent's settings and later recognised by their text. So each file must always
+ * have the same path, however the program was started, and that path must stay valid after an update.
  */
 export const cliRuntimeInfo = once((): CliRuntime => {
   const entry = programFile();
@@ -108,14 +108,14 @@ export function shellQuote(word: string): string {
   return `'${word.replaceAll("'", "'\\''")}'`;
 }
 
-/** One line for a POSIX shell; every word is quoted, so none can end the command. */
+/** Returns one line for a POSIX shell. Every word is quoted, so none can end the command. */
 export function cliShellCommand(invocation: CliInvocation, args: readonly string[]): string {
   const variables = Object.entries(invocation.env).map(([name, value]) => `${name}=${shellQuote(value)} `);
   const words = [invocation.exec, ...invocation.args, ...args].map(shellQuote);
   return variables.join("") + words.join(" ");
 }
 
-/** The agent's hook events that report to this program, with what the agent matches them against. */
+/** The agent's hook events that report to this program, with their matchers. */
 export const AGENT_HOOK_EVENTS: readonly { event: string; matcher?: string }[] = [
   { event: "Stop" },
   { event: "SubagentStop" },
@@ -133,14 +133,14 @@ const OWN_HOOKS = [
   `'hooks' 'scope-check' '--slug' ${WORD} # plenara-scope-check`,
 ];
 const OWN_HOOK = new RegExp(`^(?:${OWN_HOOKS.join("|")})$`);
-/** The same behind any program and script. */
+/** The same hooks with any program and script before them. */
 const EARLIER_HOOK = new RegExp(
   `^(?:ELECTRON_RUN_AS_NODE='1' )?${WORD} (?:${WORD} )?(${OWN_HOOKS.join("|")})$`,
 );
 
 /**
- * Whether a hook command in an agent's settings is one that this program wrote. It must match to the last
- * character: what is taken for our own runs without the user's approval.
+ * Whether this program wrote a hook command in an agent's settings. It must match to the last character, because our
+ * own hooks run without the user's approval.
  */
 export function isAppHookCommand(command: string, invocation: CliInvocation = cliInvocation()): boolean {
   const prefix = `${cliShellCommand(invocation, [])} `;
@@ -149,8 +149,8 @@ export function isAppHookCommand(command: string, invocation: CliInvocation = cl
 }
 
 /**
- * A hook command that this program wrote before Node or the program moved, with the paths of today. Null for any other
- * command. The paths in it prove nothing, so it must be replaced and never run as it is.
+ * Updates the paths in a hook command that this program wrote before Node or the program moved. Null for any other
+ * command. The old paths prove nothing, so the command must be replaced and never run as it is.
  */
 export function renewedAppHook(command: string, invocation: CliInvocation = cliInvocation()): string | null {
   const hook = EARLIER_HOOK.exec(command)?.[1];

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { SharedRuns } from "./shared-runs.js";
 
-it("gives everybody what was found after they asked, with one run for all that wait", async () => {
+it("never returns a result from before the request, and uses one run for all that wait", async () => {
   const runs = new SharedRuns<number>();
   const ends: (() => void)[] = [];
   let state = 0;

@@ -1,6 +1,7 @@
 /**
- * Answers a question that many ask at the same time with few runs. Whoever asks while one is under way gets the next,
- * with all others who wait: the current one may have looked before what they ask about had changed.
+ * Answers a question that many callers ask at the same time, with few runs. A caller that asks during a run gets the
+ * result of the next one, together with all others that wait. The current run may have read something before it
+ * changed.
  */
 export class SharedRuns<T> {
   private readonly current = new Map<string, Promise<T>>();

@@ -5,11 +5,11 @@ interface Kept<T> {
   loadedAtMs: number;
 }
 
-/** Keeps values for a while. An old one is better than none, so it stays when a new one can't be had. */
+/** Keeps values for a while. An old value is better than none, so it stays if a new one can't be loaded. */
 export class TtlCache<T> {
   private readonly kept = new Map<string, Kept<T>>();
   private readonly ttlMs: number;
-  /** Counts what was dropped, so that a value on its way by then is not kept. */
+  /** How often each value was dropped, so that a value that was loading at that moment isn't kept. */
   private readonly drops = new Map<string, number>();
 
   constructor(ttlMs: number) {
@@ -30,7 +30,7 @@ export class TtlCache<T> {
     }
   }
 
-  /** The value is outdated. It stays only for as long as no newer one can be had. */
+  /** Marks a value as outdated. It is only used if no newer one can be loaded. */
   expire(key: string): void {
     const kept = this.kept.get(key);
     if (kept) kept.loadedAtMs = Number.NEGATIVE_INFINITY;

@@ -2,14 +2,14 @@ import { homedir } from "node:os";
 import { isAbsolute, resolve } from "node:path";
 import { RpcError } from "./rpc-error.js";
 
-/** A path as people write it: "~" is their home folder. */
+/** Replaces "~" at the start of a typed path with the user's home folder. */
 export function withHome(path: string): string {
   return path.replace(/^~(?=$|[/\\])/, () => homedir());
 }
 
 /**
- * A folder that somebody typed, as it is stored and compared. Nothing typed is nothing, and not the server's own folder,
- * from which a relative path would begin.
+ * Returns a typed folder as it is stored and compared. An empty text stays empty. Throws if the path is relative,
+ * because it would start at the server's own folder.
  */
 export function typedFolder(text: string): string {
   const typed = text.trim();

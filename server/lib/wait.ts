@@ -1,4 +1,4 @@
-/** Resolves after the time; the timer never keeps a process alive when `unref` is set. */
+/** Resolves after the given time. With `unref`, the timer doesn't keep the process alive. */
 export function wait(ms: number, options: { unref?: boolean } = {}): Promise<void> {
   return new Promise((resolve) => {
     const timer = setTimeout(resolve, ms);

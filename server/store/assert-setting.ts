@@ -6,7 +6,7 @@ import { assertPort } from "../lib/assert-port.js";
 import { RpcError } from "../lib/rpc-error.js";
 import { FIRST_COLUMN_IDS, isBoardToBegin } from "./projects/first-columns.js";
 
-/** Refuses what the program would leave aside, and names what it takes. */
+/** Refuses a value that the program would ignore, and lists the allowed ones. */
 export function assertSetting(key: string, value: unknown): void {
   if (key === "port") return void assertPort(value);
   if (key === "maxConcurrentTasks" && !isTaskLimit(value)) {
@@ -24,7 +24,7 @@ export function assertSetting(key: string, value: unknown): void {
   }
 }
 
-/** Null for a setting that can be anything of its kind. */
+/** Null if the setting has no fixed choices. */
 function choicesOf(key: string): readonly unknown[] | null {
   if (key === "defaultAgent") return AGENT_IDS;
   const schema = new Map<string, unknown>(Object.entries(appConfigSchema.shape)).get(key);

@@ -4,19 +4,19 @@ import type { FolderStore } from "./projects/folder-store.js";
 import type { ProjectRegistry } from "./projects/project-registry.js";
 import type { SessionManager } from "./sessions/session-manager.js";
 
-/** What every room can reach: the stores and the live configuration. */
+/** What all parts of the server can use: the stores and the live configuration. */
 export interface StoreContext {
   registry: ProjectRegistry;
   folderStore: FolderStore;
   /**
-   * The one way to a project's board, by slug or id. Cards are read and changed here; the doors in
-   * `server/agents/cards/` make, move and remove them.
+   * Returns a project's board by slug or id. Read and change cards with it. To create, move or remove them, use the
+   * functions in `server/agents/cards/`.
    */
   getBoardManager(project: string): Promise<ProjectBoard>;
-  /** After a project joined or left the team cloud: the next request chooses its store again. */
+  /** Call this after a project has joined or left the team cloud, so that the next request opens the right board. */
   evictBoardManager(project: string): Promise<void>;
   getSessionManager(project: string): Promise<SessionManager>;
-  /** `config.set` assigns each changed key here; read settings at the moment of use. */
+  /** `config.set` assigns each changed key to this object, so read settings only when you need them. */
   config: AppConfig;
   getCloudConfig(): CloudAccess | null;
 }

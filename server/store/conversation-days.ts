@@ -5,7 +5,10 @@ import { readJsonFile } from "./json-file.js";
 
 const USUAL_DAYS = 30;
 
-/** How old Claude lets a conversation get, by its user's own settings. It deletes older ones at each start, everywhere. */
+/**
+ * Returns how many days Claude keeps conversations, by the user's own settings. At each start, Claude deletes older
+ * ones in all folders.
+ */
 export async function conversationDays(): Promise<number> {
   const settings = await readJsonFile<unknown>(join(claudeConfigDir(), "settings.json"));
   const days = isObject(settings) ? settings.cleanupPeriodDays : undefined;
@@ -13,8 +16,9 @@ export async function conversationDays(): Promise<number> {
 }
 
 /**
- * Leaves out the user's settings: what they allow without a question is not meant for a stranger's words. How long their
- * conversations are kept still counts, or Claude would delete them after the usual time.
+ * Returns options with which Claude ignores the user's settings, because what they allow without asking must not apply
+ * to texts from outside. They still say how long to keep conversations, otherwise Claude would delete the user's after
+ * the default time.
  */
 export async function withoutUserSettings(): Promise<string[]> {
   const settings = { cleanupPeriodDays: await conversationDays() };

@@ -5,8 +5,8 @@ import { resolve } from "node:path";
 import { getDataDir } from "./paths.js";
 
 /**
- * For whom a server works: its account and its data directory, as a sum that tells neither. Every account of a machine
- * reaches every port, and all have the same one configured.
+ * Returns a hash of a server's account and data directory, which reveals neither. Programs use it to check whether a
+ * server is their own. Every account of a machine can reach every port, and all have the same one configured.
  */
 export async function dataOwner(): Promise<string> {
   const folder = await realpath(getDataDir()).catch(() => resolve(getDataDir()));

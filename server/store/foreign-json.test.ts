@@ -4,7 +4,7 @@ import { expect, it } from "vitest";
 import { filePlace } from "../../test/bench/index.js";
 import { changeForeignJson } from "./foreign-json.js";
 
-it("loses nothing that another program writes meanwhile", async () => {
+it("loses nothing that another program writes in the meantime", async () => {
   const path = join(filePlace().home, "settings.json");
   writeFileSync(path, '{"a": 1}');
   let looks = 0;

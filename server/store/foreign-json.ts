@@ -6,15 +6,15 @@ import { readStateFile, UnreadableFileError } from "./json-file.js";
 
 const queue = new KeyedQueue();
 
-/** The mode of a file that is made here; one that exists keeps its own. */
+/** The mode of a new file. An existing file keeps its own. */
 const NEW_FILE_MODE = 0o644;
 
 /**
- * Changes a JSON file that the agent and its user write as well. A link stays a link, the mode stays, and what the
- * file got meanwhile from somebody else is not lost. A file that does not parse is left alone: that fails.
+ * Changes a JSON file that the agent and its user write as well. A link stays a link, the mode stays, and nothing that
+ * others write in the meantime is lost. If the file can't be parsed, throws and leaves it alone.
  *
- * `change` gets null when there is no file, and gives the whole new text, or null to leave everything as it is. A
- * file with secrets gets a mode of its own.
+ * `change` gets null if there is no file. It returns the whole new text, or null to change nothing. Set a mode for
+ * files with secrets.
  */
 export function changeForeignJson(
   path: string,

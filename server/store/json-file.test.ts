@@ -35,7 +35,7 @@ const modeOf = (name: string) => (statSync(name).mode & 0o777).toString(8);
 const DAMAGED = /state\.json exists but could not be read; refusing to overwrite it\.$/;
 
 describe("writeJsonFile", () => {
-  it("makes private folders and a private file, and leaves nothing beside it", async () => {
+  it("creates private folders and a private file, and leaves nothing else behind", async () => {
     await writeJsonFile(path, { a: 1 });
     expect(text()).toBe('{\n  "a": 1\n}\n');
     expect([modeOf(join(folder, "a")), modeOf(join(path, "..")), modeOf(path)]).toEqual([
@@ -46,7 +46,7 @@ describe("writeJsonFile", () => {
     expect(readdirSync(join(path, ".."))).toEqual(["state.json"]);
   });
 
-  it("keeps the order of the calls, and goes on after one that failed", async () => {
+  it("writes in the order of the calls, and continues after one that failed", async () => {
     const circle: { self?: object } = {};
     circle.self = circle;
     const writes = [{ a: 1 }, circle, { a: 2 }].map((value) => writeJsonFile(path, value));
@@ -55,7 +55,7 @@ describe("writeJsonFile", () => {
     expect(text()).toContain('"a": 2');
   });
 
-  it("writes where a link leads, past what a killed process left", async () => {
+  it("writes to a link's target, and isn't disturbed by what a killed process left", async () => {
     mkdirSync(join(path, ".."), { recursive: true });
     const target = join(folder, "elsewhere.json");
     writeFileSync(target, "{}");
@@ -67,7 +67,7 @@ describe("writeJsonFile", () => {
 });
 
 describe("updateJsonFile", () => {
-  it("loses none of many changes, and writes nothing when there is none", async () => {
+  it("loses none of many changes, and writes nothing if nothing changes", async () => {
     const count = (current: { sum: number } | null) => ({ sum: (current?.sum ?? 0) + 1 });
     await Promise.all(Array.from({ length: 50 }, () => updateJsonFile(path, count)));
     expect((await readStateFile(path)).value).toEqual({ sum: 50 });
@@ -76,7 +76,7 @@ describe("updateJsonFile", () => {
     expect(statSync(path, { bigint: true })).toMatchObject({ ino: before.ino, mtimeNs: before.mtimeNs });
   });
 
-  it("has the whole new text on the disk before it takes the old one's place", async () => {
+  it("flushes the whole new text to the disk before it replaces the old one", async () => {
     await updateJsonFile(path, () => ({ a: 1 }));
     const handle = await open(path);
     const flush = vi.spyOn(Object.getPrototypeOf(handle), "datasync");
@@ -89,7 +89,7 @@ describe("updateJsonFile", () => {
     expect(seen.map((each) => JSON.parse(each))).toEqual([{ a: 1 }, { a: 2 }]);
   });
 
-  it("does not bring a removed folder back", async () => {
+  it("doesn't recreate a removed folder", async () => {
     const change = updateJsonFile(path, () => ({}), { createFolder: false });
     await expect(change).rejects.toMatchObject({ code: "ENOENT" });
     expect(readdirSync(folder)).toEqual([]);
@@ -99,7 +99,7 @@ describe("updateJsonFile", () => {
     ["cut in half", () => truncateSync(path, 5)],
     ["emptied", () => truncateSync(path, 0)],
     ["without an object", () => writeFileSync(path, "null")],
-  ])("neither judges nor changes a file that is %s", async (_, damage) => {
+  ])("neither uses nor changes a file that is %s", async (_, damage) => {
     await writeJsonFile(path, { cards: ["ä"] });
     damage();
     const before = text();
@@ -108,14 +108,14 @@ describe("updateJsonFile", () => {
     expect([text(), await readJsonFile(path)]).toEqual([before, null]);
   });
 
-  it("takes only a missing file for an empty one", async () => {
+  it("treats only a missing file as empty", async () => {
     expect(await readStateFile(path)).toEqual({ value: null, signature: null });
     mkdirSync(path, { recursive: true });
     await expect(readStateFile(path)).rejects.toThrow(DAMAGED);
   });
 });
 
-it("tightenDataDir makes the directory and its own files private, and touches only what differs", async () => {
+it("tightenDataDir makes the directory and its own files private, and changes only those that aren't", async () => {
   const { dataDir } = filePlace();
   writeFileSync(join(dataDir, "open.json"), "", { mode: 0o644 });
   writeFileSync(join(dataDir, "private.json"), "", { mode: 0o600 });

@@ -13,7 +13,7 @@ import { type LockTimes, STATE_FILE_LOCK, withFileLock } from "../lib/file-lock.
 import { KeyedQueue } from "../lib/keyed-queue.js";
 import { getDataDir } from "./paths.js";
 
-/** A file is there but can't be read or does not parse. It is never overwritten and never judged. */
+/** A file exists but can't be read or parsed. Never overwrite such a file, and never treat it as empty. */
 export class UnreadableFileError extends Error {
   override name = "UnreadableFileError";
   readonly path: string;
@@ -24,31 +24,31 @@ export class UnreadableFileError extends Error {
   }
 }
 
-/** What a state file held at one moment. `value` is null when there is no file. */
+/** What a state file contained at one moment. `value` is null if there is no file. */
 export interface FileState<T> {
   value: T | null;
   signature: FileSignature | null;
 }
 
 interface WriteOptions {
-  /** False for caches, which need not survive a power cut. */
+  /** False for caches, which may be lost in a power cut. */
   flush?: boolean;
 }
 
 export interface UpdateOptions<T = unknown> {
   lock?: LockTimes;
-  /** What the caller last saw of the file, which is read only when it has changed since. */
+  /** The file as the caller last saw it. It is only read again if it has changed since. */
   known?: FileState<T>;
-  /** False where a missing folder means that its owner was removed: the change then fails with ENOENT. */
+  /** False if a missing folder means that its owner was removed. The change then fails with ENOENT. */
   createFolder?: boolean;
 }
 
-/** Given back by a change that found nothing to change. */
+/** A change returns this if there is nothing to change. */
 export const UNCHANGED: unique symbol = Symbol("unchanged");
 
 const queue = new KeyedQueue();
 
-/** For what can be fetched or made again: null for a missing, unreadable or unparsable file. */
+/** For data that can be fetched or created again. Null if the file is missing or can't be read or parsed. */
 export async function readJsonFile<T>(path: string): Promise<T | null> {
   try {
     return JSON.parse(await readFile(path, "utf8"));
@@ -57,7 +57,7 @@ export async function readJsonFile<T>(path: string): Promise<T | null> {
   }
 }
 
-/** For state: only a missing file is empty; any other failure is an `UnreadableFileError`. */
+/** For state. Only a missing file counts as empty. Everything else that fails throws an `UnreadableFileError`. */
 export async function readStateFile<T extends object>(path: string): Promise<FileState<T>> {
   let text: string;
   let signature: FileSignature;
@@ -92,14 +92,14 @@ function parseState<T extends object>(text: string, path: string): T {
   return value;
 }
 
-/** Writes a file that is made whole. Where the new content depends on the old, use `updateJsonFile`. */
+/** Writes a file whose new content doesn't depend on the old one. Otherwise use `updateJsonFile`. */
 export async function writeJsonFile(path: string, value: unknown, options: WriteOptions = {}): Promise<void> {
   await changeFile(path, options, async () => ({ write: value }));
 }
 
 /**
- * The one way to change a state file: reads it, changes it and puts it back while no other process can.
- * The change may run again when the lock was lost meanwhile, so it must have no effects of its own.
+ * The only way to change a state file. Reads, changes and writes it while no other process can. `change` may run again
+ * if the lock was lost in the meantime, so it must have no side effects.
  */
 export function updateJsonFile<T extends object>(
   path: string,
@@ -113,7 +113,7 @@ export function updateJsonFile<T extends object>(
   });
 }
 
-/** Takes a state file away while no other process can change it. */
+/** Deletes a state file while no other process can change it. */
 export function removeStateFile(path: string): Promise<void> {
   const wanted = resolve(path);
   return queue.run(wanted, async () => {
@@ -144,7 +144,7 @@ function changeFile<T>(
   const wanted = resolve(path);
   return queue.run(wanted, async () => {
     if (createFolder) await ensureDir(dirname(wanted));
-    // Where a link leads, so that the link stays and all its names share one lock.
+    // Follow links, so that a link stays a link and all names of a file share one lock.
     const target = await realpath(wanted).catch(() => wanted);
     for (;;) {
       const state = await withFileLock(target, lock, async (held) => {
@@ -169,7 +169,7 @@ export async function ensureDir(path: string): Promise<void> {
   await mkdir(path, { recursive: true, mode: 0o700 });
 }
 
-/** Makes the data directory and the files directly in it private, whatever made them. */
+/** Makes the data directory and the files directly in it private, whichever program created them. */
 export async function tightenDataDir(): Promise<void> {
   const folder = getDataDir();
   try {
@@ -178,6 +178,6 @@ export async function tightenDataDir(): Promise<void> {
     const files = entries.filter((entry) => entry.isFile());
     await Promise.all(files.map((file) => ensureMode(join(folder, file.name), 0o600).catch(() => undefined)));
   } catch {
-    // Nothing to tighten yet, or not ours to change.
+    // The directory doesn't exist yet, or we may not change it.
   }
 }

@@ -6,8 +6,8 @@ import { type HeldLock, STATE_FILE_LOCK, withFileLock } from "../lib/file-lock.j
 import { ensureDir } from "./json-file.js";
 
 /*
- * Files with one JSON value a line, to which several processes add. What a killed process left half written is
- * skipped by whoever reads.
+ * Files with one JSON value per line, to which several processes append. Readers skip a line that a killed process left
+ * incomplete.
  */
 
 export async function withJsonLinesLock<T>(path: string, task: (lock: HeldLock) => Promise<T>): Promise<T> {
@@ -21,7 +21,7 @@ export async function appendJsonLines(path: string, values: readonly unknown[]):
   await withJsonLinesLock(path, async () => {
     const file = await open(path, "a+", 0o600);
     try {
-      // A line that a killed process left unfinished must not take this one with it.
+      // If a killed process left an incomplete line, the new text must not become a part of it.
       await file.appendFile((await endsWithLine(file)) ? text : `\n${text}`);
     } finally {
       await file.close();
@@ -40,14 +40,14 @@ const PIECE_BYTES = 1024 * 1024;
 
 export interface FoundLine {
   value: unknown;
-  /** Where the line lies in the file, its line break included. */
+  /** The line's position in the file, including its line break. */
   start: number;
   end: number;
 }
 
 /**
- * Hands over all complete lines of a part of the file that parse, piece by piece, so that a long file holds up nobody.
- * Gives where the last complete line ends. A missing file is empty.
+ * Passes each complete line that can be parsed to `take`, within a part of the file. Reads the file in pieces, because
+ * a long one would block the server. Returns where the last complete line ends. A missing file counts as empty.
  */
 export async function readJsonLines(
   path: string,

@@ -2,8 +2,8 @@ import { isDeepStrictEqual } from "node:util";
 import { isObject, ownEntries } from "../../common/json.js";
 
 /**
- * `value` with what others have changed in `stored` since `known` was read: a form sends its whole section back, and
- * knows only what it was shown. A field that `value` changes itself is its own.
+ * Returns `value` with what others have changed in `stored` since `known` was read. A form sends its whole section back
+ * but only knows what it was shown. Fields that `value` itself changes keep its value.
  */
 export function keepOthersChanges(value: unknown, known: unknown, stored: unknown): unknown {
   if (!isObject(value) || !isObject(stored)) return value;

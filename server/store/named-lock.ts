@@ -7,8 +7,8 @@ import { getDataDir } from "./paths.js";
 const queue = new KeyedQueue();
 
 /**
- * Runs tasks of one name one after another, in this process and across processes. For work that spans several
- * files; take it before the lock of any single file.
+ * Runs tasks with the same name one after another, also across processes. For work that spans several files. Take this
+ * lock before that of any single file.
  */
 export function withNamedLock<T>(
   name: string,

@@ -25,7 +25,7 @@ it.each([
   ["the present variable", { PLENARA: "/a", ORVELLO: "/b" }, "/a"],
   ["that of an earlier name", { PLENARA: undefined, ORVELLO: "/b" }, "/b"],
   ["the home folder, when an empty variable says nothing", { PLENARA: "", ORVELLO: "" }, null],
-])("data and worktrees lie where %s says", (_, variables, place) => {
+])("chooses the folders of data and worktrees by %s", (_, variables, place) => {
   for (const [name, value] of Object.entries(variables)) {
     vi.stubEnv(`${name}_DATA_DIR`, value);
     vi.stubEnv(`${name}_WORKTREE_DIR`, value && `${value}/trees`);
@@ -34,21 +34,21 @@ it.each([
   expect(getDefaultWorktreeDir()).toBe(place ? `${place}/trees` : join(home, ".plenara", "worktrees"));
 });
 
-it("worktrees stay in the home folder when only the data moves", () => {
+it("keeps worktrees in the home folder if only the data moves", () => {
   vi.stubEnv("PLENARA_WORKTREE_DIR", undefined);
   vi.stubEnv("PLENARA_DATA_DIR", "/a");
   expect(getDefaultWorktreeDir()).toBe(join(home, ".plenara", "worktrees"));
 });
 
-describe("words from outside", () => {
-  it.each(["", ".", "..", "a/b", "a\\b", "a\0b", "a\nb"])("%j is no name in a path", (word) => {
+describe("names from outside", () => {
+  it.each(["", ".", "..", "a/b", "a\\b", "a\0b", "a\nb"])("refuses %j as a name in a path", (word) => {
     expect(() => getProjectDir(word)).toThrow("Invalid project");
     expect(() => getCardAssetsDir("site", word)).toThrow("Invalid card id");
     expect(() => getBlueprintPath(word)).toThrow("Invalid blueprint id");
     expect(() => getFocusSessionPath(word)).toThrow("Invalid session id");
   });
 
-  it("a session id has at most 64 letters, digits and dashes", () => {
+  it("accepts session ids with at most 64 letters, digits and dashes", () => {
     const longest = "a-Z9".repeat(16);
     expect(getFocusMcpConfigPath(longest)).toMatch(`/mcp-overrides/__focus__${longest}.json`);
     for (const id of [`${longest}a`, "a_b"])
@@ -56,7 +56,7 @@ describe("words from outside", () => {
   });
 });
 
-describe("versions of what ships with the app", () => {
+describe("versions of what ships with Plenara", () => {
   const folder = mkdtempSync(join(filePlace().root, "shipped-"));
   const stamp = (name: string, content: unknown) =>
     writeFileSync(join(folder, name), typeof content === "string" ? content : JSON.stringify(content));
@@ -72,7 +72,7 @@ describe("versions of what ships with the app", () => {
     ],
     [{ commit: "c" }, null],
     ["{", null],
-  ])("the harness with %j", (content, expected) => {
+  ])("reads the harness's version from %j", (content, expected) => {
     vi.stubEnv("PLENARA_HARNESS_DIR", folder);
     stamp(".harness-version", content);
     if (expected) expect(getBundledHarnessVersion()).toMatchObject(expected);
@@ -86,7 +86,7 @@ describe("versions of what ships with the app", () => {
       { commit: null, tag: null, dirty: ["a"], bundledAt: "", files: 2 },
     ],
     [{ commit: "c", dirty: "a" }, null],
-  ])("the studio with %j", (content, expected) => {
+  ])("reads the studio's version from %j", (content, expected) => {
     stamp(".studio-version", content);
     expect(getBundledStudioVersion(folder)).toEqual(expected);
   });

@@ -8,7 +8,7 @@ import { resourcePath } from "../lib/program.js";
 
 export { getPkgVersion } from "../lib/program.js";
 
-/** Read anew on each call, so that a process may choose the place before it first uses a path. */
+/** Reads the environment on each call, so that a process can choose the folder before it first uses a path. */
 export function getDataDir(): string {
   return folderFromEnvironment("PLENARA_DATA_DIR", "ORVELLO_DATA_DIR") ?? join(homedir(), ".plenara");
 }
@@ -20,7 +20,7 @@ export function getDefaultWorktreeDir(): string {
   );
 }
 
-/** The worktrees of sessions in Focus lie beside those of cards. */
+/** The worktrees of Focus sessions. The folder is next to that of the cards' worktrees. */
 export const getFocusWorktreesDir = () => join(dirname(getDefaultWorktreeDir()), "focus-worktrees");
 
 /**
@@ -29,7 +29,7 @@ export const getFocusWorktreesDir = () => join(dirname(getDefaultWorktreeDir()),
  */
 export const getRemovedWorktreesDir = () => join(getDefaultWorktreeDir(), "finished");
 
-/** An empty variable counts as unset: read as a path it would mean the current folder. */
+/** An empty variable counts as unset. As a path, it would mean the current folder. */
 function folderFromEnvironment(...names: string[]): string | null {
   for (const name of names) {
     const value = process.env[name];
@@ -41,83 +41,83 @@ function folderFromEnvironment(...names: string[]): string | null {
 const below = (...parts: string[]) => join(getDataDir(), ...parts);
 
 export const getConfigPath = () => below("config.json");
-/** The desktop application's log, where its window was left, and what its browser keeps. */
+/** The desktop application's log, the position of its window, and its browser's data. */
 export const getDesktopLogPath = () => below("desktop.log");
 export const getDesktopWindowPath = () => below("desktop-window.json");
 export const getDesktopBrowserDir = () => below("desktop-browser");
 /** The key of a sign-in session on Windows, encrypted for the user's account. */
 export const getSessionKeyPath = (name: string) => below(`quellan-session-key-${assertPlainName(name)}.bin`);
 export const getFoldersPath = () => below("folders.json");
-/** What was in worktrees that are gone, and where they are now. */
+/** Where removed worktrees are now, and what must be kept of them. */
 export const getRemovedWorktreesPath = () => below("removed-worktrees.json");
-/** The folders in which worktrees were made, each with its id. */
+/** The folders in which worktrees were created, each with its id. */
 export const getWorktreesFoldersPath = () => below("worktrees-folders.json");
-/** The repository of the cards that carry out what Cowork asks for. */
+/** The repository for cards that work on requests from Cowork. */
 export const getCoworkRepoDir = () => below(COWORK_REPO_FOLDER);
-/** The repository in whose worktrees designs are made. */
+/** Designs are created in worktrees of this repository. */
 export const getDesignDnaRepoDir = () => below("design-dna-repo");
-/** Files that designs are to follow, a folder for each upload. */
+/** Example files for designs, one folder per upload. */
 export const getDesignUploadsDir = () => below("design-uploads");
-/** The input of chips, a folder for each run. */
+/** The input of chips, one folder per run. */
 export const getChipRunsDir = () => below("chip-runs");
-/** What agents have asked for and may have got already. */
+/** The cards that agents have requested and that may already exist. */
 export const getAgentWishesPath = () => below("agent-wishes.json");
-/** The cards whose agents are on their way. */
+/** The cards whose agents are being started. */
 export const getOpenStartsPath = () => below("open-starts.json");
-/** The chips whose preview this machine is making. */
+/** The chips that this machine is creating a preview for. */
 export const getPreviewClaimsPath = () => below("preview-claims.json");
-/** Documents that stand in for ones that could not be made in the user's Google Drive. */
+/** Documents that couldn't be created in the user's Google Drive. */
 export const getDocumentExportsDir = () => below("gdoc-exports");
-/** What was last read of the user's Google Ads accounts, and what the agents there are given. */
+/** The browser profile and the last lists of the user's Google Ads accounts. */
 export const getAdsDir = () => below("ads");
-/** Logo and e-mail template of the organization. */
+/** The organization's logo and e-mail template. */
 export const getBrandDir = () => below("brand");
 export const getCoworkerSkillsDir = () => below("coworker-skills");
 export const getMarketingPlanSkillsDir = () => below("marketing-plan-skills");
-/** The look of every presentation that was built here. */
+/** The look of every presentation that was created here. */
 export const getPresentationLooksPath = () => below("coworker", "presentation-dna.json");
 export const getClaudeUpdateCachePath = () => below("claude-update-cache.json");
 export const getClaudeUpdatePrefsPath = () => below("claude-update-prefs.json");
-/** What the team's memory must not take for somebody's words. */
+/** Lines that Plenara typed into agents. The team's memory must not mistake them for a user's statements. */
 export const getTypedLinesPath = () => below("typed-lines.json");
-/** What the team cloud was asked to make, until it has answered. */
+/** What the team cloud was asked to create, until it has answered. */
 export const getAskedToMakePath = () => below("asked-to-make.json");
 export const getAccountUsagePath = () => below("account-usage.json");
 export const getPublishHistoryPath = () => below("publish-history.json");
-/** The same of another organization that this machine has worked for. */
+/** The publish history of another organization that this machine has worked for. */
 export const getOtherPublishHistoryPath = (name: string) =>
   below(`publish-history-${encodeURIComponent(name)}.json`);
 export const getShowcaseAliasesPath = () => below("showcase-aliases.json");
 export const getShowcaseHiddenPath = () => below("showcase-hidden.json");
 /** This machine's copy of the repository in which the organization keeps its designs. */
 export const getDesignRepoDir = () => below("dna-git");
-/** The same of another organization that this machine has worked for. */
+/** The copy for another organization that this machine has worked for. */
 export const getOtherDesignRepoDir = (name: string) => below(`dna-git-${name}`);
-/** What all of those designs look like, so that the next one is different. */
+/** The layouts of all these designs, so that the next one looks different. */
 export const getLayoutHistoryDir = () => below("dna-history");
 export const getStudioDataDir = () => below("studio");
 export const getStudioPublishesPath = () => below("studio-publishes.json");
 export const getStudioDeploysPath = () => below("studio-deploys.json");
-/** What client websites on their way live have on this machine, a folder for each run. */
+/** Temporary files of client websites that are being published, one folder per run. */
 export const getDeployScratchDir = () => below("deploy-scratch");
-/** The WordPress sites of a machine whose team shares no list of them. */
+/** The WordPress sites of a machine whose team has no shared list. */
 export const getWordpressSitesPath = () => below("sites.json");
-/** The repository of the cards that bring designs to WordPress. */
+/** The repository for cards that deploy designs to WordPress. */
 export const getWordpressDeploysRepoDir = () => below("wordpress-deploys-repo");
-/** What those cards' agents log in with, a file for each. */
+/** The credentials that the agents of these cards log in with, one file each. */
 export const getDeployCredentialsDir = () => below("wp-deploy-creds");
 
 export const getSkerrowMigrationPath = () => below("skerrow-migration.json");
 export const getSkerrowBackupDir = (slug: string, time: string) =>
   below("skerrow-removal-backups", `${assertPlainName(slug, "project")}-${assertPlainName(time, "time")}`);
 
-/** Stays empty: agents that read texts from outside run here, where no settings or files wait for them. */
+/** Agents that read texts from outside run in this folder. It stays empty, so they find no settings or files there. */
 export const getShutInDir = () => below("reading-room");
 
-/** Tools of the npm registry start from here, where no repository says what they are. */
+/** Tools from the npm registry are started here, so that no repository can decide what runs. */
 export const getNpxDir = () => below("npx");
 
-/** Holds the program itself under its name. A file directly in the data directory could not be run. */
+/** Contains this program's own command. Files directly in the data directory can't be executed. */
 export const getOwnCommandDir = () => below("bin");
 
 export const getProjectsDir = () => below("projects");
@@ -126,11 +126,11 @@ export const getProjectMetaPath = (slug: string) => join(getProjectDir(slug), "m
 export const getScopeSuggestionsPath = (slug: string) => join(getProjectDir(slug), "sow-suggestions.json");
 export const getSkerrowSyncPath = (slug: string) => join(getProjectDir(slug), "skerrow-sync.json");
 export const getProjectBoardPath = (slug: string) => join(getProjectDir(slug), "board.json");
-/** Agents whose card the team has deleted, until their user has read it. */
+/** Agents that were stopped because the team deleted their card, until the user has read about it. */
 export const getEndedAgentsPath = (slug: string) => join(getProjectDir(slug), "ended-agents.json");
-/** A shared board as it was last read. */
+/** A shared board as last read from the team cloud. */
 export const getLastBoardPath = (slug: string) => join(getProjectDir(slug), "cloud-board.json");
-/** Clients' reviews of which this machine has begun to make cards. */
+/** Clients' reviews that this machine has started to create cards for. */
 export const getFeedbackClaimsPath = (slug: string) => join(getProjectDir(slug), "feedback-claims.json");
 export const getProjectSessionsPath = (slug: string) => join(getProjectDir(slug), "sessions.json");
 export const getCardAssetsDir = (slug: string, cardId: string) =>
@@ -143,26 +143,26 @@ export const getProjectSeoDecisionsPath = (slug: string) => join(getProjectDir(s
 export const getPreviewCounterPath = (slug: string) => join(getProjectDir(slug), "preview-meta.json");
 export const getProjectSeoMapPath = (slug: string) => join(getProjectDir(slug), "seo-redirect-map.json");
 
-/** The memory of a repository as each workspace last had it in common with the team cloud. */
+/** A repository's memory as each workspace and the team cloud last had it in common. */
 const brainBase = (...parts: string[]) => below("brain-base", ...parts);
 const workspaceName = (workspace: string) =>
   `ws-${createHash("sha256").update(resolve(workspace)).digest("hex").slice(0, 12)}`;
-/** Where the texts lay while all workspaces of a project still shared them. */
+/** Earlier versions kept these texts here for all workspaces of a project. */
 export const getSharedBrainBaseDir = (slug: string) => brainBase(assertPlainName(slug, "project"));
 export const getBrainBaseDir = (slug: string, workspace: string) =>
   join(getSharedBrainBaseDir(slug), workspaceName(workspace));
-/** The address of the cloud that those texts came from. */
+/** The address of the cloud that these texts are from. */
 export const getBrainBaseCloudPath = (slug: string) => join(getSharedBrainBaseDir(slug), ".cloud");
 export const getHarnessPushedVersionPath = (slug: string) =>
   join(getSharedBrainBaseDir(slug), ".harness-pushed-version");
 export const getSyncWrittenRoot = () => brainBase("sync-written");
-/** What the memory sync itself wrote into a workspace. */
+/** The files that the memory sync itself wrote into a workspace. */
 export const getSyncWrittenDir = (workspace: string) => join(getSyncWrittenRoot(), workspaceName(workspace));
-/** What the program has put into the folders of cards, a file for each. */
+/** Lists of the files that Plenara has put into the folders of cards, one list per folder. */
 export const getPlacedFilesDir = () => below("placed-files");
 export const getPlacedFilesPath = (workspace: string) =>
   join(getPlacedFilesDir(), `${workspaceName(workspace)}.json`);
-/** Says how far the worktrees of earlier versions were gone through, which noted nothing of that. */
+/** How far the worktrees of earlier versions have been checked. Those versions kept no such lists. */
 export const getOlderWorktreesPath = () => below("older-worktrees.json");
 export const getBrainSyncLogPath = () => below("logs", "brain-sync.jsonl");
 
@@ -172,7 +172,7 @@ export function assertFocusSessionId(id: string): string {
 }
 
 export const getFocusDir = () => below("focus", "sessions");
-/** The programs of working folders that may format their files, by path and content. */
+/** The formatters in working folders that may run, by path and content. */
 export const getFormatterTrustPath = () => below("focus", "formatter-trust.json");
 export const getFocusSessionDir = (id: string) => join(getFocusDir(), assertFocusSessionId(id));
 export const getFocusSessionPath = (id: string) => join(getFocusSessionDir(id), "session.json");
@@ -188,7 +188,7 @@ export const getBlueprintPath = (id: string) =>
 export const getBlueprintImageTmpDir = (id: string) =>
   join(getBlueprintsDir(), "tmp-images", assertPlainName(id, "blueprint id"));
 
-/** Slugs of client brains, and of projects in them, come from the team cloud. */
+/** Slugs of client brains and of their projects are from the team cloud, so check them. */
 function assertBrainSlug(slug: string, what: string): string {
   if (!/^[a-z0-9-]{1,64}$/.test(slug)) throw new Error(`Invalid ${what} slug: ${slug}`);
   return slug;
@@ -207,7 +207,7 @@ export const getInboxTriagePath = (provider: string) =>
 export const getMatchLogPath = () => below("inbox", "match-log.jsonl");
 export const getGoogleCredentialsPath = () => below("google", "credentials.json");
 
-/** What ships with the app; a set variable is taken as it is, without a look. */
+/** What ships with Plenara. A path from an environment variable is used without a check. */
 export const getBundledSkillsDir = () => process.env.PLENARA_HARNESS_DIR || resourcePath("harness/skills");
 export const getBundledHarnessRepoDir = () => process.env.PLENARA_HARNESS_DIR || resourcePath("harness/repo");
 export const getBundledStudioDir = () => process.env.PLENARA_STUDIO_DIR || resourcePath("studio");

@@ -2,21 +2,21 @@ import { signatureOf } from "../lib/atomic-write.js";
 import { type FileState, readStateFile } from "./json-file.js";
 
 /**
- * The last known content of a state file, so that a poll which finds the file unchanged parses nothing. Its owner
- * hands out parts of it as `frozen`, since all callers share them.
+ * Keeps the last content of a state file, so that a poll doesn't parse an unchanged file again. All callers share this
+ * content, so the owner must return parts of it as `frozen`.
  */
 export class StateCache<T extends object> {
   private readonly path: () => string;
   private readonly complete: (value: T) => T;
   private kept: FileState<T> = { value: null, signature: null };
 
-  /** `complete` fills in what older files lack, or refuses what is none. */
+  /** `complete` adds what older files lack, and throws if the content is invalid. */
   constructor(path: () => string, complete: (value: T) => T) {
     this.path = path;
     this.complete = complete;
   }
 
-  /** Null when there is no file, whatever was there before. */
+  /** Null if there is no file, even if there was one before. */
   async read(): Promise<T | null> {
     const path = this.path();
     const { signature, value } = this.kept;
@@ -26,23 +26,25 @@ export class StateCache<T extends object> {
     return this.kept.value;
   }
 
-  /** For a change, which then needs to read the file only when somebody else has written it. */
+  /** Pass this to a change, so that it only reads the file if somebody else has written it. */
   get known(): FileState<T> {
     return this.kept;
   }
 
-  /** Takes over what a change has just written or found. */
+  /** Stores what a change has just written or found. */
   keep(state: FileState<T>): void {
     this.kept = state;
   }
 }
 
-/** What the file will hold of a value, sharing nothing with it: what callers bring stays theirs to change. */
+/** Returns a copy of the value as the file will contain it. Callers can go on changing their own object. */
 export function asStored<T>(value: T): T {
   return JSON.parse(JSON.stringify(value));
 }
 
-/** Only what is handed out is worth the time: a hook command asks for one record of many. */
+/**
+ * Freezes a value and everything in it. Freeze only what is returned, because a hook command needs one of many records.
+ */
 export function frozen<T>(value: T): T {
   if (typeof value === "object" && value !== null && !Object.isFrozen(value)) {
     Object.freeze(value);

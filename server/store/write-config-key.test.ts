@@ -39,14 +39,14 @@ describe("writeConfigKey", () => {
       "backlog, in-progress, review, done",
     ],
   ])(
-    "refuses %s where nothing would come of it, and names what would",
+    "refuses values of %s that would have no effect, and lists valid ones",
     async (key, wrong, right, choices) => {
       for (const value of wrong) await expect(writeConfigKey(key, value)).rejects.toThrow(choices);
       expect(await writeConfigKey(key, right)).toEqual(right);
     },
   );
 
-  it("loses none of many changes at once", async () => {
+  it("loses none of many changes at the same time", async () => {
     const keys = Array.from({ length: 20 }, (_, index) => `key${index}`);
     await Promise.all(keys.map((key) => writeConfigKey(key, key)));
     expect(Object.keys(readConfig())).toHaveLength(22);
@@ -55,25 +55,25 @@ describe("writeConfigKey", () => {
   it.each([
     ["the keychain", keychain, { enabled: true }],
     ["the file, where there is no keychain,", noKeychain, { enabled: true, apiToken: "t" }],
-  ])("puts a team-cloud token into %s and never into its answer", async (_, items, stored) => {
+  ])("stores a team-cloud token in %s and never returns it", async (_, items, stored) => {
     await init(items);
     expect(await writeConfigKey("cloud", { enabled: true, apiToken: " t " })).toEqual({ enabled: true });
     expect([getBrainToken(), readConfig().cloud]).toEqual(["t", stored]);
-    // A section without a token leaves the stored one alone.
+    // A section without a token keeps the stored one.
     await writeConfigKey("cloud", { enabled: false });
     expect(getBrainToken()).toBe("t");
     await writeConfigKey("cloud", { enabled: true, apiToken: " " });
     expect([getBrainToken(), readConfig().cloud]).toEqual(["", { enabled: true }]);
   });
 
-  it("changes nothing when the tokens could not be read", async () => {
+  it("changes nothing if the tokens could not be read", async () => {
     const locked = { ...keychain, read: () => Promise.reject(new Error("locked")) };
     await expect(init(locked)).rejects.toThrow("locked");
     await expect(writeConfigKey("cloud", { apiToken: "t" })).rejects.toThrow("Unlock the Keychain");
     expect([secrets.size, readConfig()]).toEqual([0, { port: 1, theme: "dark" }]);
   });
 
-  it("keeps the token store as it is when the file can't be read", async () => {
+  it("doesn't change the token store if the file can't be read", async () => {
     await init(keychain);
     writeFileSync(getConfigPath(), '{"port"');
     const refusal = `${getConfigPath()} exists but could not be read; refusing to overwrite it.`;
@@ -98,7 +98,7 @@ describe("writeConfigKey", () => {
     expect(readConfig()).toMatchObject({ port: 1 });
   });
 
-  it("keeps what the machine was given when it joined the cloud, until the section is removed", async () => {
+  it("keeps what the machine got when it joined the cloud, until the section is removed", async () => {
     await init(keychain);
     const given = { machineId: "m", deviceId: "d", isPlatform: true };
     await writeConfigKey("cloud", { ...given, enabled: true, workersUrl: "a" });
@@ -123,7 +123,7 @@ describe("writeConfigKey", () => {
     expect(await writeConfigKey("cloud", { enabled: false }, { enabled: true })).toEqual(cloud);
   });
 
-  it("keeps stored secrets that the value only covers", async () => {
+  it("keeps stored secrets that are hidden in the value", async () => {
     await init(noKeychain);
     const models = (...keys: unknown[]) => ({ openai: { apiKey: keys[0] }, gemini: { apiKey: keys[1] } });
     await writeConfigKey("studioToken", "s");
@@ -136,7 +136,7 @@ describe("writeConfigKey", () => {
       enabled: true,
     });
     expect([getBrainToken(), readConfig().cloud]).toEqual(["t", { enabled: true, apiToken: "t" }]);
-    // Where nothing is stored the cover must not become the secret.
+    // If nothing is stored, the placeholder must not become the secret.
     expect(await writeConfigKey("teamworkApiKey", HIDDEN_SECRET)).toBeUndefined();
     expect(readConfig()).not.toHaveProperty("teamworkApiKey");
   });

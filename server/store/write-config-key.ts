@@ -11,10 +11,11 @@ const KEYCHAIN_READ_ERROR =
   "Plenara couldn't read its saved credentials from the macOS Keychain. Unlock the Keychain and restart the app.";
 
 /**
- * Stores one top-level setting and gives it as the live configuration should hold it; undefined removes it.
- * Secrets that the value only covers stay as they are stored, and a team-cloud token goes to the token store. With what
- * the sender `known`, a section keeps the fields that somebody else has changed in the file meanwhile. A form says what
- * its editing `began` from: then the same field, changed by both, refuses.
+ * Stores one top-level setting and returns it as the live configuration should hold it. Undefined removes the setting.
+ * Hidden secrets in the value keep their stored value, and a team-cloud token goes to the token store.
+ *
+ * `known` is the section as the sender was shown it; fields that others have changed in the file since then stay.
+ * `began` is what a form started with. If it is given and others have changed the same field as the user, this throws.
  */
 export async function writeConfigKey(
   key: string,
@@ -25,7 +26,7 @@ export async function writeConfigKey(
   if (key === "cloudflareApiToken") {
     throw new RpcError("BAD_REQUEST", "cloudflareApiToken is retired: designs publish through the brain.");
   }
-  // Assigned, such a name would change what the configuration inherits, and nothing would be stored.
+  // Assigning to such a name would change what the configuration inherits, and store nothing.
   if (key in Object.prototype) throw new RpcError("BAD_REQUEST", `"${key}" can't be the name of a setting.`);
   if (value !== undefined) assertSetting(key, value);
   if (key === "cloud" && isObject(value)) return writeCloudSection(value, known);
@@ -42,20 +43,20 @@ function merged(value: unknown, known: unknown, stored: unknown): unknown {
   return known === undefined ? value : keepOthersChanges(value, known, stored);
 }
 
-/** What the machine was given when it joined the team cloud; forms that change the section don't know it. */
+/** What the machine got when it joined the team cloud. Forms that change the section don't know these fields. */
 const KEPT_CLOUD_FIELDS = ["machineId", "deviceId", "isPlatform"];
 
 async function writeCloudSection({ apiToken, ...section }: JsonObject, known: unknown): Promise<unknown> {
   if (typeof apiToken === "string" && apiToken !== HIDDEN_SECRET) {
     if (!mintedTokensReady()) throw new RpcError("PRECONDITION_FAILED", KEYCHAIN_READ_ERROR);
-    // An unreadable file stops everything before the token changes.
+    // Throws if the file can't be read, before the token changes.
     await readConfigForUpdate();
     await setMintedToken("brain", apiToken.trim());
   }
   const config = await updateConfig((current) => {
     const before = Object.fromEntries(ownEntries(current.cloud));
     const next = new Map(ownEntries(merged(restoreSecrets(section, before), known, before)));
-    // On a machine without a keychain the token lives in this section.
+    // On a machine without a keychain, the token is stored in this section.
     for (const field of [...KEPT_CLOUD_FIELDS, "apiToken"]) {
       if (!next.has(field) && before[field] !== undefined) next.set(field, before[field]);
     }

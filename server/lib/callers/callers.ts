@@ -3,9 +3,9 @@ import type { Socket } from "node:net";
 import { once } from "../once.js";
 import { endKey, type FindEnds, openList } from "./connection-list.js";
 
-/** Tells for every connection of the server's listeners whose program is at its other end. */
+/** Knows which account each connection to the server's listeners comes from. */
 export interface Callers {
-  /** Asks about each connection from the moment it arrives. */
+  /** Checks the account of each connection as soon as it arrives. */
   watch(server: Server): void;
   /** Whether a request comes from the server's own account or from root. */
   mayCall(request: IncomingMessage): Promise<boolean>;
@@ -25,8 +25,8 @@ const ROOT = 0;
 const openSystemLists = once(() => ({ tcp: openList("tcp"), tcp6: openList("tcp6") }));
 
 /**
- * Every account of a machine reaches its loopback address, and whoever may call gets a shell as the server's user.
- * Commands and tunnels send no secret, so the system has to say who they are; where it can't, everybody may call.
+ * Every account of a machine can reach its loopback address, and a caller gets a shell as the server's user. Commands
+ * and tunnels send no secret, so we ask the system which account they belong to. If it can't tell, everybody may call.
  */
 export function knowCallers(
   account = process.geteuid?.(),
@@ -37,7 +37,7 @@ export function knowCallers(
 
   async function isOwn(findEnds: FindEnds, socket: Socket): Promise<boolean> {
     const { localAddress, localPort, remoteAddress, remotePort } = socket;
-    // Who has hung up by now has no address any more.
+    // A connection that is already closed has no address any more.
     if (!localAddress || !localPort || !remoteAddress || !remotePort) return false;
     const here = { host: localAddress, port: localPort };
     const there = { host: remoteAddress, port: remotePort };
@@ -47,10 +47,11 @@ export function knowCallers(
       const ends = await (reading === 1 ? findEnds(theirs) : findEnds(theirs, ours));
       const caller = ends.get(theirs) ?? (await tcp6?.(theirs6))?.get(theirs6);
       if (caller) {
-        // The port of one that has hung up may be another's in the list.
+        // If the connection is closed, its port in the list may belong to another one.
         return !socket.destroyed && caller.hasOwner && [account, ROOT].includes(caller.account);
       }
-      // Listed nowhere, though it holds the line: it sits outside this system, as a browser of Windows before WSL.
+      // The connection exists but the caller isn't listed, so it is outside this system. An example is a browser in
+      // Windows that calls a server in WSL.
       if (reading === 2) return ends.get(ours)?.isEstablished ?? false;
     }
   }

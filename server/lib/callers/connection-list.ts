@@ -5,12 +5,12 @@ import { KeyedQueue } from "../keyed-queue.js";
 /** One end of a connection, as the system lists it. */
 export interface ListedEnd {
   account: number;
-  /** False for what a program left behind when it hung up: the system then gives root as its account. */
+  /** False for what remains of a closed connection. The system then lists root as its account. */
   hasOwner: boolean;
   isEstablished: boolean;
 }
 
-/** "tcp6" holds the ends that were opened for IPv6, also where they lead to an IPv4 address. */
+/** "tcp6" has the connections that were opened for IPv6, even if they lead to an IPv4 address. */
 export type ListName = "tcp" | "tcp6";
 
 export interface Address {
@@ -20,20 +20,20 @@ export interface Address {
 
 type Found = ReadonlyMap<string, ListedEnd>;
 
-/** Looks for ends by their `endKey`, in a list that is read anew. */
+/** Finds ends by their `endKey`. Reads the list again each time. */
 export type FindEnds = (...keys: readonly string[]) => Promise<Found>;
 
 const ESTABLISHED = "01";
-/** The number, both addresses, the state, queues and timers, the account, a timeout, the inode. */
+/** The number, both addresses, the state, queues, timers, the account, a timeout and the inode. */
 const LINE = /^ *\d+: (\S+ \S+) (\S+) \S+ \S+ \S+ +(\d+) +\d+ (\d+)/;
-/** The system gives no more at once. */
+/** The system returns no more than this at once. */
 const PIECE_BYTES = 4_096;
 
 const readAt = promisify(read);
 
 /**
- * The system's list; null where there is none to read. It stays open: the server has to be able to ask also when its
- * callers have used up all the files that it may open.
+ * Opens the system's list. Null if there is none. The file stays open, because the server must be able to read it even
+ * if its callers have used up all files that it may open.
  */
 export function openList(name: ListName): FindEnds | null {
   let file: number;
@@ -54,8 +54,8 @@ export function openList(name: ListName): FindEnds | null {
 }
 
 /**
- * Lets all who wait share one reading, which takes milliseconds however short the list is. One that runs already may
- * have passed their place, so they get the next.
+ * Lets all waiting callers share one reading of the list, because even a short list takes milliseconds. A reading that
+ * has started may already have passed their entries, so they get the next one.
  */
 export function findTogether(readPieces: () => AsyncIterable<string>): FindEnds {
   const queue = new KeyedQueue();
@@ -74,7 +74,9 @@ export function findTogether(readPieces: () => AsyncIterable<string>): FindEnds 
   };
 }
 
-/** Takes the list apart as it comes: with thousands of connections, the whole of it would hold up every terminal. */
+/**
+ * Parses the list piece by piece. With thousands of connections, parsing all of it at once would block every terminal.
+ */
 async function search(pieces: AsyncIterable<string>, wanted: ReadonlySet<string>): Promise<Found> {
   const found = new Map<string, ListedEnd>();
   let rest = "";
@@ -95,7 +97,9 @@ async function search(pieces: AsyncIterable<string>, wanted: ReadonlySet<string>
   return found;
 }
 
-/** The end at `own` of a connection with `other`. Both count: another address can have the same port. */
+/**
+ * Identifies the end at `own` of a connection with `other`. Needs both, because another address can have the same port.
+ */
 export function endKey(list: ListName, own: Address, other: Address): string {
   return `${addressText(list, own)} ${addressText(list, other)}`;
 }

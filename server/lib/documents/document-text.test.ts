@@ -8,12 +8,12 @@ import { pageText } from "./page-text.js";
 import { uprightPage } from "./upright-page.js";
 
 describe("pdfText", () => {
-  it("marks each page that has a text with its number", async () => {
+  it("marks each page that has text with its number", async () => {
     const pdf = makePdf(["First (one)\nline two", "", "Third"]);
     expect(await pdfText(pdf)).toBe("[page 1]\nFirst (one)\nline two\n\n[page 3]\nThird");
   });
 
-  it.each([7, 8, 12])("keeps each mark of a table in its column, in type of %i points", async (points) => {
+  it.each([7, 8, 12])("keeps each mark of a table in its column, in a font of %i points", async (points) => {
     const table = `Leistung\tbeauftragt\toptional\nBlog\t\tx\nSuche in Dokumenten\tx`;
     const [, head = "", blog = "", search = ""] = (await pdfText(makePdf([table], points))).split("\n");
     expect([blog.indexOf("x"), search.lastIndexOf("x")]).toEqual(
@@ -21,7 +21,7 @@ describe("pdfText", () => {
     );
   });
 
-  it("reads what is ticked, typed and chosen in a form", async () => {
+  it("reads the ticked, typed and chosen values of a form", async () => {
     const box = (at: number, state: string) =>
       `/FT/Btn/T(${at})/AS/${state}/V/${state}/Rect[30 ${at} 40 ${at + 10}]/AP<</N<</Yes 5 0 R/Off 5 0 R>>>>`;
     const radio = (left: number, value: string) =>
@@ -29,10 +29,10 @@ describe("pdfText", () => {
     const place = (at: number) => `/Rect[120 ${at} 220 ${at + 12}]`;
     const fields = [
       ...[box(798, "Yes"), box(786, "Off"), `/FT/Tx/T(a)/V(1.400 EUR)${place(774)}`],
-      // One that never had a look of its own, and two of which one was chosen.
+      // A box without an appearance of its own, and two radio buttons with one of them chosen.
       ...["/FT/Btn/T(e)/Rect[30 750 40 760]", radio(30, "A"), radio(60, "B")],
       `/FT/Ch/Ff 131072/T(b)/V(g)/Opt[[(g)(Gold)][(s)(Silver)]]${place(762)}`,
-      // Typed onto the page, which has no field there.
+      // Text that was typed onto the page where it has no field.
       "/Subtype/FreeText/Contents(2027)/Rect[120 738 220 750]",
       ...[`/FT/Tx/T(c)/V(Ann Lee)${place(720)}`, `/FT/Tx/T(d)/F 2/V(nobody sees it)${place(774)}`],
     ];
@@ -60,7 +60,7 @@ describe("pdfText", () => {
     },
   );
 
-  it("refuses what is no PDF, and ends with its caller and with the server", async () => {
+  it("rejects a file that isn't a PDF, and stops with its caller and with the server", async () => {
     await expect(pdfText(Buffer.from("no"))).rejects.toThrow("The PDF could not be read.");
     const calls = [pdfText(makePdf(["x"]), AbortSignal.timeout(20)), pdfText(makePdf(["x"]))];
     const ends = Promise.allSettled(calls);
@@ -74,24 +74,24 @@ const piece = (str: string, left: number, bottom = 700) => ({
   transform: [10, 0, 0, 10, left, bottom],
 });
 
-it("puts a mark beside a cell of several lines into its column", () => {
+it("puts a mark next to a cell with several lines into its column", () => {
   const page = (left: number) => pageText([piece("Blog with", 50), piece("comments", 50), piece("x", left)]);
   expect(page(200)).toBe(`Blog with\ncomments\n${" ".repeat(40)}x`);
   expect(page(300)).toBe(`Blog with\ncomments\n${" ".repeat(60)}x`);
   expect(page(98)).toBe(`Blog with\ncomments\n${" ".repeat(20)}x`);
   const terms = ["All other terms are", "those of the general agreement"] as const;
   expect(pageText([piece(terms[0], 50, 100), piece(terms[1], 300)])).toBe(terms.join("\n"));
-  // The first cell is one with that of the row above.
+  // The first cell is merged with the one above.
   const care = { ...piece("Care", 50), hasEOL: false };
   const below = [care, piece("CHF", 300), piece("7", 300, 690), piece("x", 200, 680), piece("x", 250, 660)];
   expect(pageText(below).split("\n").slice(2)).toEqual([`${" ".repeat(40)}x`, `${" ".repeat(50)}x`]);
   const list = [piece("Terms of payment:", 50), piece("a)", 90, 680), piece("b)", 90, 660)];
   expect(pageText(list)).toBe("Terms of payment:\na)\nb)");
-  // Drawings are of any size.
+  // Drawings can have any size.
   expect(page(1e12).length).toBeLessThan(1_000);
 });
 
-it("keeps narrow heads apart, so that each mark stands below its own", () => {
+it("keeps narrow headers apart, so that each mark is below its own", () => {
   const row = (...texts: [string, number][]) =>
     texts.map(([str, left], at) => ({ ...piece(str, left), hasEOL: at === texts.length - 1 }));
   const heads = row(["Service", 50], ["Basic", 92], ["Plus", 127], ["Gold", 157], ["Team", 187]);
@@ -112,14 +112,14 @@ it("takes neither a bold word nor the text of a list's entry for a column", () =
   expect(line(["•", 50], ["Care and hosting", 68])).toBe("• Care and hosting");
 });
 
-it("puts what a field holds into its line, also where the field stands somewhat higher", () => {
+it("puts a field's value into its line, even if the field is slightly higher", () => {
   const [price, unit] = [{ ...piece("Price:", 50), hasEOL: false }, piece("EUR", 200)];
   const field = { fieldType: "Tx", fieldValue: "1.400", rect: [90, 703, 190, 718] };
   const text = pageText(withFormFields([price, unit, piece("Term", 50, 682)], [field]));
   expect(text.replace(/ +/g, " ")).toBe("Price: 1.400 EUR\nTerm");
 });
 
-it("keeps what fields hold in the columns of a page", () => {
+it("keeps the values of fields in the columns of the page", () => {
   const field = (fieldValue: string, left: number, bottom: number) => ({
     ...{ fieldType: "Tx", fieldValue, rect: [left, bottom - 3, left + 60, bottom + 12] },
   });
@@ -144,21 +144,21 @@ it("keeps what fields hold in the columns of a page", () => {
   ]);
 });
 
-it("makes no one price of two that a form held when it was printed", () => {
+it("doesn't join two prices of a printed form", () => {
   const [months, price] = [{ ...piece("12", 50, 500), hasEOL: false }, piece("1.400", 50, 560)];
   expect(pageText([months, price])).toBe("12\n1.400");
 });
 
-it("reads a price with a shadow once", () => {
+it("reads a price with a shadow only once", () => {
   const [shadow, unit] = [{ ...piece("90", 50.8, 699.2), hasEOL: false }, piece(" EUR", 62)];
   expect(pageText([shadow, { ...piece("90", 50), hasEOL: false }, unit])).toBe("90 EUR");
-  // Two letters side by side, and two rows.
+  // Two letters next to each other, and two rows.
   const narrow = { ...piece("l", 50), width: 2.2, hasEOL: false };
   expect(pageText([narrow, { ...narrow, transform: [10, 0, 0, 10, 52.2, 700] }])).toBe("ll");
   expect(pageText([piece("90", 50), piece("90", 50, 688)])).toBe("90\n90");
 });
 
-it("makes neither cents nor the number of a footnote a part of a price", () => {
+it("doesn't add cents or the number of a footnote to a price", () => {
   const small = (str: string, left: number, bottom: number) => ({
     ...{ str, hasEOL: false, width: 4, transform: [6, 0, 0, 6, left, bottom] },
   });
@@ -209,11 +209,11 @@ it("reads a Hebrew page from the right, also where its words were drawn from the
   expect(rows.map((row) => row.indexOf("x"))).toEqual([head.indexOf("הוזמן"), head.indexOf("אופציה")]);
 });
 
-it("reads the boxes of a contract that Word has printed", () => {
+it("reads the boxes of a contract that was printed from Word", () => {
   expect(pageText([piece("\uf0fe Hosting", 50), piece("\uf06f Films", 50, 680)])).toBe("☑ Hosting\n☐ Films");
 });
 
-it("leaves the words of a justified line together, and marks that stand as evenly in their columns", () => {
+it("keeps the words of a justified line together, but puts evenly spaced marks into their columns", () => {
   const lineOf = (words: readonly string[], gap: number) => {
     let left = 50;
     return words.flatMap((word, at) => {
@@ -232,7 +232,7 @@ it("leaves the words of a justified line together, and marks that stand as evenl
   expect(pageText(lineOf(["x", "x", "x"], 15))).toBe("x             x   x");
 });
 
-it("reads Word files, and says when one has no text", async () => {
+it("reads Word files, and reports one without text", async () => {
   expect(await docxText(makeDocx(["One", "Two &amp; three"]))).toBe("One\nTwo & three");
   await expect(docxText(Buffer.from("PK"))).rejects.toThrow("The DOCX has no document body.");
 });

@@ -12,7 +12,9 @@ const UNREADABLE = {
   docx: "The DOCX has no document body.",
 };
 
-/** The text of a PDF, a block for each page that has any, up to the length that anybody uses. */
+/**
+ * Returns the text of a PDF, with a block for each page that has any. Stops at a length that is enough for every use.
+ */
 export function pdfText(bytes: Uint8Array, signal?: AbortSignal): Promise<string> {
   return documentText("pdf", bytes, signal);
 }
@@ -21,14 +23,17 @@ export function docxText(bytes: Uint8Array, signal?: AbortSignal): Promise<strin
   return documentText("docx", bytes, signal);
 }
 
-/** A small file can keep a reader busy for minutes and fill the memory, so it is read in a process of its own. */
+/**
+ * Reads the document in a process of its own, because even a small file can keep the reader busy for minutes and fill
+ * the memory.
+ */
 async function documentText(kind: "pdf" | "docx", bytes: Uint8Array, signal?: AbortSignal): Promise<string> {
   const text = await workOnDocument(kind, bytes, signal);
   if (text === null) throw new Error(UNREADABLE[kind]);
   return text;
 }
 
-/** Null when it came to nothing. */
+/** Null if the document can't be processed. */
 export async function workOnDocument(
   kind: DocumentKind,
   bytes: Uint8Array,

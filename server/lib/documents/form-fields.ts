@@ -1,16 +1,16 @@
 import type { PagePiece } from "./page-text.js";
 
-/** What a field of a PDF form says of itself, as far as it is known. */
+/** A field of a PDF form, with the properties that we need. */
 interface FormField {
   subtype?: string;
-  /** What somebody has typed onto a page without fields. */
+  /** Text that was typed onto a page without fields. */
   contentsObj?: { str: string };
   fieldType?: string;
   checkBox?: boolean;
   radioButton?: boolean;
-  /** "Off" for a box that is not ticked, and null where nobody has touched it. */
+  /** "Off" for a box that isn't ticked. Null if nobody has touched it. */
   fieldValue?: unknown;
-  /** The value that chooses this one of several. */
+  /** For a radio button: the value that the field has if this button is chosen. */
   buttonValue?: string | null;
   options?: { exportValue: string; displayValue: string }[];
   hidden?: boolean;
@@ -18,13 +18,13 @@ interface FormField {
   rect?: readonly number[];
 }
 
-/** Nobody fills in more, and each is looked for on its page. */
+/** Nobody fills in more, and each field has to be matched with the texts of its page. */
 const MAX_FIELDS = 1_000;
 const LETTER_POINTS = 10;
 
 /**
- * Puts what a form holds among the texts of its page, since it is none of them: a contract would say "Hosting" and "Price",
- * and neither whether nor how much.
+ * Adds the values of a form to the texts of its page, which don't include them. Otherwise a contract would say
+ * "Hosting" and "Price", but neither whether it was ordered nor how much it costs.
  */
 export function withFormFields(pieces: readonly PagePiece[], fields: readonly FormField[]): PagePiece[] {
   const filled = [...pieces];
@@ -35,7 +35,7 @@ export function withFormFields(pieces: readonly PagePiece[], fields: readonly Fo
     const width = Math.max(right - left, (str.length * LETTER_POINTS) / 2);
     const isBeside = (piece: PagePiece) =>
       isText(piece) && topOf(piece) > bottom + 1 && baseOf(piece) < top - 1;
-    // The nearest: another column of the page may go on at the same height.
+    // Take the nearest text, because another column of the page may have text at the same height.
     const distanceOf = (piece: PagePiece) =>
       leftOf(piece) > left ? leftOf(piece) - right : left - leftOf(piece) - piece.width;
     const [neighbour] = filled.filter(isBeside).sort((a, b) => distanceOf(a) - distanceOf(b));
@@ -47,7 +47,7 @@ export function withFormFields(pieces: readonly PagePiece[], fields: readonly Fo
       transform: [LETTER_POINTS, 0, 0, LETTER_POINTS, left, base],
       hasEOL: false,
     };
-    // With a number beside it, a price would be another one.
+    // Keep a space between them. Otherwise a number next to the field would change a price.
     if (neighbour && leftOf(neighbour) > left) {
       const blank = filled[at - 1]?.hasEOL === false ? " " : "";
       filled.splice(at, 0, { ...placed, str: `${blank}${str} ` });
@@ -66,7 +66,7 @@ export function withFormFields(pieces: readonly PagePiece[], fields: readonly Fo
 }
 
 const isText = ({ str }: PagePiece) => str.trim() !== "";
-/** Of its capitals. */
+/** The top of its capital letters. */
 const topOf = (piece: PagePiece) => baseOf(piece) + 0.7 * (piece.transform[0] ?? 0);
 const leftOf = ({ transform }: PagePiece) => transform[4] ?? 0;
 const baseOf = ({ transform }: PagePiece) => transform[5] ?? 0;

@@ -27,7 +27,7 @@ export interface WordText {
   /** In Markdown. */
   body?: string;
   description?: string;
-  /** The file names nobody without it. */
+  /** Without this, the file names no author. */
   author?: string;
 }
 
@@ -56,7 +56,7 @@ const GRID = {
 
 const markdown = unified().use(remarkParse).use(remarkGfm, { singleTilde: false }).use(markdownBreaks);
 
-/** Stops the caller for as long as it takes. Gets the text as JSON, and gives the file as base64. */
+/** Creates a Word file. Takes the text as JSON and returns the file as base64. Blocks the thread until it is done. */
 export async function packWordHere(bytes: Uint8Array): Promise<string> {
   const {
     title,
@@ -68,7 +68,7 @@ export async function packWordHere(bytes: Uint8Array): Promise<string> {
   markdown.runSync(text);
   const blocks = text.children;
   const [first] = blocks;
-  // A text often begins with its own title.
+  // Don't add the title if the text already starts with it.
   const hasTitle = first?.type === "heading" && first.depth === 1 && plainText(first).trim() === title.trim();
   const writer = new WordWriter();
   const children = [
@@ -104,10 +104,10 @@ export async function packWordHere(bytes: Uint8Array): Promise<string> {
 type Look = Pick<IParagraphOptions, "bullet" | "numbering" | "indent">;
 
 class WordWriter {
-  /** Each numbered list begins anew, unless it goes on from the one before, with text between them. */
+  /** Counts the numbered lists. Each starts over, unless it continues the one before after some text. */
   private lists = 0;
   private readonly last = new Map<number, { reference: string; instance: number; next: number }>();
-  /** With which numbers lists begin. */
+  /** The numbers that lists start with. */
   readonly starts = new Set([1]);
 
   write(block: RootContent, level = 0, look: Look = {}): (Paragraph | Table)[] {
@@ -129,7 +129,7 @@ class WordWriter {
       case "thematicBreak":
         return [new Paragraph({ border: { bottom: LINE } })];
       case "html":
-        // Written out, such as a price "<b>".
+        // Show it as text, because it may be something like a price "<b>".
         return isNote(block) ? [] : [new Paragraph({ ...look, children: linesOf(block.value) })];
       default: {
         const text = plainText(block);
@@ -176,7 +176,7 @@ interface RunLook {
 
 const plain = (value: string): PhrasingContent[] => [{ type: "text", value }];
 
-/** Hebrew and Arabic paragraphs run from the right: a paragraph's first letter says which it is. */
+/** Hebrew and Arabic paragraphs run from right to left. The first letter of a paragraph decides. */
 function textOf(
   contents: PhrasingContent[],
   look: RunLook = {},
@@ -196,7 +196,7 @@ function runsOf(contents: readonly PhrasingContent[], look: RunLook = {}): Parag
       case "delete":
         return runsOf(content.children, { ...look, strike: true });
       case "link": {
-        // All others lead nowhere from a document.
+        // Any other address leads nowhere from a document.
         if (!/^(?:https?:\/\/|mailto:)[^\s<>"]+$/i.test(content.url)) return runsOf(content.children, look);
         const children = runsOf(content.children, { ...look, style: "Hyperlink" });
         return [new ExternalHyperlink({ link: content.url, children })];
@@ -217,7 +217,7 @@ function runsOf(contents: readonly PhrasingContent[], look: RunLook = {}): Parag
   });
 }
 
-/** What its writer left for nobody to see. */
+/** HTML comments, which readers should not see. */
 const isNote = ({ value }: Html) => /^<!--.*-->$/s.test(value.trim());
 
 /** Words with what is between them. */
@@ -225,7 +225,7 @@ const LATIN = /(\d{0,9}\p{Script=Latin}(?:[^\p{Script=Hebrew}\p{Script=Arabic}()
 const FROM_RIGHT =
   /([\p{Script=Hebrew}\p{Script=Arabic}](?:[^\p{Script=Latin}()]*[\p{Script=Hebrew}\p{Script=Arabic}])?)/u;
 
-/** A line feed alone would show as a blank. */
+/** Splits a text into lines, because Word shows a line feed as a space. */
 function linesOf(text: string, { rightToLeft = false, ...look }: RunLook = {}): TextRun[] {
   return text.split("\n").flatMap((line, at) =>
     // Word reverses the order of words that run the other way than the rest of their run.

@@ -2,10 +2,10 @@ import { readableBoxes } from "../../../common/documents/boxes.js";
 import { raisedDigits } from "../../../common/documents/raised-digits.js";
 import { type Rule, struckWords } from "./struck-words.js";
 
-/** A stretch of text on a page of a PDF, as far as its place matters. */
+/** A piece of text on a page of a PDF, with its position. */
 export interface PagePiece {
   str: string;
-  /** Where it stands: the last two numbers are the distances from the left and from the bottom. */
+  /** The last two numbers are the distances from the left and from the bottom. */
   transform: readonly number[];
   width: number;
   hasEOL: boolean;
@@ -19,20 +19,23 @@ const WIDE_GAP = 0.5;
 const MARK_LETTERS = 3;
 /** What stands in front of a list's entry: a bullet, a box or a number. */
 const SIGN = /^\s*[^\p{L}\s]{1,6}\s*$/u;
-/** How far apart the words of a justified line may be, in sizes of its type. */
+/** The widest gap between the words of a justified line, relative to the font size. */
 const JUSTIFIED_GAP = 2;
 const LIST_GAP = 1.5;
 const LETTER_WIDTH = 5;
-/** A text that begins so much higher is the next column of a page, and no cell of a row. */
+/**
+ * A text that is longer than this and starts this much higher, in points, is the next column of the page and not a cell
+ * of the row.
+ */
 const NEXT_COLUMN = { rise: 100, letters: 20 };
-/** In points. Where the row above begins so much further to the left, the first cell is one with that of the row above. */
+/** In points. If the row above starts this much further to the left, the first cell is merged with the one above. */
 const FIRST_CELL = 60;
-/** No page has more; a drawing may lie anywhere. */
+/** No page has more columns, but a drawing can have text anywhere. */
 const MAX_COLUMNS = 500;
 
 /**
- * The text of a page. What stands apart from the words before it is put where it stands on the page, since a mark in a
- * table means nothing without its column.
+ * Returns the text of a page. Text that is apart from the words before it keeps its horizontal position, because a mark
+ * in a table means nothing without its column.
  */
 export function pageText(drawn: readonly PagePiece[], rules: readonly Rule[] = []): string {
   const pieces = withoutShadows(drawn);
@@ -47,7 +50,7 @@ export function pageText(drawn: readonly PagePiece[], rules: readonly Rule[] = [
     const { str, transform, width, hasEOL } = piece;
     if (str.trim()) {
       const [, , , , start = 0, bottom = 0] = transform;
-      // What a form held when it was printed may follow without any line's end: two prices would be one.
+      // The values of a printed form can follow each other without a line end, and two prices would become one.
       if (line.trim() && sizeOf(piece) > 0 && Math.abs(bottom - height) > sizeOf(piece)) {
         text += `${line}\n`;
         line = "";
@@ -58,7 +61,7 @@ export function pageText(drawn: readonly PagePiece[], rules: readonly Rule[] = [
         else if (isMark(piece)) end = left;
       }
       const isListEntry = SIGN.test(line) && !isMark(piece) && start - end < LIST_GAP * sizeOf(piece);
-      // A cell of several lines has the mark beside it on a line of its own.
+      // A mark next to a cell with several lines is on a line of its own.
       if (start - end > WIDE_GAP * sizeOf(piece) && !isNextColumn && !isListEntry && !justified.has(piece)) {
         line = line.trimEnd();
         const column = Math.min(Math.round(start / letterWidth), MAX_COLUMNS);
@@ -76,7 +79,7 @@ export function pageText(drawn: readonly PagePiece[], rules: readonly Rule[] = [
   return readableBoxes((text + line).trim());
 }
 
-/** A text with a shadow is drawn twice, almost in one place: 90 would be 9090. */
+/** Text with a shadow is drawn twice, almost at the same position: 90 would become 9090. */
 function withoutShadows(pieces: readonly PagePiece[]): PagePiece[] {
   const last = new Map<string, PagePiece>();
   return pieces.map((piece) => {
@@ -92,7 +95,10 @@ function isOver(piece: PagePiece, other: PagePiece): boolean {
   return across < Math.min(near, piece.width / 2) && Math.abs(baseOf(piece) - baseOf(other)) < near;
 }
 
-/** What follows the first word of each line that was drawn out to the margin, where lines without gaps end as well. */
+/**
+ * Returns the words of justified lines, except the first of each. Such a line ends at the same margin as a line without
+ * gaps.
+ */
 function justifiedWords(pieces: readonly PagePiece[]): Set<PagePiece> {
   const lines: PagePiece[][] = [[]];
   for (const piece of pieces) {
@@ -109,7 +115,7 @@ function justifiedWords(pieces: readonly PagePiece[]): Set<PagePiece> {
   return new Set(lines.filter((line) => isEven(line) && isAtMargin(line)).flatMap((line) => line.slice(1)));
 }
 
-/** Whether all gaps between the words of a line are the same, and not wide. A single one may part two cells. */
+/** Whether all gaps between the words of a line are equal and not wide. A single gap may separate two cells. */
 function isEven(words: readonly PagePiece[]): boolean {
   const gaps = gapsIn(words);
   const [first = 0] = gaps;
@@ -117,13 +123,13 @@ function isEven(words: readonly PagePiece[]): boolean {
   return isNarrow && gaps.every((gap) => Math.abs(gap - first) < 1) && !words.every(isMark);
 }
 
-/** A word may come in several pieces. */
+/** Ignores tiny gaps, because a word may consist of several pieces. */
 const gapsIn = (words: readonly PagePiece[]) =>
   words
     .map((word, at) => leftOf(word) - rightOf(words[at - 1] ?? word))
     .filter((gap, at) => at > 0 && Math.abs(gap) > 1);
 
-/** Whether it is the number of a footnote, or the cents of a price, beside that other piece. */
+/** Whether a piece is the number of a footnote, or the cents of a price, next to the other piece. */
 function isRaised(piece: PagePiece, other: PagePiece | undefined): boolean {
   const size = sizeOf(other);
   if (!other || !isMark(piece) || sizeOf(piece) > 0.85 * size) return false;
@@ -138,7 +144,10 @@ const rightOf = (piece: PagePiece) => leftOf(piece) + piece.width;
 const leftOf = ({ transform }: PagePiece) => transform[4] ?? 0;
 const baseOf = ({ transform }: PagePiece) => transform[5] ?? 0;
 
-/** With wider letters, a long first cell would push what follows it out of its column. */
+/**
+ * The letter width that columns are measured with. If it were wider, a long first cell would push what follows out of
+ * its column.
+ */
 function narrowestLetter(pieces: readonly PagePiece[]): number {
   let narrowest = LETTER_WIDTH;
   for (const { str, width } of pieces)
@@ -146,5 +155,5 @@ function narrowestLetter(pieces: readonly PagePiece[]): number {
   return narrowest;
 }
 
-/** How much there is to read: what only keeps columns apart doesn't count. */
+/** The length of a text without the spaces that only separate columns. */
 export const lengthOfWords = (text: string) => text.replace(/ {2,}/g, " ").length;

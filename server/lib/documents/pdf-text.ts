@@ -6,19 +6,19 @@ import { lengthOfWords, pageText } from "./page-text.js";
 import { rulesOn } from "./struck-words.js";
 import { uprightPage } from "./upright-page.js";
 
-/** More is too long for every use there is. */
+/** No use needs a longer text. */
 const ENOUGH_CHARACTERS = 150_000;
 
-/** Stops the caller for as long as it takes. */
+/** Blocks the thread until it is done. */
 export async function pdfTextHere(data: Uint8Array): Promise<string> {
-  // Built into one program, the library can't find its other half beside itself.
+  // Bundled into one program, the library can't find its worker next to itself.
   Object.assign(globalThis, { pdfjsWorker: pdfWorker });
   const document = await getDocument({
     data,
     isEvalSupported: false,
     disableFontFace: true,
     useSystemFonts: false,
-    // Nobody looks at the pictures, and to unpack them takes time.
+    // Nobody sees the pictures, and unpacking them takes time.
     maxImageSize: 0,
     verbosity: 0,
   }).promise;
@@ -27,12 +27,12 @@ export async function pdfTextHere(data: Uint8Array): Promise<string> {
   for (let number = 1; number <= document.numPages && length <= ENOUGH_CHARACTERS; number++) {
     const page = await document.getPage(number);
     const { items } = await page.getTextContent();
-    // A broken field takes no page with it.
+    // A broken field must not prevent us from reading the page.
     const fields = await page.getAnnotations().catch(() => []);
     const [, , width = 0, height = 0] = page.view;
     const drawn = { pieces: items.filter((item) => "str" in item), fields, width, height };
     const upright = uprightPage(drawn);
-    // On a page that is written sideways, these lines would be others.
+    // On a page that is written sideways, the positions of these lines would be wrong.
     const rules = upright === drawn ? await rulesOn(page).catch(() => []) : [];
     const { pieces, ...read } = asFromLeft({ ...upright, rules });
     const text = pageText(withFormFields(pieces, read.fields), read.rules);

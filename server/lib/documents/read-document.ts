@@ -1,15 +1,15 @@
 import { buffer } from "node:stream/consumers";
 import { Worker } from "node:worker_threads";
 
-/** "word" makes a document of a text, and gives it as base64. */
+/** "word" creates a Word document from a text, and returns it as base64. */
 export type DocumentKind = "pdf" | "docx" | "word";
 
 const MAX_MEMORY_BYTES = 1024 ** 3;
 const LOOK_MS = 100;
 
 /**
- * Reads a document from standard input, as base64, and prints its text as one line of JSON. Without that line it could
- * not be read. A thread reads, so that this one can end the process when the document fills the memory.
+ * Reads a document from standard input, as base64, and prints its text as one line of JSON. Prints nothing if it can't
+ * be read. The work runs in a thread, so that this one can end the process if the document fills the memory.
  */
 export async function readDocument(kind: string): Promise<void> {
   const input = (await buffer(process.stdin)).toString("latin1");

@@ -1,7 +1,7 @@
 import { isMainThread, parentPort, workerData } from "node:worker_threads";
 import { wordFileText } from "../../../common/documents/word-file.js";
 
-/** This file, for the one who starts the thread. */
+/** The address of this file, for starting the thread. */
 export const readerThread = new URL(import.meta.url);
 
 if (!isMainThread) {

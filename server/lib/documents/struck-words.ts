@@ -11,12 +11,12 @@ export interface Rule {
 
 /** In sizes of the type that it goes through. What is thicker is a ground. */
 const THICKEST = 0.15;
-/** No table has more; of a map, no text is struck out. */
+/** No table has more. On a map, no text is struck out. */
 const MAX_RULES = 10_000;
-/** How high such a line stands above that of its text, in sizes of its type. An underline lies below it. */
+/** How far above the baseline of its text such a line is, relative to the font size. An underline is below it. */
 const THROUGH = [0.15, 0.5] as const;
 
-/** All lines that go from left to right. A PDF has no struck-out text: it draws a line over it. */
+/** Finds all horizontal lines. A PDF has no struck-out text, but draws a line over it. */
 export async function rulesOn(page: PDFPageProxy): Promise<Rule[]> {
   const { fnArray, argsArray } = await page.getOperatorList();
   const rules: Rule[] = [];
@@ -36,7 +36,7 @@ export async function rulesOn(page: PDFPageProxy): Promise<Rule[]> {
   return rules.length > MAX_RULES ? [] : rules;
 }
 
-/** What a piece says, with the words that a line goes through between "~~". */
+/** Returns the text of a piece, with its struck-out words between "~~". */
 export function struckWords({ str, transform, width }: PagePiece, rules: readonly Rule[]): string {
   const [size = 0, , , , start = 0, base = 0] = transform;
   const through = rules.filter(({ height, thickness }) => {

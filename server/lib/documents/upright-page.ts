@@ -13,8 +13,8 @@ interface Page<Field extends PlacedField> {
 }
 
 /**
- * The page as it is held to be read. Wide tables are often written sideways, and no mark would find its column, nor a box
- * its text.
+ * Rotates a page so that its text is upright. Wide tables are often written sideways, and then marks can't be matched
+ * with their columns, or boxes with their texts.
  */
 export function uprightPage<Field extends PlacedField>(page: Page<Field>): Page<Field> {
   let upright = page;
@@ -22,7 +22,7 @@ export function uprightPage<Field extends PlacedField>(page: Page<Field>): Page<
   return upright;
 }
 
-/** By which most of the text is turned. */
+/** The number of quarter turns by which most of the text is rotated. */
 function quarterTurnsOf(pieces: readonly PagePiece[]): number {
   const letters = [0, 0, 0, 0];
   for (const { str, transform } of pieces) {

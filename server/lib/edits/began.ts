@@ -1,5 +1,5 @@
 import { z } from "zod";
 import { isObject } from "../../../common/json.js";
 
-/** What the fields of a form held when their editing began, for `mergeEdits`. */
+/** The values that a form's fields had when the user started editing, for `mergeEdits`. */
 export const beganSchema = z.custom<object>(isObject).optional();

@@ -2,7 +2,7 @@ import { describe, expect, it } from "vitest";
 import { mergeEdits, mergeRows } from "./merge-edits.js";
 import { mergeTyped } from "./merge-texts.js";
 
-describe("saving what somebody typed while others changed the record", () => {
+describe("saving a user's edits while others changed the record", () => {
   const notes = "# Shop\n\n- one\n";
   it.each<[string, object, object, object, object]>([
     [
@@ -90,14 +90,14 @@ describe("saving what somebody typed while others changed the record", () => {
     await expect(saving).rejects.toMatchObject({ code: "CONFLICT", cause: { fields } });
   });
 
-  it("takes a row of a list for one thing", () => {
+  it("treats a row of a list as one value", () => {
     const [old, mine, theirs] = ["old", "mine", "theirs"].map((host) => ({ alias: "web", host }));
     const merge = (...[stored, sent, began]: (typeof old)[][]) =>
       mergeRows(stored ?? [], sent ?? [], began, (row) => row?.alias ?? "");
     const added = { alias: "db", host: "db" };
     expect(merge([old, added], [mine], [old])).toEqual([mine, added]);
     expect(() => merge([theirs], [mine], [old])).toThrow("changed elsewhere");
-    // Deleted there, changed here: it doesn't come back unasked.
+    // Others deleted it and the user changed it. It must not come back without asking.
     expect(() => merge([], [mine], [old])).toThrow("changed elsewhere");
   });
 });

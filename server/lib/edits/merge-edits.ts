@@ -5,20 +5,20 @@ import { RpcError } from "../rpc-error.js";
 import { mergeTyped } from "./merge-texts.js";
 
 interface MergeOptions {
-  /** Fields that only mean something together, such as a host and its sign-in, and so count as one. */
+  /** Fields that only make sense together, such as a host and its sign-in. They count as one value. */
   together?: readonly string[];
 }
 
 /**
- * A record with what somebody changed in a form, and all else as it is stored by now. A form sends the fields that were
- * touched, or all of them, and in `began` what each held when the editing began. Without `began`, what is sent is
- * written as it is.
+ * Applies what a user changed in a form to a record that others may have changed in the meantime. The form sends all
+ * fields or only the edited ones, and in `began` the values that they had when the editing started. Without `began`,
+ * everything that was sent is saved as it is.
  *
- * An object is merged key by key, a list by what was added or taken out, and a text of several lines by its lines. What
- * can't be merged refuses the whole, and the page shows both. `stored` has to be as the form gets to see it: filled up
- * with the same defaults, and without passwords. Call this within the change of the record's file:
+ * Objects are merged by key, lists by their added and removed entries, and texts of several lines by line. If something
+ * can't be merged, nothing is saved, and the page shows both versions. `stored` must have the form in which the page
+ * gets it: with the same defaults, and without passwords. Call this inside the change of the record's file:
  *
- *     await updateJsonFile(path, (site) => mergeEdits(site, input.changes, input.began));
+ * `await updateJsonFile(path, (site) => mergeEdits(site, input.changes, input.began));`
  */
 export async function mergeEdits<Stored extends object>(
   stored: Stored,
@@ -36,7 +36,7 @@ export async function mergeEdits<Stored extends object>(
   return { ...stored, ...changes };
 }
 
-/** Names the fields in which somebody's change would be lost. */
+/** The error for fields in which somebody's change would be lost. */
 export function changedElsewhere(fields: readonly string[]): RpcError {
   return new RpcError("CONFLICT", CHANGED_ELSEWHERE_SENTENCE, {
     type: CHANGED_ELSEWHERE,
@@ -45,8 +45,8 @@ export function changedElsewhere(fields: readonly string[]): RpcError {
 }
 
 /**
- * A list whose rows have names, such as accounts. Only what somebody changed, added or took out is done to the stored
- * one, and a row counts as one thing.
+ * Merges a list whose rows have names, such as accounts. Only applies what the user changed, added or removed, and
+ * treats each row as one value.
  */
 export function mergeRows<Row>(
   stored: readonly Row[],
@@ -70,7 +70,10 @@ export function mergeRows<Row>(
   return merged;
 }
 
-/** `clashes` gets the names of what can't be merged, as "overview.title" for a field within another. A value that is undefined goes. */
+/**
+ * Adds the names of values that can't be merged to `clashes`, such as "overview.title" for a nested field. An undefined
+ * value removes the field.
+ */
 async function mergeObjects(
   stored: JsonObject,
   sent: JsonObject,
@@ -100,7 +103,7 @@ async function mergeValues(
     return withoutGaps(merged);
   }
   if (isAlike(stored, began) || isAlike(stored, sent)) return sent;
-  // A list from which the last was taken out may be sent as null.
+  // If its last entry was removed, a list may be sent as null.
   if (Array.isArray(sent) || (Array.isArray(began) && !sent)) {
     const [now, typed, before] = [listOf(stored), listOf(sent), listOf(began)];
     if (!haveSameRowChanged(now, typed, before)) return mergeRows(now, typed, before, JSON.stringify);
@@ -114,7 +117,10 @@ async function mergeValues(
   return merged;
 }
 
-/** Rows without a name, such as packages with their price: one that both have changed would be there twice. */
+/**
+ * Whether both sides changed the same row of a list without names, such as packages with prices. Merging would keep
+ * both versions of the row.
+ */
 function haveSameRowChanged(now: readonly unknown[], typed: readonly unknown[], before: readonly unknown[]) {
   const [theirs, ours, old] = [now, typed, before].map(
     (rows) => new Set(rows.map((row) => JSON.stringify(row))),
@@ -134,7 +140,7 @@ const pick = (record: object, fields: readonly string[]) =>
 const withoutGaps = (record: object) =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined));
 
-/** Some records leave out what is empty, others hold null or an empty text. */
+/** Treats missing, null and empty values as equal, because records differ in how they store them. */
 function isAlike(one: unknown, other: unknown): boolean {
   return isDeepStrictEqual(withoutBlanks(one), withoutBlanks(other));
 }

@@ -5,20 +5,21 @@ import { withoutRepoSelectors } from "../git-environment.js";
 import { runProcess } from "../process/run-process.js";
 
 export interface Versions {
-  /** What somebody made of the base. */
+  /** The base with one side's changes. */
   local: string;
   base: string;
-  /** What has become of the base elsewhere. */
+  /** The base with the changes that others made in the meantime. */
   incoming: string;
 }
 
 const MAX_BYTES = 32 * 1024 * 1024;
-/** Git gives the number of clashes, and more than that for a failure. */
+/** Git's exit code is the number of conflicts, or a higher number if it failed. */
 const MAX_CLASHES = 127;
 
 /**
- * Merges by lines, byte for byte; null when both changed the same ones. Git takes it for a clash when both only added
- * something at one place, as at the end of a list of notes. With `keepsAdditions` both stay, the incoming one first.
+ * Merges line by line, without changing a byte. Null if both sides changed the same lines. Git also reports a conflict
+ * if both only added something at the same position, such as at the end of a list of notes. With `keepsAdditions`, both
+ * additions stay, with the incoming one first.
  */
 export async function mergeTexts(
   versions: Versions,
@@ -39,8 +40,8 @@ export async function mergeTexts(
 }
 
 /**
- * For a text that was typed into a field, which knows no CRLF: the result has the line ends of the text that it takes
- * the place of. Null when both changed the same lines.
+ * Merges a text that was typed into a field, which has no CRLF. The result has the line ends of the stored text. Null
+ * if both sides changed the same lines.
  */
 export async function mergeTyped({ local, base, incoming }: Versions): Promise<string | null> {
   const [typed, began, stored] = [plain(local), plain(base), plain(incoming)];
@@ -50,7 +51,7 @@ export async function mergeTyped({ local, base, incoming }: Versions): Promise<s
 
 const plain = (text: string) => text.replaceAll("\r\n", "\n");
 
-/** A last line without its end would differ from the same line with something behind it. */
+/** Adds a missing line end first. Otherwise the last line would differ from the same line with more text after it. */
 async function mergeLines(typed: string, began: string, stored: string): Promise<string | null> {
   const whole = (text: string) => (text === "" || text.endsWith("\n") ? text : `${text}\n`);
   const versions = { local: whole(typed), base: whole(began), incoming: whole(stored) };
@@ -59,13 +60,16 @@ async function mergeLines(typed: string, began: string, stored: string): Promise
   return merged === null || isEnded ? merged : merged.replace(/\n$/, "");
 }
 
-/** Longer than any row of such signs in the texts: in Markdown, "=======" is a heading's line. */
+/**
+ * The length of git's conflict markers. Must be longer than any row of these characters in the texts, because in
+ * Markdown "=======" can underline a heading.
+ */
 function markersBeside(versions: Versions): number {
   const rows = Object.values(versions).flatMap((text) => text.match(/[<|=>]{7,}/g) ?? []);
   return rows.reduce((longest, { length }) => Math.max(longest, length), 6) + 1;
 }
 
-/** Null when a clash has a middle: then something of the base was changed or taken out on both sides. */
+/** Keeps the additions of both sides. Null if both sides changed or removed the same lines of the base. */
 function withAdditions(text: string, size: number): string | null {
   const [ours, middle, theirs, end] = ["<", "|", "=", ">"].map((sign) => sign.repeat(size));
   const kept: string[] = [];
@@ -80,7 +84,7 @@ function withAdditions(text: string, size: number): string | null {
     else kept.push(line);
     if (marker === ours) begin = kept.length;
     if (marker === end) {
-      // What is saved once more, as after an answer that got lost, is there already.
+      // If the same text is saved again, for example after a lost response, the addition is already there.
       const isThere = `\n${kept.slice(begin).join("")}`.includes(`\n${local.join("")}`);
       if (!isThere) kept.push(...local);
       local = [];

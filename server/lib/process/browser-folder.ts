@@ -10,8 +10,8 @@ interface BrowserFolderOptions {
 }
 
 /**
- * Where a browser may keep what belongs into the `usual` folder. One from a snap, as Ubuntu's Chromium, may not write
- * into hidden folders, and the temporary ones that it sees are its own. It gets a folder below the one that it has.
+ * Returns a folder that a browser can use in place of the `usual` one. A browser from a snap, such as Ubuntu's
+ * Chromium, can't write to hidden folders and has its own temporary ones. It gets a folder inside its snap's data.
  */
 export function browserFolder(
   executable: string | null,
@@ -20,12 +20,12 @@ export function browserFolder(
 ): string {
   const snap = platform === "linux" && executable ? snapOf(executable) : null;
   if (!snap) return usual;
-  // Two data directories have a profile each.
+  // Each data directory needs a profile of its own.
   const mark = createHash("sha256").update(usual).digest("hex").slice(0, 8);
   return join(home, "snap", snap, "common", "plenara", `${basename(usual)}-${mark}`);
 }
 
-/** A new folder for files that this process and the browser both use for a while. */
+/** Creates a temporary folder that this process and the browser can both use. */
 export async function makeBrowserTemp(executable: string, prefix: string): Promise<string> {
   const place = browserFolder(executable, tmpdir());
   await mkdir(place, { recursive: true, mode: 0o700 });
@@ -36,7 +36,10 @@ const SNAP_PROGRAM = /\/snap\/bin\/([\w.+-]+)/;
 const MAX_LINKS = 8;
 const SCRIPT_BYTES = 4_096;
 
-/** The path alone doesn't tell: `/usr/bin/chromium-browser` may be a link to the snap's program, or a script that starts it. */
+/**
+ * Returns the name of the snap that a browser belongs to. Null if there is none. Its path isn't enough:
+ * `/usr/bin/chromium-browser` may be a symlink to the snap's program, or a script that starts it.
+ */
 function snapOf(executable: string): string | null {
   let path = executable;
   for (let links = 0; links < MAX_LINKS; links++) {
@@ -57,7 +60,7 @@ function linkTarget(path: string): string | null {
   }
 }
 
-/** Empty for a program that is no script, and for one that can't be read. */
+/** Empty if the program isn't a script or can't be read. */
 function startOfScript(path: string): string {
   let file: number | undefined;
   try {

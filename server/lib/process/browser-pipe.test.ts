@@ -8,21 +8,21 @@ function openPair() {
   return { commands, answers, pipe: openBrowserPipe(commands, answers) };
 }
 
-it("gives each call its answer, however the pieces come", async () => {
+it("returns the right answer to each call, however the data is split", async () => {
   const { answers, pipe } = openPair();
   const events: BrowserEvent[] = [];
   pipe.listen((event) => events.push(event));
   const calls = [pipe.send("A"), pipe.send("B", {}, "page")];
   const text =
     '{"id":2,"result":{"name":"Zoë"}}\0{"method":"E","params":{},"sessionId":"page"}\0{"id":1,"error":{"message":"No A"}}\0';
-  // Also in the middle of a character.
+  // This even splits characters.
   for (const byte of Buffer.from(text)) answers.write(Buffer.from([byte]));
   await expect(calls[0]).rejects.toThrow("No A");
   expect(await calls[1]).toEqual({ name: "Zoë" });
   expect(events).toEqual([{ method: "E", params: {}, session: "page" }]);
 });
 
-it("leaves no call waiting when the browser has ended", async () => {
+it("fails all calls if the browser has ended", async () => {
   const { answers, pipe } = openPair();
   const call = pipe.send("A");
   answers.destroy();

@@ -6,11 +6,11 @@ export type BrowserAnswer = Record<string, unknown>;
 export interface BrowserEvent {
   method: string;
   params: BrowserAnswer;
-  /** The page that it comes from; empty for the browser itself. */
+  /** The page that sent the event. Empty for the browser itself. */
   session: string;
 }
 
-/** Steers a browser that was started with `--remote-debugging-pipe`. Nobody else can reach it this way. */
+/** Controls a browser that was started with `--remote-debugging-pipe`. No other process can reach it this way. */
 export interface BrowserPipe {
   send(method: string, params?: BrowserAnswer, session?: string): Promise<BrowserAnswer>;
   listen(listener: (event: BrowserEvent) => void): void;
@@ -18,7 +18,7 @@ export interface BrowserPipe {
 
 const END = 0;
 
-/** Takes descriptors 3 and 4 of the browser's process. */
+/** Takes the streams of descriptors 3 and 4 of the browser's process. */
 export function openBrowserPipe(commands: Writable, answers: Readable): BrowserPipe {
   const waiting = new Map<number, { resolve(answer: BrowserAnswer): void; reject(error: Error): void }>();
   const listeners: ((event: BrowserEvent) => void)[] = [];

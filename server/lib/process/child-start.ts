@@ -3,8 +3,8 @@ import { type FindOptions, findAgentOnPath } from "./find-program.js";
 import { type SpawnForm, windowsShimSpawn } from "./windows-shim.js";
 
 /**
- * Elsewhere a program is started as it is named. On Windows command scripts can't be started directly, and a plain name
- * would be looked for in the working folder first: a repository could bring its own `git.exe`.
+ * Returns how to start a program. On Windows, command scripts can't be started directly, and a plain name would be
+ * searched in the working folder first, where a repository could have its own `git.exe`.
  */
 export function spawnForm(
   command: string,
@@ -14,7 +14,7 @@ export function spawnForm(
   options: FindOptions = {},
 ): SpawnForm {
   if (platform !== "win32") return { command, args: [...args] };
-  // A copy of the environment has lost that the case of its names doesn't matter.
+  // On Windows, names of variables ignore case. In a copy of the environment they no longer do.
   const path = Object.entries(env).find(([name]) => name.toUpperCase() === "PATH")?.[1];
   const search = { path, ...options, platform };
   const program = /[\\/]/.test(command) ? command : findAgentOnPath(command, search);
@@ -22,7 +22,7 @@ export function spawnForm(
   return windowsShimSpawn(program, args, search);
 }
 
-/** Settles once a child has ended, or could not be started at all. */
+/** Resolves when a child has ended or could not be started. */
 export function whenEnded(child: ChildProcess): Promise<void> {
   return new Promise((resolve) => {
     child.once("error", () => resolve());
@@ -31,8 +31,8 @@ export function whenEnded(child: ChildProcess): Promise<void> {
 }
 
 /**
- * Ends the process group that a child leads, so also what it started there. False where there is none: then the
- * child alone is left to end, through its own handle, since its id may already belong to another process.
+ * Kills the process group that a child leads, which includes what the child started. False if there is no such group.
+ * The caller must then end the child through its own handle, because its id may already belong to another process.
  */
 export function killGroup(
   leader: number | undefined,

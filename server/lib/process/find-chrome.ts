@@ -13,7 +13,10 @@ const NAMES = ["google-chrome", "google-chrome-stable", "chromium", "chromium-br
 const MAC_APPS = ["Google Chrome", "Chromium"];
 const WINDOWS_PROGRAM = ["Google", "Chrome", "Application", "chrome.exe"];
 
-/** Chrome or Chromium of this machine, null without one. `PLENARA_BROWSER` names another; it may be missing. */
+/**
+ * Finds Chrome or Chromium on this machine. Null if there is none. `PLENARA_BROWSER` names another program, and we
+ * don't check whether that exists.
+ */
 export function findChrome(options: FindChromeOptions = {}): string | null {
   const { env = process.env, platform = process.platform, home = homedir(), exists = existsSync } = options;
   const chosen = env.PLENARA_BROWSER?.trim();

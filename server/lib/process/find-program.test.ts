@@ -38,7 +38,7 @@ describe("findAgentOnPath", () => {
     expect(findAgentOnPath("x", { ...place, path, exists: (file) => files.includes(file) })).toBe(expected);
   });
 
-  it("passes over a folder of that name, and a file that can't be run", () => {
+  it("skips a folder with that name, and a file that isn't executable", () => {
     const folder = mkdtempSync(join(tmpdir(), "path-"));
     const [dotfiles = "", notes = "", bin = ""] = ["dotfiles", "notes", "bin"].map((name) =>
       join(folder, name),

@@ -3,10 +3,10 @@ import { homedir } from "node:os";
 import { posix, win32 } from "node:path";
 import { usualFolders } from "./usual-folders.js";
 
-/** The surroundings of a search; what is left out comes from this machine. */
+/** Where to search. Missing options are taken from this machine. */
 export interface FindOptions {
   platform?: NodeJS.Platform;
-  /** The search path as one text. */
+  /** The search path, as in PATH. */
   path?: string;
   exists?: (path: string) => boolean;
   home?: string;
@@ -22,7 +22,7 @@ const USUAL_EXTENSIONS = [".cmd", ".exe", ".ps1", ".bat"];
 const PROGRAM_FILE = /\.(?:exe|com|cmd|bat)$/i;
 const EXTENSION_RANKS = [".exe", ".cmd", ".bat"];
 
-/** The file names under which a program may lie, best first. */
+/** Returns the file names that a program can have, the best one first. */
 export function agentCandidateNames(name: string, options: FindOptions = {}): string[] {
   if ((options.platform ?? process.platform) !== "win32" || PROGRAM_FILE.test(name)) return [name];
   const listed = (options.extensions ?? process.env.PATHEXT ?? DEFAULT_EXTENSIONS)
@@ -39,8 +39,8 @@ function rankOf(extension: string): number {
 }
 
 /**
- * Looks for a program on the search path, then where installers put it: a program started from a desktop
- * often has a shorter search path than the user's terminal.
+ * Searches for a program on the search path, then in the folders that installers use. A program that was started from a
+ * desktop often has a shorter search path than the user's terminal.
  */
 export function findAgentOnPath(name: string, options: FindOptions = {}): string | null {
   const isWindows = (options.platform ?? process.platform) === "win32";
@@ -56,7 +56,7 @@ export function findAgentOnPath(name: string, options: FindOptions = {}): string
   return null;
 }
 
-/** As the system looks, which passes over folders, and over files that can't be run. */
+/** Like the system, skips folders and files that aren't executable. */
 function isProgram(path: string): boolean {
   try {
     accessSync(path, constants.X_OK);
@@ -83,7 +83,7 @@ function searchFolders(name: string, isWindows: boolean, options: FindOptions): 
   ]);
 }
 
-/** Entries of a Windows search path may stand in quotes and end in backslashes. */
+/** Entries of a Windows search path may be in quotes and end in backslashes. */
 function windowsFolder(entry: string): string {
   return entry
     .trim()

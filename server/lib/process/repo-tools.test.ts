@@ -8,9 +8,9 @@ it.each([
   ["can't be reached", "error connecting to api.github.test\ncheck your internet connection", null],
   ["is down", "gh: Back soon (HTTP 503)", null],
   ["is hidden by a network's sign-in page", "tls: failed to verify certificate: x509: wrong name", null],
-])("knows about the sign-in when GitHub %s", async (_, stderr, expected) => {
+])("checks the sign-in if GitHub %s", async (_, stderr, expected) => {
   const place = openPlace({ apply: true });
-  // All the same to it.
+  // `gh auth status` says this in every case.
   answerTool(place, { tool: "gh", args: ["auth"], exit: 1, stderr: "X The token in keyring is invalid." });
   answerTool(place, { tool: "gh", args: ["api", "user"], exit: 1, stderr });
   expect(await isGhSignedIn().catch(() => null)).toBe(expected);

@@ -1,17 +1,20 @@
 import { type ProcessResult, runProcess } from "./run-process.js";
 
-/** The command-line tools of the services that keep repositories, with the user's own sign-in. */
+/** The command-line tools of GitHub and GitLab, which use the user's own sign-in. */
 export type RepoTool = "gh" | "glab";
 
 const VERSION_LIMIT_MS = 10_000;
 const SIGN_IN_LIMIT_MS = 15_000;
 
-/** Fails when the tool is there and says nothing: then nobody knows. */
+/** Throws if the tool exists but doesn't answer, because then we don't know. */
 export function isRepoToolInstalled(tool: RepoTool): Promise<boolean> {
   return succeeds(tool, ["--version"], VERSION_LIMIT_MS);
 }
 
-/** Fails when GitHub is silent: `gh auth status` then calls a good sign-in invalid, so it is asked another way, too. */
+/**
+ * Throws if GitHub doesn't answer. `gh auth status` then calls a valid sign-in invalid, so we check with a second
+ * command.
+ */
 export async function isGhSignedIn(program = "gh", timeoutMs = SIGN_IN_LIMIT_MS): Promise<boolean> {
   if (await succeeds(program, ["auth", "status"], timeoutMs)) return true;
   const answer = await runProcess(program, ["api", "user", "--silent"], { timeoutMs });
@@ -23,7 +26,7 @@ export const GITHUB_SILENT = "GitHub did not answer.";
 const SILENCE =
   /error connecting to|check your internet connection|dial tcp|x509:|timed? ?out|\bHTTP 5\d\d\b/i;
 
-/** Whether `gh` failed without a word of GitHub's. */
+/** Whether `gh` failed without getting an answer from GitHub. */
 export function isGitHubSilent({ code, timedOut, stderr }: ProcessResult): boolean {
   return timedOut || (code !== 0 && SILENCE.test(stderr));
 }

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { resolvePython } from "./resolve-python.js";
 
-it("finds Python 3 on Windows by what each command says, and asks again only after a miss", async () => {
+it("finds Python 3 on Windows by the version of each command, and only searches again if it found none", async () => {
   const asked: string[] = [];
   const find = (answers: Record<string, string>) =>
     resolvePython({
@@ -18,7 +18,7 @@ it("finds Python 3 on Windows by what each command says, and asks again only aft
   expect(await find({})).toEqual(python);
 });
 
-it("takes python3 elsewhere", async () => {
+it("uses python3 elsewhere", async () => {
   const find = (isThere: boolean) => resolvePython({ platform: "linux", which: async () => isThere });
   expect(await find(false)).toBeNull();
   expect(await find(true)).toEqual({ command: "python3", args: [] });

@@ -1,7 +1,7 @@
 import { findAgentOnPath } from "./find-program.js";
 import { runProcess } from "./run-process.js";
 
-/** The first words of a command line that runs Python 3. */
+/** The start of a command line that runs Python 3. */
 export interface PythonCommand {
   command: string;
   args: string[];
@@ -11,20 +11,20 @@ interface PythonOptions {
   platform?: NodeJS.Platform;
   /** Whether a program is on the search path. */
   which?: (name: string) => Promise<boolean>;
-  /** What a command says of its version, on either output. */
+  /** Returns what a command prints about its version, on either output. */
   versionOf?: (command: string, args: readonly string[]) => Promise<string>;
 }
 
 const VERSION_LIMIT_MS = 5_000;
 
-/** "python" may be an old version on Windows, or a stub that opens the store; only its version tells. */
+/** On Windows, "python" may be an old version, or a placeholder that opens the store. So check its version. */
 const WINDOWS_COMMANDS: readonly PythonCommand[] = [
   { command: "py", args: ["-3"] },
   { command: "python", args: [] },
   { command: "python3", args: [] },
 ];
 
-/** A miss is not kept: Python may be installed while we run. */
+/** Only keeps successes, because the user may install Python while we run. */
 const found = new Map<NodeJS.Platform, PythonCommand>();
 
 export async function resolvePython(options: PythonOptions = {}): Promise<PythonCommand | null> {

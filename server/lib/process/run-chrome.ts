@@ -3,8 +3,8 @@ import { killGroup } from "./child-start.js";
 import { untilServerStops } from "./until-server-stops.js";
 
 /**
- * Runs Chrome without a window until it ends, and gives whether it ended well. Its helpers live on after it and write
- * into its profile, so the whole group is ended in any case, also when the server stops.
+ * Runs Chrome without a window until it ends, and returns whether it succeeded. Its helper processes outlive it and
+ * write into its profile, so the whole process group is always ended, even if the server stops.
  */
 export function runChrome(
   chrome: string,

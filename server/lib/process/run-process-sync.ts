@@ -13,12 +13,12 @@ import {
   type RunOptions,
 } from "./process-result.js";
 
-/** What the run's error means when it is no failure to start. */
+/** Errors after which the program may still have run. */
 const TIME_LIMIT = "ETIMEDOUT";
 const OUTPUT_OVERFLOW = "ENOBUFS";
 const INPUT_NOT_READ = "EPIPE";
 
-/** Blocks the whole process until the program ended, so it is only for short-lived commands. */
+/** Blocks the whole process until the program ends, so only use it for short commands. */
 export function runProcessSync(
   command: string,
   args: readonly string[],
@@ -28,7 +28,7 @@ export function runProcessSync(
   let run: SpawnSyncReturns<Buffer>;
   try {
     const form = spawnForm(command, args, platform, options.env);
-    // The type of the options lacks this one, though it counts here as it does for `spawn`.
+    // The type of the options lacks `detached`, but it works as it does for `spawn`.
     const ownGroup = { detached: platform !== "win32" };
     run = spawnSync(form.command, form.args, {
       cwd: options.cwd,
@@ -53,10 +53,10 @@ function toResult(run: SpawnSyncReturns<Buffer>, platform: NodeJS.Platform, maxB
   const reason = errorCode(run.error);
   const timedOut = reason === TIME_LIMIT;
   const overflowed = reason === OUTPUT_OVERFLOW;
-  // The time limit ends the child alone; what it started would go on.
+  // The time limit only ends the program itself, not what it started.
   if (timedOut || overflowed) killGroup(run.pid, platform);
 
-  // Both are null when the program did not start, whatever the type says.
+  // Both are null if the program didn't start, although their type says otherwise.
   const stdout: Buffer | null = run.stdout;
   const stderr: Buffer | null = run.stderr;
   const isFailure = run.error !== undefined && reason !== INPUT_NOT_READ;

@@ -35,24 +35,24 @@ describe.each(runners)("%s", (_, run) => {
     expect(await run("/bin/sh", ["-c", script], options)).toEqual({ ...ended, ...expected });
   });
 
-  it("tells why a program did not start", async () => {
+  it("explains why a program didn't start", async () => {
     const result = await run("/no/such/program", []);
     expect(result).toMatchObject({ code: -1, timedOut: false, truncated: false });
     expect(result.stderr).toContain("ENOENT");
-    // Systems name the program here as well.
+    // The system's own error names the program here as well.
     expect(await run("/bin/sh", [], { cwd: "/no/such/folder" })).toMatchObject({
       code: -1,
       stderr: "/no/such/folder does not exist",
     });
   });
 
-  it("stops a program at its time limit, with what it started", async () => {
+  it("stops a program at its time limit, together with what it started", async () => {
     const result = await run("/bin/sh", ["-c", "sleep 60 & echo $!; wait"], { timeoutMs: 2_000 });
     expect(result).toMatchObject({ code: -1, timedOut: true, truncated: false });
     await expect.poll(() => isAlive(Number(result.stdout))).toBe(false);
   });
 
-  it("stops a program that prints more than the cap", async () => {
+  it("stops a program that prints too much", async () => {
     const result = await run("/bin/sh", ["-c", "while :; do echo ää; done"], { maxBytes: 100_000 });
     expect(result).toMatchObject({ code: -1, truncated: true, timedOut: false });
     expect(Buffer.byteLength(result.stdout)).toBeLessThanOrEqual(100_000);
@@ -61,7 +61,7 @@ describe.each(runners)("%s", (_, run) => {
 });
 
 describe("runProcess", () => {
-  it("starts nothing for a signal that is set already, and ends the child of one set later", async () => {
+  it("starts nothing if the signal is already aborted, and ends the child if it is aborted later", async () => {
     expect(await runProcess("/bin/sh", ["-c", "echo ran"], { signal: AbortSignal.abort() })).toEqual({
       ...ended,
       code: -1,
@@ -82,14 +82,14 @@ describe("runProcess", () => {
     expect(result).toMatchObject({ code: -1, timedOut: true, stdout });
   });
 
-  it("lets others in between the starts of many programs", async () => {
+  it("lets other work run between the starts of many programs", async () => {
     let starts = 0;
     const count = () => {
       starts += 1;
     };
     subscribe("child_process", count);
     const running = Promise.all(["a", "b", "c"].map((word) => runProcess("echo", [word])));
-    // After all promises that are settled by now, and before anything else gets a turn.
+    // Runs after all promises that are already settled, but before anything else.
     await new Promise((resolve) => process.nextTick(resolve));
     const atOnce = starts;
     const outputs = (await running).map(({ stdout }) => stdout);
@@ -97,13 +97,13 @@ describe("runProcess", () => {
     expect([atOnce, starts, outputs]).toEqual([1, 3, ["a\n", "b\n", "c\n"]]);
   });
 
-  it("does not wait for a grandchild that keeps the output open", async () => {
+  it("doesn't wait for a grandchild that keeps the output open", async () => {
     const result = await runProcess("/bin/sh", ["-c", "sleep 30 & echo $!; exit 4"], { timeoutMs: 20_000 });
     process.kill(Number(result.stdout), "SIGKILL");
     expect(result).toMatchObject({ code: 4, timedOut: false });
   });
 
-  it("keeps every character when they arrive in pieces", async () => {
+  it("keeps characters that arrive in pieces", async () => {
     const script = "printf '\\303'; sleep 0.05; printf '\\274'";
     expect((await runProcess("/bin/sh", ["-c", script])).stdout).toBe("ü");
   });

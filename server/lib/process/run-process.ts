@@ -20,32 +20,35 @@ export { runProcessSync } from "./run-process-sync.js";
 
 export interface RunProcessOptions extends RunOptions {
   signal?: AbortSignal;
-  /** How long a program that is stopped may clean up after itself, such as lock files, before it is killed. */
+  /** How long a stopped program may clean up, for example its lock files, before it is killed. */
   killGraceMs?: number;
-  /** "latin1" gives input and output a character for each byte, for file names that are no valid UTF-8. */
+  /** "latin1" uses one character per byte for input and output. Needed for file names that aren't valid UTF-8. */
   encoding?: "utf8" | "latin1";
-  /** Gets the output piece by piece as it comes, and the result holds none of it. */
+  /** Receives the output piece by piece, and the result then has none of it. */
   take?(piece: string): void;
-  /** Gets each line of the output as soon as it is whole. */
+  /** Receives each line of the output as soon as it is complete. */
   onLine?(line: string): void;
-  /** Kills the program in place of a kill of its process group alone. */
+  /** Used to kill the program, instead of only killing its process group. */
   kill?(pid: number): Promise<void>;
-  /** Open files of this process, by their numbers, that the program would inherit and must not hold open. */
+  /** Numbers of files that are open in this process and that the program must not inherit. */
   withheld?: readonly number[];
 }
 
-/** Standard error is for a message, so its beginning is enough. */
+/** Only the start of standard error is kept, which is enough for a message. */
 const MAX_STDERR_CHARACTERS = 16_000;
-/** A program that ended may have left others behind that hold its output open; they are not waited for. */
+/**
+ * A program that has ended may have started others that keep its output open. If the output is silent for this long, we
+ * stop waiting for it.
+ */
 const QUIET_AFTER_EXIT_MS = 500;
 
-/** Runs a program, never through a shell, and gives what it printed and how it ended. */
+/** Runs a program, never through a shell, and returns its output and how it ended. */
 export async function runProcess(
   command: string,
   args: readonly string[],
   options: RunProcessOptions = {},
 ): Promise<ProcessResult> {
-  // The files to withhold are those that are open now.
+  // Don't wait in this case, because the files to withhold are those that are open now.
   const turn = options.withheld?.length ? undefined : turnToStart();
   if (turn) await turn;
   if (options.signal?.aborted) return failedToRun("aborted");
@@ -72,7 +75,10 @@ export async function runProcess(
 const waitingToStart: (() => void)[] = [];
 let isStarting = false;
 
-/** Each start holds the event loop up for milliseconds, so of many at once one begins in each of its turns. */
+/**
+ * Each start blocks the event loop for milliseconds, so that of many programs only one starts in each round of the
+ * loop. Undefined if the caller can start at once.
+ */
 function turnToStart(): Promise<void> | undefined {
   if (isStarting) return new Promise((resolve) => waitingToStart.push(resolve));
   isStarting = true;
@@ -90,7 +96,7 @@ function letNextStart(): void {
 
 type Stdio = ("pipe" | "ignore" | number)[];
 
-/** Nothing closes a file for a child alone, so the child gets an empty one under the same number. */
+/** A file can't be closed for a child alone, so the child gets an empty one under the same number. */
 function withholding(
   files: readonly number[],
   start: (stdio: Stdio) => ChildProcess,
@@ -176,13 +182,13 @@ function collect(
     function settleWhenQuiet(code: number): void {
       const before = chunks;
       quiet = setTimeout(() => {
-        // One more look at the pipes first: this process may have been busy for all of the time.
+        // Check the pipes once more first, because this process may have been busy all the time.
         setImmediate(() => (chunks === before ? settle(code) : settleWhenQuiet(code)));
       }, QUIET_AFTER_EXIT_MS);
     }
 
     const limit = setTimeout(() => {
-      // As above: the program may have ended in time, and only the news of it is late.
+      // As above: the program may have ended in time, and we haven't been told yet.
       setImmediate(() => {
         if (isSettled) return;
         result.timedOut = true;
@@ -217,7 +223,7 @@ function collect(
         settle(-1);
       });
     });
-    // A program that was told to stop may end with any code; it still did not finish its work.
+    // A program that was stopped may end with any code, but it didn't finish its work.
     const codeOf = (code: number | null) => (lastWord ? -1 : (code ?? -1));
     child.on("exit", (code) => settleWhenQuiet(codeOf(code)));
     child.on("close", (code) => {
@@ -226,7 +232,7 @@ function collect(
       result.stderr += decoders.stderr.end();
       settle(codeOf(code));
     });
-    // A child may end without reading what it was given; its exit code says whether that matters.
+    // A child may end without reading its input. Its exit code shows whether that matters.
     for (const stream of [child.stdin, child.stdout, child.stderr]) stream.on("error", () => undefined);
     child.stdin.end(input, encoding);
   });

@@ -1,6 +1,6 @@
 const running = new Set<AbortController>();
 
-/** Runs work whose result reaches nobody once the server has stopped; then its signal aborts. */
+/** Runs work whose result is useless once the server has stopped. The signal aborts at that moment. */
 export async function untilServerStops<T>(
   signal: AbortSignal | undefined,
   run: (stop: AbortSignal) => Promise<T>,
@@ -16,7 +16,10 @@ export async function untilServerStops<T>(
 
 const loose = new Set<Promise<unknown>>();
 
-/** For work behind an answer that has something to tidy or to tell: a server that stops waits a moment for it. */
+/**
+ * Registers work that continues after a response and has something to clean up or to report. A server that stops waits
+ * a moment for it.
+ */
 export function beforeServerStops<T>(work: Promise<T>): Promise<T> {
   loose.add(work);
   const forget = () => loose.delete(work);

@@ -1,7 +1,10 @@
 import { homedir } from "node:os";
 import { join, posix, win32 } from "node:path";
 
-/** Where installers put a user's tools: a program that is started from a desktop often has a shorter search path. */
+/**
+ * The folders in which installers put a user's tools. A program that is started from a desktop often lacks them in its
+ * search path.
+ */
 export function usualFolders(platform = process.platform, home = homedir()): string[] {
   return platform === "win32"
     ? [join(process.env.APPDATA || join(home, "AppData", "Roaming"), "npm"), join(home, ".local", "bin")]
@@ -9,8 +12,9 @@ export function usualFolders(platform = process.platform, home = homedir()): str
 }
 
 /**
- * A search path with these folders at its end, so that whatever is found there can be started, too. A relative one, such as
- * "./node_modules/.bin", would be looked up in each project's folder, where anybody may have put a "git".
+ * Adds these folders to the end of a search path, so that programs found there can also be started. Removes relative
+ * folders such as "./node_modules/.bin". They would be searched in each project's folder, where anybody may have put a
+ * "git".
  */
 export function augmentPath(path: string, platform = process.platform, home = homedir()): string {
   const { delimiter, isAbsolute } = platform === "win32" ? win32 : posix;

@@ -22,7 +22,7 @@ function wrapper(text: string): string {
 describe("windowsShimSpawn", () => {
   const script = (below: string) => win32.join(folder, below);
 
-  it("starts a program that is no wrapper as it is", () => {
+  it("starts a program directly if it isn't a wrapper", () => {
     expect(windowsShimSpawn("git.exe", ["a b", "c\n"])).toEqual({ command: "git.exe", args: ["a b", "c\n"] });
   });
 
@@ -38,7 +38,7 @@ describe("windowsShimSpawn", () => {
     expect(spawn).toEqual({ command: "C:\\n\\node.exe", args: [script(expected), "two\nlines"] });
   });
 
-  it("prefers the runtime beside the wrapper", () => {
+  it("prefers the runtime next to the wrapper", () => {
     const spawn = windowsShimSpawn(wrapper('@node "%~dp0\\x.js" %*'), [], { exists: () => true });
     expect(spawn.command).toBe(script("node.exe"));
   });
@@ -47,7 +47,7 @@ describe("windowsShimSpawn", () => {
     ["a program that is not known to be Node", NPM_START, true],
     ["another script", "@echo %*", true],
     ["a missing runtime", '@node "%~dp0\\x.js" %*', false],
-  ])("goes through cmd.exe for %s", (_, text, hasNode) => {
+  ])("uses cmd.exe for %s", (_, text, hasNode) => {
     const path = wrapper(text);
     const options = { exists: () => hasNode, path: "" };
     const spawn = windowsShimSpawn(path, ["50% & more"], options);

@@ -2,26 +2,29 @@ import { existsSync, readFileSync } from "node:fs";
 import { win32 } from "node:path";
 import { type FindOptions, findAgentOnPath } from "./find-program.js";
 
-/** What the process starter of the platform gets. */
+/** What to pass to `spawn`. */
 export interface SpawnForm {
   command: string;
   args: string[];
-  /** Set for a command line built for cmd.exe: the starter must not quote it again. */
+  /** Set for a command line that is already quoted for cmd.exe and must not be quoted again. */
   windowsVerbatimArguments?: boolean;
 }
 
 const WRAPPER = /\.(?:cmd|bat)$/i;
 
-/** The line of an npm wrapper that starts the script: program, script below the wrapper's folder, arguments. */
+/**
+ * The line of an npm wrapper that starts the script. It has the program, the script's path from the wrapper's folder,
+ * and the arguments.
+ */
 const SHIM_LINE =
   /^[ \t]*@?(?:endLocal & goto #_undefined_# 2>NUL \|\| title %COMSPEC% & )?("%_prog%"|"%~dp0\\node\.exe"|node)[ \t]+"(?:%dp0%|%~dp0)\\([^"%\r\n]+)"[ \t]+%\*[ \t]*\r?$/im;
 
-/** Characters that cmd.exe gives a meaning of its own. */
+/** Characters with a special meaning in cmd.exe. */
 const CMD_SPECIAL = /[()[\]!^`<>&|;,*? "]/g;
 
 /**
- * The command that starts a program on Windows. Command scripts can't be started directly: the script behind
- * an npm wrapper runs in Node itself, and anything else goes through cmd.exe with its words quoted.
+ * Returns how to start a program on Windows. Command scripts can't be started directly. If the script is an npm
+ * wrapper, Node runs the script behind it. Anything else goes through cmd.exe with its arguments quoted.
  */
 export function windowsShimSpawn(
   program: string,
@@ -34,12 +37,12 @@ export function windowsShimSpawn(
   if (args.some((arg) => /[\r\n]/.test(arg))) {
     throw new Error(`Cannot pass a line break through cmd.exe to ${program}.`);
   }
-  // The wrapper hands its arguments on in a line of its own, which cmd.exe reads a second time.
+  // The wrapper passes its arguments on in another command line, so cmd.exe reads them twice.
   const words = args.map((arg) => escapeForCmd(cmdArgument(arg)));
   return cmdExeSpawn([escapeForCmd(program), ...words].join(" "));
 }
 
-/** What an npm wrapper would start, or null when the file is something else. */
+/** Returns what an npm wrapper would start. Null if the file isn't such a wrapper. */
 export function resolveCmdShim(wrapper: string, options: FindOptions = {}): SpawnForm | null {
   let text: string;
   try {
@@ -59,14 +62,15 @@ export function resolveCmdShim(wrapper: string, options: FindOptions = {}): Spaw
   return { command: runtime, args: [win32.join(folder, script)] };
 }
 
-/** One argument as both the C runtime and cmd.exe read it back unchanged. */
+/** Quotes an argument so that both the C runtime and cmd.exe read it back unchanged. */
 export function cmdArgument(text: string): string {
   const escaped = text.replace(/(\\*)"/g, '$1$1\\"').replace(/(\\+)$/, "$1$1");
   return escapeForCmd(`"${escaped}"`);
 }
 
 export function cmdExeSpawn(line: string): SpawnForm {
-  // A percent sign can't be escaped; an empty piece of the variable "cd" behind it keeps it from naming another.
+  // A percent sign can't be escaped. The empty part of the variable "cd" after it keeps cmd.exe from reading the name
+  // of another variable.
   const literal = line.replaceAll("%", "%%cd:~,%");
   return {
     command: process.env.COMSPEC || "cmd.exe",

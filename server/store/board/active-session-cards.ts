@@ -4,10 +4,10 @@ import type { BoardStore } from "./board-store.js";
 
 const KEPT_MS = 60_000;
 
-/** Each shared board's cards by the project's slug, for lists that are asked for every few seconds. */
+/** The cards of each shared board by the project's slug. Cached because the page asks for them every few seconds. */
 export const activeSessionCards = new TtlCache<Readonly<Card>[]>(KEPT_MS);
 
-/** The store itself. What it changes shows in the lists at once. */
+/** Wraps a store so that each change drops the project's cached cards. Lists then show the change at once. */
 export function droppingListedCards(store: BoardStore): BoardStore {
   return new Proxy(store, {
     get(target, name) {

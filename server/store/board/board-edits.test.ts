@@ -7,21 +7,21 @@ import { cardInput } from "./project.fixture.js";
 const card = (id: string, more: Partial<Card> = {}): Card => ({ ...newCard(id, cardInput(id)), ...more });
 const at = (ms: number) => new Date(ms);
 
-describe("the time account of a card", () => {
+describe("a card's time In Progress", () => {
   it.each([
     ["leaving In Progress", "in-progress", "review", { totalTimeMs: 95_000, inProgressSince: null }],
     ["the column's older name", "in_progress", "done", { totalTimeMs: 95_000, inProgressSince: null }],
     ["entering it", "backlog", "in-progress", { totalTimeMs: 5_000, inProgressSince: 100_000 }],
     ["between its two names", "in-progress", "in_progress", { totalTimeMs: 5_000, inProgressSince: 10_000 }],
     ["a move elsewhere", "review", "done", { totalTimeMs: 5_000, inProgressSince: null }],
-  ])("is right after %s", (_, from, to, expected) => {
+  ])("is correct after %s", (_, from, to, expected) => {
     const inProgressSince = from.startsWith("in") ? 10_000 : null;
     const moved = card("a", { columnId: from, totalTimeMs: 5_000, inProgressSince });
     putInColumn(moved, to, at(100_000));
     expect(moved).toMatchObject({ ...expected, columnId: to, updatedAt: at(100_000).toISOString() });
   });
 
-  it("is closed in the trash, so that a restored card bills nothing for its time there", () => {
+  it("stops counting in the trash, so that a restored card isn't billed for its time there", () => {
     const moved = card("a", { columnId: "in-progress", inProgressSince: 10_000 });
     putInTrash(moved, at(20_000));
     expect(moved).toMatchObject({ trashedAt: 20_000, totalTimeMs: 10_000, inProgressSince: null });
@@ -44,12 +44,12 @@ describe("selectCards", () => {
     ["the last updated of a column", "backlog", { limit: 2 }, ["old", "a"]],
     ["no limit for 0", "backlog", { limit: 0 }, ["b", "a", "old"]],
     ["nothing of an excluded column", "done", { excludeColumns: ["done"] }, []],
-  ])("gives %s", (_, columnId, query, expected) => {
+  ])("returns %s", (_, columnId, query, expected) => {
     expect(selectCards(cards, columnId, query).map(({ id }) => id)).toEqual(expected);
   });
 });
 
-it("orders a column's named cards first, each once, and leaves the other columns as they are", () => {
+it("puts a column's named cards first, each once, and leaves the other columns as they are", () => {
   const cards = [
     card("a"),
     card("x", { columnId: "done" }),

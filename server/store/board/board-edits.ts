@@ -3,7 +3,10 @@ import { isInProgress, TRASH_COLUMN } from "../../../common/records/columns.js";
 import { slugify } from "../../../common/slug.js";
 import type { CardQuery } from "./board-store.js";
 
-/** An id that no column has yet. "trash" has no column, but its cards would show in a column of that id. */
+/**
+ * Returns an id that no column has yet. Never "trash", because the cards in the trash would appear in a column with
+ * that id.
+ */
 export function freeColumnId(title: string, columns: readonly { id: string }[]): string {
   const wanted = slugify(title) || "column";
   const taken = new Set([TRASH_COLUMN, ...columns.map((column) => column.id)]);
@@ -12,7 +15,7 @@ export function freeColumnId(title: string, columns: readonly { id: string }[]):
   return id;
 }
 
-/** Changes a card's column and keeps the account of its time In Progress. */
+/** Moves a card to another column and updates its time In Progress. */
 export function putInColumn(card: Card, columnId: string, now: Date): void {
   const wasInProgress = isInProgress(card.columnId);
   const willBeInProgress = isInProgress(columnId);
@@ -20,7 +23,7 @@ export function putInColumn(card: Card, columnId: string, now: Date): void {
     card.totalTimeMs = (card.totalTimeMs ?? 0) + Math.max(0, now.getTime() - card.inProgressSince);
     card.inProgressSince = null;
   }
-  // A card that was made there has none until somebody begins with it.
+  // A card that was created in this column has no start time until work on it begins.
   if (willBeInProgress) card.inProgressSince ??= now.getTime();
   card.columnId = columnId;
   if (columnId !== TRASH_COLUMN) card.trashedAt = null;
@@ -32,14 +35,14 @@ export function putInTrash(card: Card, now: Date): void {
   card.trashedAt = now.getTime();
 }
 
-/** A blocker that is gone never reaches Done, so dependencies go with their cards. */
+/** Removes cards with their dependencies. A deleted card never reaches Done, so it would block others forever. */
 export function removeCards(board: Board, isRemoved: (card: Card) => boolean): void {
   const gone = new Set(board.cards.filter(isRemoved).map((card) => card.id));
   board.cards = board.cards.filter((card) => !gone.has(card.id));
   board.dependencies = board.dependencies.filter(({ from, to }) => !gone.has(from) && !gone.has(to));
 }
 
-/** The named cards first, in the order of their names, then the column's other cards as they stood. */
+/** Sorts the cards of a column: first those in `cardIds`, in that order, then the others as before. */
 export function orderColumn(cards: readonly Card[], columnId: string, cardIds: readonly string[]): Card[] {
   const places = new Map(cardIds.map((id, place) => [id, place]));
   const placeOf = (card: Card) => places.get(card.id) ?? cardIds.length;
@@ -57,7 +60,7 @@ export function selectCards(
       (columnId === undefined || card.columnId === columnId) && !excludeColumns.includes(card.columnId),
   );
   if (!(limit > 0)) return chosen;
-  // In one column the latest arrivals count: a card that took months must not vanish as it reaches Done.
+  // In a single column, the last updated cards count. Otherwise a card that took months would be missing from Done.
   const time = columnId === undefined ? "createdAt" : "updatedAt";
   return chosen.sort((a, b) => compare(b[time], a[time]) || compare(a.id, b.id)).slice(0, Math.floor(limit));
 }

@@ -1,7 +1,7 @@
 import type { Board, Card } from "../../../common/records/board.js";
 import { UnreadableFileError } from "../json-file.js";
 
-/** What a board file held, with the lists that it lacks. The project registry writes it without cards. */
+/** Returns the stored board with empty lists for missing ones. The project registry creates the file without cards. */
 export function boardFrom(stored: Partial<Board> | null, path: string): Board {
   const { columns, dependencies, cards } = stored ?? {};
   const board = Object.assign(stored ?? {}, {
@@ -9,7 +9,7 @@ export function boardFrom(stored: Partial<Board> | null, path: string): Board {
     dependencies: dependencies ?? [],
     cards: cards ?? [],
   });
-  // A list of another kind would be lost with the next change.
+  // The next change would overwrite a value that isn't a list.
   const lists = [board.columns, board.dependencies, board.cards];
   if (Array.isArray(board) || !lists.every(Array.isArray)) throw new UnreadableFileError(path);
   for (const card of board.cards) renameFocusKey(card);

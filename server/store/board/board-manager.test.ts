@@ -7,7 +7,7 @@ import { cardInput, makeProject } from "./project.fixture.js";
 const storedBoard = async (slug: string) => JSON.parse(await readFile(getProjectBoardPath(slug), "utf8"));
 
 describe("BoardManager", () => {
-  it("moves the columns behind a new one on", async () => {
+  it("shifts the columns after a new one", async () => {
     const store = new BoardManager(await makeProject());
     await store.addColumn("Client Feedback", 1);
     expect((await store.getColumns()).map(({ id, position }) => [id, position])).toEqual([
@@ -19,7 +19,7 @@ describe("BoardManager", () => {
     ]);
   });
 
-  it("hands out an unchanged board without reading it again, safe from its callers", async () => {
+  it("returns an unchanged board without reading it again, and callers can't change it", async () => {
     const store = new BoardManager(await makeProject());
     const tags = ["a"];
     const { id } = await store.createCard(cardInput("One", { tags }));
@@ -32,7 +32,7 @@ describe("BoardManager", () => {
     expect(await store.getCards()).toHaveLength(1);
   });
 
-  it("sees what another process wrote, also within the same moment and of the same size", async () => {
+  it("notices a change by another process even if the file's time and size stay the same", async () => {
     const slug = await makeProject();
     const path = getProjectBoardPath(slug);
     const store = new BoardManager(slug);
@@ -44,7 +44,7 @@ describe("BoardManager", () => {
     expect(await store.getCard(id)).toMatchObject({ title: "Two" });
   });
 
-  it("loses nothing when many change the board at once", async () => {
+  it("loses nothing if several callers change the board at once", async () => {
     const slug = await makeProject();
     const first = new BoardManager(slug);
     const { id } = await first.createCard(cardInput("Moved"));
@@ -62,7 +62,7 @@ describe("BoardManager", () => {
   });
 
   it.each(["", '{"columns": [], "cards": [', "null", "[]", '{"columns": [], "cards": {"a": 1}}'])(
-    "neither judges nor overwrites a damaged file: %j",
+    "neither uses nor overwrites a damaged file: %j",
     async (text) => {
       const slug = await makeProject();
       const path = getProjectBoardPath(slug);
@@ -76,7 +76,7 @@ describe("BoardManager", () => {
     },
   );
 
-  it("reads a removed project as empty, and never brings it back", async () => {
+  it("treats a removed project's board as empty and never recreates it", async () => {
     const slug = await makeProject();
     const store = new BoardManager(slug);
     const { id } = await store.createCard(cardInput("One"));
@@ -89,7 +89,7 @@ describe("BoardManager", () => {
     await expect(stat(getProjectDir(slug))).rejects.toMatchObject({ code: "ENOENT" });
   });
 
-  it("keeps what others store beside its own, and renames an older card's key", async () => {
+  it("keeps unknown fields and renames an old key of cards", async () => {
     const cards = [
       { ...cardInput("One"), id: "aaaaa", skerrow: true, videdeSessionId: "s1" },
       { ...cardInput("Two"), id: "bbbbb", videdeSessionId: "s1", focusSessionId: "s2" },
@@ -105,7 +105,7 @@ describe("BoardManager", () => {
     expect(JSON.stringify(stored)).not.toContain("videdeSessionId");
   });
 
-  it("takes the dependencies of emptied cards with them", async () => {
+  it("removes the dependencies of cards when the trash is emptied", async () => {
     const store = new BoardManager(await makeProject());
     const blocker = await store.createCard(cardInput("One"));
     const blocked = await store.createCard(cardInput("Two"));
@@ -118,7 +118,7 @@ describe("BoardManager", () => {
     await expect(store.updateCard(blocker.id, {})).rejects.toThrow(`Card "${blocker.id}" not found`);
   });
 
-  it("puts a whole board in place of the present one", async () => {
+  it("replaces the whole board", async () => {
     const store = new BoardManager(await makeProject());
     const { id } = await store.createCard(cardInput("One"));
     const board = await store.readBoard();

@@ -21,11 +21,14 @@ import { newCard } from "./new-card.js";
 
 type Edited = undefined | typeof UNCHANGED;
 
-/** Keeps a project's board in its `board.json`, beside other processes that do the same. */
+/** Keeps a project's board in its `board.json`. Other processes may change the same file. */
 export class BoardManager implements BoardStore {
   readonly slug: string;
   private readonly path: string;
-  /** The board of the file's latest known state, frozen. Kept as a promise, so that polls share one reading. */
+  /**
+   * The board as last read, frozen, with the file's signature at that time. The board is a promise, so that polls share
+   * one read.
+   */
   private known: { signature: FileSignature; board: Promise<Board> } | undefined;
 
   constructor(slug: string) {
@@ -43,7 +46,7 @@ export class BoardManager implements BoardStore {
     };
   }
 
-  /** Puts a whole board in the place of the present one. The other operations keep what others changed. */
+  /** Replaces the whole board. The other methods keep what others have changed. */
   async writeBoard(board: Board): Promise<void> {
     const copy = structuredClone(board);
     await this.change((present) => {
@@ -79,7 +82,7 @@ export class BoardManager implements BoardStore {
     await this.change((board) => {
       if (!findUnlocked(board.columns, columnId)) return UNCHANGED;
       board.columns = board.columns.filter((column) => column.id !== columnId);
-      // Without their column the cards would show nowhere.
+      // Without their column, the cards would be invisible.
       const now = new Date();
       for (const card of board.cards) if (card.columnId === columnId) putInTrash(card, now);
     });
@@ -103,7 +106,7 @@ export class BoardManager implements BoardStore {
       if (isTaken) return UNCHANGED;
       cards.push(card);
     });
-    // The same wish in the same moment: the other one has made it.
+    // Another request with the same key has just created the card.
     return isTaken ? this.createCard(input, wish) : card;
   }
 
@@ -141,7 +144,7 @@ export class BoardManager implements BoardStore {
     return this.changeCard(cardId, change);
   }
 
-  /** They are in the team cloud as they are given. What was changed since still has to go. */
+  /** Removes the mark `awaitsCloud` from cards that the team cloud now has. A card that has changed since keeps it. */
   async noteArrived(cards: readonly Readonly<Card>[]): Promise<void> {
     const sent = new Map(cards.map(({ id, updatedAt }) => [id, updatedAt]));
     await this.change((board) => {
@@ -178,7 +181,7 @@ export class BoardManager implements BoardStore {
   async addDependency(from: string, to: string): Promise<void> {
     await this.change((board) => {
       board.dependencies.push({ from, to });
-      // A link has no date of its own, by which it would go to the team cloud when that is back.
+      // A dependency has no date. Without a new date on its card, it would not be sent to the team cloud later.
       const waiting = findCard(board, to);
       if (waiting) waiting.updatedAt = new Date().toISOString();
     });
@@ -223,14 +226,15 @@ export class BoardManager implements BoardStore {
     return this.known.board;
   }
 
-  /** The edit may run again on a newer board, when the file's lock was lost meanwhile. */
+  /** `edit` may run again on a newer board if the file's lock was lost in the meantime. */
   private async change(edit: (board: Board) => Edited | Promise<Edited>): Promise<Board> {
     const state = await updateProjectFile<Board>(this.slug, this.path, async (stored) => {
       const board = boardFrom(stored, this.path);
       const before = new Map(board.cards.map(({ id, updatedAt }) => [id, updatedAt]));
       if ((await edit(board)) === UNCHANGED) return UNCHANGED;
       const changed = board.cards.filter(({ id, updatedAt }) => before.get(id) !== updatedAt);
-      // The project has its board elsewhere, and gets it back some day: without this, as it was before.
+      // The project's board belongs in the team cloud, which isn't available right now. The mark makes sure that this
+      // change is sent there later.
       if (changed.length > 0 && (await isKeptInCloud(this.slug))) {
         for (const card of changed) card.awaitsCloud = true;
       }
@@ -241,7 +245,10 @@ export class BoardManager implements BoardStore {
     return board;
   }
 
-  /** All callers share it, so that none needs a copy. Freezing costs a twentieth of parsing. */
+  /**
+   * Freezes the board, so that all callers can share it without copies. Freezing takes a twentieth of the time of
+   * parsing.
+   */
   private shared({ value }: FileState<Board>): Board {
     return frozen(boardFrom(value, this.path));
   }

@@ -1,44 +1,52 @@
 import type { Card, Column, Dependency } from "../../../common/records/board.js";
 import { TRASH_COLUMN } from "../../../common/records/columns.js";
 
-/** What a new card is made from, whole. What it leaves open has its default. */
+/** The fields of a new card. Missing ones get their defaults. */
 export type CardInput = Partial<Card> & Pick<Card, "title" | "prompt" | "columnId" | "isolation" | "baseRef">;
 
 export interface CardQuery {
   excludeColumns?: string[];
-  /** With a column: the cards updated last. Without one: those created last. Newest first. */
+  /** How many cards to return, newest first. In a column, the last updated ones; otherwise the last created ones. */
   limit?: number;
 }
 
-/** What people write in a card, each in windows and on machines of their own. */
+/** The texts of a card that users write, maybe in several windows or on several machines at once. */
 export type CardTexts = Partial<Pick<Card, "title" | "prompt" | "notes">>;
 
 /**
  * One project's board, wherever it is kept.
  *
- * Lists belong to the caller, the records in them don't: a local board hands out the same frozen records until
- * its file changes, without a copy. Change a card with `updateCard`.
+ * Callers may change the returned lists, but not the records in them: a local board returns the same frozen records
+ * until its file changes. Change a card with `updateCard`.
  */
 export interface BoardStore {
   /** The project's slug. */
   readonly slug: string;
-  /** Set while the board can't be reached for want of a token. Don't keep such a store: it never recovers. */
+  /**
+   * Set if the board can't be reached because there is no token. Don't keep such a store, because it never recovers.
+   */
   readonly signedOut?: true;
   getColumns(): Promise<Readonly<Column>[]>;
   addColumn(title: string, position: number): Promise<Readonly<Column>>;
   reorderColumns(columnIds: string[]): Promise<void>;
   removeColumn(columnId: string): Promise<void>;
   renameColumn(columnId: string, title: string): Promise<void>;
-  /** The same wish makes one card, however often it is sent: after a lost answer, or by two machines at once. */
+  /**
+   * Requests with the same dedupe key create only one card, for example after a lost answer or from two machines at
+   * once.
+   */
   createCard(input: CardInput, wish?: string): Promise<Readonly<Card>>;
   getCards(columnId?: string, query?: CardQuery): Promise<Readonly<Card>[]>;
   getCard(cardId: string): Promise<Readonly<Card> | null>;
   moveCard(cardId: string, targetColumnId: string): Promise<void>;
   deleteCard(cardId: string): Promise<void>;
   updateCard(cardId: string, patch: Partial<Card>): Promise<Readonly<Card>>;
-  /** For notes that depend on the stored ones: nobody else can change them in between. May run twice. */
+  /**
+   * Changes the notes based on the stored ones, without losing what others write at the same time. `change` may run
+   * more than once.
+   */
   changeNotes(cardId: string, change: (notes: string) => string): Promise<Readonly<Card>>;
-  /** The same for all that people write in a card. */
+  /** The same for all texts that users write in a card. */
   changeTexts(cardId: string, change: (card: Readonly<Card>) => Promise<CardTexts>): Promise<Readonly<Card>>;
   reorderCards(columnId: string, cardIds: string[]): Promise<void>;
   trashCard(cardId: string): Promise<void>;
@@ -50,8 +58,9 @@ export interface BoardStore {
 }
 
 /**
- * Whether a card is the one that an earlier try has made of the same input. Who has thrown it away wants another. The id
- * of a wish says nearly as much, so that somebody can have changed one of its texts since.
+ * Checks whether an earlier attempt has created this card from the same input. A card in the trash doesn't count,
+ * because the user now wants a new one. With a dedupe key, the user may have changed one of the two texts since,
+ * because the card's id already matches the key.
  */
 export function isMadeOf(
   card: Readonly<Card>,
@@ -63,12 +72,12 @@ export function isMadeOf(
   return isSame && (card.columnId !== TRASH_COLUMN || columnId === TRASH_COLUMN);
 }
 
-/** A column is no field like the others: whoever puts a card elsewhere goes through the doors. */
+/** Changes of a card's fields, except its column. To move a card, use the functions in `server/agents/cards/`. */
 export type CardChanges = Partial<Card> & { columnId?: never; trashedAt?: never };
 
 /**
- * A board as everybody gets it. Cards are made, moved and removed by the doors in `server/agents/cards/`, which do all
- * that follows from it.
+ * The board that other code gets. To create, move or remove cards, use the functions in `server/agents/cards/`, which
+ * also do everything that follows from it.
  */
 export interface ProjectBoard
   extends Omit<

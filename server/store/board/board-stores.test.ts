@@ -32,7 +32,7 @@ describe.each([
   };
   const titles = async (columnId?: string) => (await store.getCards(columnId)).map((card) => card.title);
 
-  it("gives the default columns in order, and new ones their place", async () => {
+  it("returns the default columns in order, and new ones at their position", async () => {
     await store.addColumn("Ideas", 4);
     const ids = async () => (await store.getColumns()).map((column) => column.id);
     expect(await ids()).toEqual(["backlog", "in-progress", "review", "done", "ideas"]);
@@ -57,7 +57,7 @@ describe.each([
     expect(titles).toContain("日本語");
   });
 
-  it("removes and renames only columns that are there and not locked", async () => {
+  it("removes and renames only columns that exist and aren't locked", async () => {
     const { id } = await store.addColumn("Ideas", 4);
     const card = await store.createCard(cardInput("One", { columnId: id }));
     await add("Two");
@@ -76,7 +76,7 @@ describe.each([
     expect(await titles("backlog")).toEqual(["Two"]);
   });
 
-  it("makes a card with the defaults, and gives back what it stored", async () => {
+  it("creates a card with the defaults and returns what it stored", async () => {
     const card = await store.createCard(cardInput("One", { tags: ["a"], repos: [], assignee: "kim" }));
     expect(card).toMatchObject({
       id: expect.stringMatching(/^[0-9a-f]{5}$/),
@@ -102,7 +102,7 @@ describe.each([
     expect(await store.getCard("fffff")).toBeNull();
   });
 
-  it("makes one card of a wish, however often it is sent", async () => {
+  it("creates only one card for the same dedupe key", async () => {
     const input = cardInput("One", { notes: "Ask Ann" });
     const ids: string[] = [];
     for (const wish of ["a", "a", "b", undefined]) ids.push((await store.createCard(input, wish)).id);
@@ -112,7 +112,7 @@ describe.each([
     expect(ids).not.toContain((await store.createCard(input, "a")).id);
   });
 
-  it("keeps the records that come with a card", async () => {
+  it("stores the records that belong to a card", async () => {
     const linkedTask = { provider: "github" as const, id: "7", url: "https://x.test/7", title: "Bug" };
     const email = {
       messageId: "m",
@@ -133,7 +133,7 @@ describe.each([
     expect((await store.getCard(id))?.linkedTask).toEqual({ ...linkedTask, title: "Bug 2" });
   });
 
-  it("changes the given fields, and clears those given empty", async () => {
+  it("changes the given fields and clears those given as empty", async () => {
     const [id = ""] = await add("One");
     const changed = await store.updateCard(id, { title: "Two", assignee: "kim", notes: "Note" });
     expect(changed).toMatchObject({ id, title: "Two", assignee: "kim", notes: "Note", prompt: "Do One" });
@@ -144,7 +144,7 @@ describe.each([
     await expect(store.updateCard("fffff", { title: "x" })).rejects.toThrow(/not found/);
   });
 
-  it("loses no notes that come at one moment", async () => {
+  it("loses no notes that are added at the same time", async () => {
     const [id = ""] = await add("One");
     await Promise.all(["a", "b", "c"].map((text) => store.changeNotes(id, (notes) => notes + text)));
     expect((await store.getCard(id))?.notes).toHaveLength(3);
@@ -179,7 +179,7 @@ describe.each([
     expect(await titles()).toEqual(["One"]);
   });
 
-  it("blocks a card until all it waits for are done", async () => {
+  it("blocks a card until all cards that it depends on are done", async () => {
     const [one = "", two = "", three = ""] = await add("One", "Two", "Three");
     await store.addDependency(one, three);
     await store.addDependency(two, three);
@@ -196,7 +196,7 @@ describe.each([
     expect(await store.hasUnmetDependencies(three)).toBe(true);
   });
 
-  it("lets nothing wait for a card that was deleted", async () => {
+  it("removes the dependencies on a deleted card", async () => {
     const [one = "", two = "", three = ""] = await add("One", "Two", "Three");
     await store.addDependency(one, three);
     await store.addDependency(two, three);

@@ -4,12 +4,12 @@ import { CARD_FIELDS, type CardFieldName, copiedFields, fieldNames, isFilled } f
 
 const LATER_FIELDS = fieldNames.filter((name) => CARD_FIELDS[name].cloud === "later");
 const FIRST_FIELDS = fieldNames.filter((name) => CARD_FIELDS[name].cloud === "new" && name !== "id");
-/** What changes with a card's column. */
+/** Fields that change when a card moves to another column. */
 const COLUMN_FIELDS: readonly CardFieldName[] = ["inProgressSince", "trashedAt"];
 
 /**
- * What has to be told to the cloud, so that it has all that this card has here. The cloud's own words stay, unless the
- * card was changed here since.
+ * Returns the fields to send to the cloud so that it has everything that this card has here. The cloud keeps its own
+ * values unless the card was changed here later.
  */
 export function differencesOf(card: Readonly<Card>, there: Readonly<Card>, isNew: boolean): Partial<Card> {
   const isLacking = (name: CardFieldName) => isFilled(card[name]) && !isFilled(there[name]);
@@ -28,15 +28,15 @@ const isAlike = (one: unknown, other: unknown) =>
   (!isFilled(one) && !isFilled(other)) || JSON.stringify(one) === JSON.stringify(other);
 
 /**
- * What was changed here since the cloud had the card as `began`. Of what others have changed there as well, only what is
- * newer goes.
+ * Returns what was changed here since the cloud had the card as `began`. If others have changed the same field there,
+ * the newer change wins.
  */
 export function changesSince(
   began: Readonly<Card>,
   card: Readonly<Card>,
   there: Readonly<Card>,
 ): Partial<Card> {
-  // A board that lay unused here since before is older than what the cloud had, and was not changed.
+  // The card here is older than the cloud's earlier version, so it wasn't changed here.
   if (Date.parse(card.updatedAt) < Date.parse(began.updatedAt)) return {};
   const isNewerHere = Date.parse(card.updatedAt) > Date.parse(there.updatedAt);
   const isChange = (name: CardFieldName) =>
@@ -49,8 +49,8 @@ export function changesSince(
 }
 
 /**
- * What a card lacks that an earlier try has made, when more was written for it since. For an empty text, a new card may
- * have its default.
+ * Returns the changes for a card that an earlier attempt created, if the user has kept writing since. Ignores empty
+ * texts, because the new card may have a default for them.
  */
 export function lateChanges(wanted: Partial<Card>, made: Readonly<Card>): CardChanges {
   const { title } = wanted;

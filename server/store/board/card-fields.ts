@@ -3,21 +3,24 @@ import type { Card, cardSchema } from "../../../common/records/board.js";
 export type CardFieldName = keyof typeof cardSchema.shape;
 
 interface CardField {
-  /** How the team cloud calls it, where that is another name. */
+  /** The field's name in the team cloud, if it differs. */
   cloudName?: string;
-  /** Whether the cloud takes it for a new card, or only for one that is there. "own": it keeps its own, or none. */
+  /**
+   * "new": the cloud accepts the field for a new card. "later": only for a card that it already has. "own": never,
+   * because the cloud has its own value or none.
+   */
   cloud: "new" | "later" | "own";
-  /** The cloud keeps it as JSON text. */
+  /** The cloud stores it as JSON text. */
   isText?: true;
-  /** Whether a copy of the card has it, too. */
+  /** Whether a copy of the card keeps it. */
   copied?: true;
   /** Whether the page may change it. */
   page?: true;
 }
 
 /**
- * What there is to know about each field of a card. A new field gets its line here, and one in `cardFromRow` if the team
- * cloud keeps it: the compiler asks for both.
+ * Describes each field of a card. A new field needs a line here and, if the team cloud stores it, one in `cardFromRow`.
+ * The compiler checks both.
  */
 export const CARD_FIELDS = {
   id: { cloud: "new" },
@@ -82,7 +85,10 @@ export type PageFieldName = {
   [Name in CardFieldName]: Fields[Name] extends { page: true } ? Name : never;
 }[CardFieldName];
 
-/** The fields that the team cloud keeps for everybody. One that isn't read back would vanish from shared cards. */
+/**
+ * The fields that the team cloud stores. `cardFromRow` must read all of them, otherwise they would vanish from shared
+ * cards.
+ */
 export type SharedFieldName = {
   [Name in CardFieldName]: Fields[Name] extends { cloud: "own" } ? never : Name;
 }[CardFieldName];
@@ -97,17 +103,20 @@ function isCardField(name: string): name is CardFieldName {
   return fields.has(name);
 }
 
-/** What is known of a field; nothing of one that a newer version has written. */
+/** Undefined if the field is unknown, for example because a newer version has written it. */
 export function cardField(name: string): CardField | undefined {
   return fields.get(name);
 }
 
-/** What a copy of a card begins with. */
+/** Returns the fields that a copy of a card keeps. */
 export function copiedFields(card: Partial<Card>): Partial<Card> {
   return Object.fromEntries(Object.entries(card).filter(([name]) => cardField(name)?.copied));
 }
 
-/** What the team cloud takes for a card only when it is there. A field that is unknown here is sent then, too. */
+/**
+ * Returns the fields that the team cloud accepts only for a card that it already has. Fields that are unknown here
+ * count as such.
+ */
 export function laterFields(card: Partial<Card>): Partial<Card> {
   const isLater = ([name, value]: [string, unknown]) =>
     isFilled(value) && (cardField(name)?.cloud ?? "later") === "later";

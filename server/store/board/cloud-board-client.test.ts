@@ -14,7 +14,7 @@ beforeAll(async () => {
 });
 
 let count = 0;
-/** Silence is waited for in one test alone; in all others an answer on a busy machine may take its time. */
+/** The limit is long because a busy machine may answer slowly. Only tests with a silent cloud shorten it. */
 function openBoard(silenceLimitMs = 10_000) {
   const slug = `site-${++count}`;
   const project = cloud.addProject(slug);
@@ -28,7 +28,7 @@ function openBoard(silenceLimitMs = 10_000) {
 const withWord = (text: string, word: string) => (text.includes(word) ? text : `${text} ${word}`);
 
 describe("CloudBoardClient", () => {
-  it("writes a text once more when another machine's took its place right after", async () => {
+  it("writes a text again if another machine has overwritten it right after", async () => {
     const { store } = openBoard();
     const { id } = await store.createCard(cardInput("One", { prompt: "a" }));
     const update = store.updateCard.bind(store);
@@ -40,7 +40,7 @@ describe("CloudBoardClient", () => {
     expect(changed.prompt).toBe("theirs and mine");
   });
 
-  it("brings all of its latest texts back when another machine has written what it read before them", async () => {
+  it("restores its latest texts if another machine overwrites them with older ones", async () => {
     const { store, project } = openBoard();
     const { id } = await store.createCard(cardInput("One", { prompt: "a" }));
     await store.changeTexts(id, async ({ prompt }) => ({ prompt: withWord(prompt, "mine") }));
@@ -52,7 +52,7 @@ describe("CloudBoardClient", () => {
       .toMatchObject({ prompt: "theirs mine more", notes: "Done" });
   });
 
-  it("adds nothing twice that another machine has already put beside its own words", async () => {
+  it("doesn't add a text again that another machine has already merged with its own", async () => {
     const { store, project } = openBoard();
     const { id } = await store.createCard(cardInput("One"));
     const type = (text: string, began: string) =>
@@ -65,7 +65,7 @@ describe("CloudBoardClient", () => {
     expect((await type("Mi", "")).notes).toBe("Theirs\n\nMi");
     await type("Mine", "Mi");
     Object.assign(project.cards[0] ?? {}, { notes: "Theirs\n\nMine" });
-    // Looks at what was written before.
+    // First checks the earlier changes again.
     expect((await store.changeNotes(id, (notes) => notes)).notes).toBe("Theirs\n\nMine");
   });
 
@@ -81,7 +81,7 @@ describe("CloudBoardClient", () => {
     ],
     ["silence", { silent: true }, 1],
     ["a sign-in page", { text: "<html>Sign in</html>" }, 1],
-  ])("repeats reads and changes after %s as often as it helps", async (_, reply, times) => {
+  ])("retries reads and changes after %s only if that can help", async (_, reply, times) => {
     const { store, requests, replace } = openBoard("silent" in reply ? 200 : undefined);
     const restore = replace(reply);
     await expect(store.getColumns()).rejects.toThrow();
@@ -95,7 +95,7 @@ describe("CloudBoardClient", () => {
     expect(await store.getColumns()).toHaveLength(4);
   });
 
-  it("goes on after a failure that passes", async () => {
+  it("succeeds after a temporary failure", async () => {
     const { store, replace } = openBoard();
     replace({ status: 429, json: {}, times: 2 });
     expect(await store.getColumns()).toHaveLength(4);
@@ -105,7 +105,7 @@ describe("CloudBoardClient", () => {
     ["a page", { text: "<html>Sign in</html>" }],
     ["no text", { text: "" }],
     ["an object", { json: { success: true } }],
-  ])("never takes %s for an empty board", async (_, reply) => {
+  ])("never mistakes %s for an empty board", async (_, reply) => {
     const { store, replace } = openBoard();
     replace(reply);
     for (const read of [store.getColumns(), store.getCards(), store.getDependencies(), store.emptyTrash()]) {
@@ -113,7 +113,7 @@ describe("CloudBoardClient", () => {
     }
   });
 
-  it("tells a missing card from a missing project or an odd answer", async () => {
+  it("distinguishes a missing card from a missing project and an unreadable answer", async () => {
     const { store, project, replace } = openBoard();
     expect(await store.getCard("aaaaa")).toBeNull();
     replace({ text: "<html>Sign in</html>", times: 1 });
@@ -132,7 +132,7 @@ describe("CloudBoardClient", () => {
     ["silence", { silent: true }],
     ["an answer of something in between", { status: 504 }],
     ["a sign-in page", { text: "<html>Sign in</html>" }],
-  ])("makes one card and deletes it when %s takes the place of the answers", async (_, reply) => {
+  ])("creates one card and deletes it even if %s replaces the answers", async (_, reply) => {
     const { store, project } = openBoard(300);
     for (const route of ["POST /api/projects/*/cards", "DELETE /api/projects/*/cards/*"] as const) {
       cloud.replace(route, { ...reply, times: 1, isDone: true });
@@ -143,7 +143,7 @@ describe("CloudBoardClient", () => {
     expect(project.cards).toEqual([]);
   });
 
-  it("draws another id when a card that this machine has never seen has it", async () => {
+  it("chooses another id if an unknown card already has the first one", async () => {
     const { store, project } = openBoard();
     let taken = "";
     cloud.handle(`POST /api/projects/${project.slug}/cards`, ({ body }) => {
@@ -159,7 +159,7 @@ describe("CloudBoardClient", () => {
     ]);
   });
 
-  it("lets nothing wait for a card that was deleted beside one that was not", async () => {
+  it("removes the dependencies of deleted cards even if others could not be deleted", async () => {
     const { slug, store, project } = openBoard();
     project.cards.push(...["aaaaa", "bbbbb", "ccccc"].map((id) => ({ id, column_id: "trash" })));
     await store.addDependency("aaaaa", "ccccc");
@@ -170,7 +170,7 @@ describe("CloudBoardClient", () => {
     expect(await store.getDependencies()).toEqual([{ from: "bbbbb", to: "ccccc" }]);
   });
 
-  it("takes an empty answer to a change as done", async () => {
+  it("treats an empty answer to a change as success", async () => {
     const { store, replace } = openBoard();
     replace({ text: "" });
     await store.moveCard("aaaaa", "done");
@@ -178,7 +178,7 @@ describe("CloudBoardClient", () => {
     expect(await store.createCard(cardInput("One"))).toMatchObject({ title: "One" });
   });
 
-  it("makes a card whole, or none, and changes each of its fields", async () => {
+  it("creates a complete card or none, and changes each of its fields", async () => {
     const { slug, store, project } = openBoard();
     const input = cardInput("One", { notes: "Note", siteId: "7", dangerouslySkipPermissions: true });
     const card = await store.createCard(input);
@@ -200,7 +200,7 @@ describe("CloudBoardClient", () => {
     expect(project.cards.map((card) => card.id)).toEqual([id]);
   });
 
-  it("lets no id lead to another address", async () => {
+  it("never lets an id change the address of a request", async () => {
     const { store, requests, slug } = openBoard();
     for (const id of ["..", ".", "", "a/b", "a\\b", "a\n"]) {
       await expect(store.deleteCard(id)).rejects.toMatchObject({ code: "BAD_REQUEST" });
@@ -212,7 +212,7 @@ describe("CloudBoardClient", () => {
     expect(() => new CloudBoardClient("..", cloud.url, cloud.token)).toThrow("Invalid");
   });
 
-  it("keeps to the newer token that this machine stores once the old one was refused", async () => {
+  it("uses the newer token that this machine stores once the old one is refused", async () => {
     const { slug, store, requests } = openBoard();
     const items = {
       available: () => false,
@@ -234,7 +234,7 @@ describe("CloudBoardClient", () => {
     expect(requests().map(({ token }) => token)).toEqual(["old", cloud.token, cloud.token, cloud.token]);
   });
 
-  it("reads rows with their defaults and with lists as text", async () => {
+  it("reads rows with missing fields and with lists stored as text", async () => {
     const { store, project } = openBoard();
     project.cards.push(
       { id: "aaaaa", title: "One" },

@@ -29,7 +29,7 @@ export interface CloudBoardTimes {
 export class CloudBoardClient implements BoardStore {
   readonly slug: string;
   private readonly path: string;
-  /** The token in here is replaced when the cloud refuses it and this machine stores a newer one. */
+  /** If the cloud refuses the token in here and this machine stores a newer one, it is replaced. */
   private readonly access: CloudAccess;
   private readonly times: CloudBoardTimes;
   private readonly textChanges = new LookedAfter<Card>();
@@ -61,7 +61,7 @@ export class CloudBoardClient implements BoardStore {
     });
   }
 
-  /** Takes a column of another board over, under its own id. */
+  /** Copies a column from another board and keeps its id. */
   async copyColumn(column: Column): Promise<void> {
     await this.request("POST", "/columns", column);
   }
@@ -79,7 +79,7 @@ export class CloudBoardClient implements BoardStore {
   async removeColumn(columnId: string): Promise<void> {
     if (!(await this.hasUnlocked(columnId))) return;
     await this.request("DELETE", `/columns/${addressPart(columnId)}`);
-    // Without their column the cards would show nowhere.
+    // Without their column, the cards would be invisible.
     const cards = await this.getCards(columnId);
     await allOf(cards.map((card) => this.trashCard(card.id)));
   }
@@ -131,7 +131,7 @@ export class CloudBoardClient implements BoardStore {
     }
   }
 
-  /** Takes a card of another board over, under its own id, with what a new card has. */
+  /** Copies a card from another board and keeps its id. Sends only the fields that the cloud accepts for a new card. */
   async copyCard(card: Readonly<Card>): Promise<void> {
     await this.request("POST", "/cards", newCardBody(card));
   }
@@ -147,7 +147,7 @@ export class CloudBoardClient implements BoardStore {
   async getCard(cardId: string): Promise<Card | null> {
     try {
       const card = cardFromRow(await this.read(`/cards/${addressPart(cardId)}`, anObject()));
-      // Agents are ended and cards given up for lost when there is none.
+      // Null makes callers stop the card's agent, so an unreadable answer must not look like a missing card.
       if (!card.id) throw unreadableAnswer();
       return card;
     } catch (error) {
@@ -173,7 +173,10 @@ export class CloudBoardClient implements BoardStore {
     return (await this.getCard(cardId)) ?? { ...cardFromRow({}), ...patch, id: cardId };
   }
 
-  /** The cloud has no such change, so this process's own ones wait for each other, and others may come in between. */
+  /**
+   * The cloud can't do this in one step. Changes by this process wait for each other, but other machines may write in
+   * between.
+   */
   changeNotes(cardId: string, change: (notes: string) => string): Promise<Card> {
     return this.textChanges.change(cardId, async () => {
       const { notes: before = "" } = await this.cardOf(cardId);
@@ -186,7 +189,10 @@ export class CloudBoardClient implements BoardStore {
     });
   }
 
-  /** Another machine may write between the look and the change, so that its text stands there afterwards: once more. */
+  /**
+   * Another machine may write between our read and our change, and so replace our text. If it has, makes the change
+   * again.
+   */
   changeTexts(cardId: string, change: (card: Card) => Promise<CardTexts>): Promise<Card> {
     return this.textChanges.change(cardId, async () => {
       let before = await this.cardOf(cardId);
@@ -276,7 +282,7 @@ export class CloudBoardClient implements BoardStore {
     try {
       await allOf(deletions);
     } finally {
-      // Those that are gone can't be deleted again, whatever became of the others.
+      // Do this even if other deletions failed, because there won't be another deletion of these cards.
       if (gone.length > 0) {
         await this.dropDependencies(gone).catch((error: unknown) =>
           logFailure("board", `cards of ${this.slug} may wait for deleted ones`, error),
@@ -285,7 +291,7 @@ export class CloudBoardClient implements BoardStore {
     }
   }
 
-  /** A blocker that is gone never reaches Done. */
+  /** A deleted card never reaches Done, so it would block others forever. */
   private async dropDependencies(cardIds: readonly string[]): Promise<void> {
     const isGone = ({ from, to }: Dependency) => cardIds.includes(from) || cardIds.includes(to);
     const left = (await this.getDependencies()).filter(isGone);
@@ -299,7 +305,7 @@ export class CloudBoardClient implements BoardStore {
   }
 
   private async getList<T>(path: string, read: (row: unknown) => T): Promise<T[]> {
-    // A page in between, such as a sign-in, must not pass for an empty board.
+    // The page of a proxy, such as a sign-in page, must not look like an empty board.
     return (await this.read(path, aList())).map(read);
   }
 
@@ -307,7 +313,7 @@ export class CloudBoardClient implements BoardStore {
     return this.repeated(() => this.ask(path, answer));
   }
 
-  /** What may be sent twice is repeated when it fails for a passing reason. */
+  /** Retries a PUT after a temporary failure, because it can safely be sent twice. */
   private request(method: Change, path: string, json?: unknown): Promise<void> {
     const send = () => askCloud(this.access, this.path + path, NOTHING, this.with({ method, json }));
     return method === "PUT" ? this.repeated(send) : send();
@@ -326,7 +332,7 @@ export class CloudBoardClient implements BoardStore {
   }
 }
 
-/** How often a new card gets another id. One of some hundred new cards meets one that is taken. */
+/** How many ids to try for a new card. One in some hundred new cards gets an id that is taken. */
 const DRAWS = 5;
 
 const filledFields = (card: Card): Partial<Card> =>
@@ -336,7 +342,7 @@ const TELL_REFUSAL: TellRefusal = (status, body) => formatApiError(body, status,
 
 const MAX_LOOKS = 3;
 
-/** Blanks don't count: the cloud may keep fewer of them. */
+/** Ignores differences in white space, because the cloud may remove some. */
 function hasTexts(card: Card, texts: CardTexts, before?: Card): boolean {
   const plain = (text: string) => text.replace(/\s+/g, " ").trim();
   return (["title", "prompt", "notes"] as const).every((name) => {
@@ -347,7 +353,7 @@ function hasTexts(card: Card, texts: CardTexts, before?: Card): boolean {
   });
 }
 
-/** Waits for all of them, so that nothing goes on behind a failure; then tells the first. */
+/** Waits for all tasks, so that none continues after a failure, then throws the first error. */
 async function allOf(tasks: Promise<unknown>[]): Promise<void> {
   for (const result of await Promise.allSettled(tasks)) if (result.status === "rejected") throw result.reason;
 }

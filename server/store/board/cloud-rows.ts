@@ -31,7 +31,7 @@ export function dependencyFromRow(value: unknown): Dependency {
   return { from: text(row.from_card_id) ?? "", to: text(row.to_card_id) ?? "" };
 }
 
-/** The column of the cloud's table that holds a field: "assigned_user" for `assignee`. */
+/** The column in the cloud's table for each field, such as "assigned_user" for `assignee`. */
 const COLUMNS = new Map(
   fieldNames.map((name) => {
     const inCloud = cloudName(name);
@@ -99,7 +99,7 @@ export function cardFromRow(value: unknown): Card {
   } satisfies Card & Record<SharedFieldName, unknown>;
 }
 
-/** What the team cloud takes for a new card. The rest of it follows as a change. */
+/** Returns the fields that the team cloud accepts for a new card. The others must be sent as a change afterwards. */
 export function newCardBody(card: Readonly<Card>): Row {
   const body: Row = { skerrow: false };
   for (const name of fieldNames) {
@@ -108,12 +108,12 @@ export function newCardBody(card: Readonly<Card>): Row {
   return { ...body, originalPrompt: card.originalPrompt ?? card.prompt, repos: card.repos ?? [] };
 }
 
-/** What the team cloud takes for a change: a field that is given empty is cleared, the others stay. */
+/** Returns the body for a change of a card in the team cloud. Fields given as empty are cleared, the others stay. */
 export function cardChangesBody(patch: Partial<Card>): Row {
   const body: Row = {};
   for (const [name, value] of Object.entries(patch)) {
     body[cloudName(name)] = sent(name, value) ?? null;
-    // Some clouds know this one by its own name in a change, and by the other in a new card.
+    // Some clouds expect this name in a change, but the other one for a new card.
     if (name === "dangerouslySkipPermissions") body[name] = value ?? null;
   }
   return body;
@@ -150,7 +150,7 @@ function texts(value: unknown): string[] {
   return Array.isArray(list) ? list.filter((item) => typeof item === "string") : [];
 }
 
-/** A time in milliseconds, which some rows keep as the text of a date. */
+/** Returns a time in milliseconds. Some rows store it as the text of a date. */
 function moment(value: unknown): number | null {
   const time = typeof value === "string" ? Date.parse(value) : value;
   return typeof time === "number" && Number.isFinite(time) ? time : null;
@@ -175,7 +175,7 @@ function sourceEmail(value: unknown): SourceEmail | undefined {
   return { messageId, threadId, from, subject, receivedAt, gmailUrl };
 }
 
-/** JSON text as what it says; anything else as it is. */
+/** Parses JSON text and returns other values as they are. */
 function parsed(value: unknown): unknown {
   return typeof value === "string" ? parseJson(value) : value;
 }

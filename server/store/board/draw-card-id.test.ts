@@ -4,14 +4,14 @@ import { getProjectSessionsPath } from "../paths.js";
 import { drawCardId, drawerFor, wishDrawer } from "./draw-card-id.js";
 import { makeProject } from "./project.fixture.js";
 
-it("draws a card id that no board and no session file of this machine holds", async () => {
+it("draws a card id that isn't in any board or session file of this machine", async () => {
   await makeProject({ board: { cards: [{ id: "aaaaa", title: "Ends in ccccc" }] } });
   await writeFile(getProjectSessionsPath(await makeProject()), '{"bbbbb":{"taskId":"bbbbb"}}');
   const draws = ["aaaaa", "bbbbb", "ccccc"];
   expect(await drawCardId(() => draws.shift() ?? "")).toBe("ccccc");
 });
 
-it("draws wishes that share no id with one another, with a card or with a wish that still waits", () => {
+it("draws dedupe keys whose card ids belong to no other key and no card", () => {
   const idsOf = (wish: string) => {
     const draw = drawerFor(wish);
     return [...new Set(Array.from({ length: 10 }, () => draw(new Set())))];

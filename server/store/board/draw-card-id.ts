@@ -7,8 +7,8 @@ import { getProjectBoardPath, getProjectSessionsPath, getProjectsDir } from "../
 import { isMadeOf } from "./board-store.js";
 
 /**
- * A card's id also names its terminal, worktree and files, which all projects of a machine share. So it has
- * to be new to each of their boards and sessions.
+ * Returns an id for a new card. No board or session of this machine may have it, because it also names the card's
+ * terminal, worktree and files, which all projects share.
  */
 export async function drawCardId(draw = generateUniqueCardId): Promise<string> {
   const files = await filesWithCardIds();
@@ -22,8 +22,8 @@ export async function drawCardId(draw = generateUniqueCardId): Promise<string> {
 const WISHED_IDS = 10;
 
 /**
- * The ids that a card for this wish can have: the same ones after a restart, and on another machine. So a card whose
- * answer was lost is found again, and not made twice.
+ * Returns the ids that a card with this dedupe key can have. They are the same after a restart and on another machine.
+ * So a card whose answer was lost is found instead of created again.
  */
 function idsOfWish(wish: string): string[] {
   return Array.from({ length: WISHED_IDS }, (_, count) =>
@@ -31,7 +31,10 @@ function idsOfWish(wish: string): string[] {
   );
 }
 
-/** Draws wishes whose ids nobody has yet: many cards of one prompt would else take one another for made. */
+/**
+ * Returns a function that draws dedupe keys whose ids nobody has yet. Otherwise new cards with the same prompt could be
+ * mistaken for each other.
+ */
 export function wishDrawer(cards: readonly Pick<Card, "id">[], wishes: readonly string[]): () => string {
   const taken = new Set([...cards.map(({ id }) => id), ...wishes.flatMap(idsOfWish)]);
   const draw = (): string => {
@@ -44,7 +47,7 @@ export function wishDrawer(cards: readonly Pick<Card, "id">[], wishes: readonly 
   return draw;
 }
 
-/** The card that an earlier try has made for the same wish. */
+/** Returns the card that an earlier attempt has created with the same dedupe key. */
 export function findMade(
   cards: readonly Readonly<Card>[],
   input: Pick<Card, "title" | "prompt"> & Partial<Pick<Card, "columnId">>,
@@ -54,7 +57,7 @@ export function findMade(
   return cards.find((card) => ids.includes(card.id) && isMadeOf(card, input, wish));
 }
 
-/** Gives them in their order, and any others only when all are taken. */
+/** Returns a function that draws the ids of the dedupe key in order, and random ones once all are taken. */
 export function drawerFor(wish: string | undefined): typeof generateUniqueCardId {
   const ids = wish === undefined ? [] : idsOfWish(wish);
   return (taken) => ids.shift() ?? generateUniqueCardId(taken);
@@ -75,9 +78,11 @@ async function anyHolds(files: readonly string[], id: string): Promise<boolean> 
   return false;
 }
 
-/** Looks at the bytes: parsing the boards of all projects would take far longer than making the card. */
+/**
+ * Searches the file's bytes, because parsing the boards of all projects would take far longer than creating the card.
+ */
 async function holds(path: string, quotedId: string): Promise<boolean> {
-  // A file that can't be read belongs to another project, and must not keep cards from being made here.
+  // A file that can't be read belongs to another project and must not keep cards from being created here.
   const bytes = await readFile(path).catch(() => null);
   return bytes?.includes(quotedId) ?? false;
 }

@@ -11,8 +11,8 @@ import { openBoardStore } from "./open-board-store.js";
 type Context = Pick<StoreContext, "config" | "getCloudConfig">;
 
 /**
- * A card from the board on which it is kept; "gone" on proof alone, since its agent is ended then, and null where nobody
- * can say. A list without the card, or without its project, can be a mishap.
+ * Returns a card from the board that it belongs to. Null if nobody can say whether it exists. Returns "gone" only with
+ * proof, because callers then stop the card's agent: a list may lack the card or its project by mistake.
  */
 export async function findOwnCard(
   ctx: Context,
@@ -24,13 +24,13 @@ export async function findOwnCard(
   const local = new BoardManager(slug);
   if (!project.cloudSynced) {
     const cards = await local.getCards();
-    // What a project had in a team cloud may be missing here, and a board that has lost all cards says nothing.
+    // A project that was in a team cloud may lack cards here, and a board without any cards may have lost them.
     const isProven = cards.length > 0 && !project.cloudBrain;
     return cards.find(({ id }) => id === cardId) ?? (isProven ? "gone" : null);
   }
-  // First, since its mark goes when it has arrived there.
+  // Check this first, because the mark is removed once the team cloud has the card.
   if ((await local.getCard(cardId))?.awaitsCloud) return null;
-  // Opened anew: the server may still hold the board from before a change of the settings.
+  // Open the board again, because the server may still use one from before a change of the settings.
   const board = await openBoardStore(slug, ctx.config);
   if (board instanceof BoardManager) return null;
   return (await board.getCard(cardId)) ?? ((await isListed(ctx, slug)) ? "gone" : null);

@@ -10,7 +10,10 @@ import { selectCards } from "./board-edits.js";
 import type { BoardStore } from "./board-store.js";
 import { cardFromRow } from "./cloud-rows.js";
 
-/** A board as the team cloud told it. Cards are its rows, since what a row leaves out says nothing. */
+/**
+ * A board as last read from the team cloud. Cards are raw rows, because a field that a row lacks isn't the same as an
+ * empty one.
+ */
 export interface CloudBoard {
   columns: Column[];
   dependencies: Dependency[];
@@ -18,17 +21,20 @@ export interface CloudBoard {
 }
 
 interface LastBoard extends CloudBoard {
-  /** Where it was read. */
+  /** The address of the team cloud that it was read from. */
   cloud: string;
 }
 
-/** A shared board as this machine last read it in this cloud. */
+/** Returns the shared board as this machine last read it from this cloud. Null if there is none. */
 export async function readLastBoard(slug: string, workersUrl: string): Promise<CloudBoard | null> {
   const { value } = await readStateFile<LastBoard>(getLastBoardPath(slug));
   return value?.cloud === normalizeWorkersUrl(workersUrl) ? value : null;
 }
 
-/** The same for a project whose cloud is out of reach. One that names no cloud was read in the only one there was. */
+/**
+ * The same for a project whose cloud can't be reached. If the project names no cloud, there was only one that the board
+ * can be from.
+ */
 export async function readLastBoardOf(
   slug: string,
   cloudBrain: string | null | undefined,
@@ -42,13 +48,13 @@ export async function saveLastBoard(slug: string, workersUrl: string, board: Clo
   await writeJsonFile(getLastBoardPath(slug), copy, { flush: false });
 }
 
-/** Boards that have changed under somebody's eyes since their copy was made. */
+/** Slugs of boards that changed between two reads here, so their stored copy may be out of date. */
 const outdated = new Set<string>();
 
-/** Whether the copy is older than what somebody here has seen. The next question is about what they see from now on. */
+/** Returns whether the user may have seen a newer board than the copy, and resets this. */
 export const takeOutdated = (slug: string): boolean => outdated.delete(slug);
 
-/** Projects that the team cloud no longer had when their board was read last. */
+/** Slugs of projects that the team cloud no longer had when their board was last read. */
 const unlisted = new Set<string>();
 
 export const isUnlisted = (slug: string): boolean => unlisted.has(slug);
@@ -57,8 +63,8 @@ export const isUnlisted = (slug: string): boolean => unlisted.has(slug);
 export const forgetUnlisted = (slug: string): boolean => unlisted.delete(slug);
 
 /**
- * The board of a project in the team cloud, also when the cloud doesn't have the project any more: that may be a mishap,
- * or somebody else's wish. Until the person here decides, it can be read as it was.
+ * Wraps a board in the team cloud. If the cloud no longer has the project, the board can still be read as it last was.
+ * The project may be gone by mistake or because a colleague removed it, so the user here decides what happens next.
  */
 export function orLastBoard(store: BoardStore, workersUrl: string): BoardStore {
   const { slug } = store;

@@ -7,8 +7,8 @@ import type { CloudBoard } from "./last-board.js";
 import { mergeColumns } from "./merge-columns.js";
 
 /**
- * The board of this machine together with that of the cloud, without losing anything of either. Where both have
- * something, the one that the project used last is right.
+ * Merges this machine's board with the cloud's, without losing anything of either. Where they differ, the board that
+ * the project used last wins.
  */
 export function mergeBoards(
   here: Board,
@@ -19,7 +19,7 @@ export function mergeBoards(
   const own = here.cards.map((card) => {
     const row = rows.get(card.id);
     rows.delete(card.id);
-    // What was changed here without the cloud has yet to get there.
+    // Changes that were made here without the cloud still have to be sent there.
     return row && isCloudRight && !card.awaitsCloud ? cardFromCloud(row, card) : card;
   });
   const columns = isCloudRight
@@ -33,7 +33,7 @@ export function mergeBoards(
   };
 }
 
-/** Only titles and places change in the cloud. */
+/** Keeps the local column with the cloud's title, because only titles and positions change in the cloud. */
 function withOwnKind(own: readonly Column[]): (column: Column) => Column {
   return (column) => {
     const known = own.find(({ id }) => id === column.id);
@@ -45,7 +45,9 @@ function isMissingIn(known: readonly Dependency[]): (pair: Dependency) => boolea
   return ({ from, to }) => !known.some((pair) => pair.from === from && pair.to === to);
 }
 
-/** Some rows carry the names that cards have here. */
+/**
+ * Some rows have the field names of cards instead of the table's. These two can't be derived by changing to snake case.
+ */
 const ROW_NAMES: Record<string, string> = { dangerouslySkipPermissions: "yolo", assignee: "assigned_user" };
 
 const rowName = (field: string) =>
@@ -69,7 +71,7 @@ function cardFromCloud(row: JsonObject & { id: string }, own?: Card): Card {
   });
 }
 
-/** For the cloud, a card begins when it arrives there. */
+/** The cloud's date is only when the card was sent there, so the earliest date is the right one. */
 function earliest(...dates: (string | undefined)[]): string | undefined {
   const known = dates.filter((date) => date !== undefined && !Number.isNaN(Date.parse(date)));
   return known.sort((a = "", b = "") => Date.parse(a) - Date.parse(b))[0];

@@ -1,8 +1,8 @@
 import type { Column } from "../../../common/records/board.js";
 
 /**
- * The columns of two boards in one order: that of the first. A column that only the second has comes behind the one
- * that it follows there.
+ * Merges the columns of two boards in the order of the first. A column that only the second board has comes after the
+ * one that it follows there.
  */
 export function mergeColumns(first: readonly Column[], second: readonly Column[]): Column[] {
   const merged = inOrder(first);

@@ -2,7 +2,7 @@ import type { Card } from "../../../common/records/board.js";
 import { asStored } from "../state-cache.js";
 import type { CardInput } from "./board-store.js";
 
-/** A card as both stores make it: what the input leaves open has its default. */
+/** Creates the record of a new card, with defaults for missing fields. Both kinds of boards use it. */
 export function newCard(id: string, input: CardInput): Card {
   const now = new Date().toISOString();
   return asStored<Card>({

@@ -25,14 +25,14 @@ it.each<[string, object, Partial<Cloud>, typeof BoardManager | typeof CloudBoard
   ["a cloud switched off", { cloudSynced: true }, { enabled: false }, BoardManager],
   ["a cloud without address", { cloudSynced: true }, { workersUrl: " " }, BoardManager],
   ["a cloud that is no team platform", { cloudSynced: true }, { isPlatform: false }, BoardManager],
-])("finds the board of %s", async (_, meta, cloud, kind) => {
+])("opens the right board for %s", async (_, meta, cloud, kind) => {
   const slug = await makeProject({ meta });
   const store = await openBoardStore(slug, configWith(cloud));
   expect(store).toBeInstanceOf(kind);
   expect(store).toMatchObject({ slug });
 });
 
-it("does not take the empty local board for the team's while the token is missing", async () => {
+it("doesn't mistake the empty local board for the team's if the token is missing", async () => {
   vi.stubEnv("VOXBURY_API_TOKEN", "");
   const slug = await makeProject({ meta: { cloudSynced: true } });
   const store = await openBoardStore(slug, configWith());

@@ -11,12 +11,12 @@ import { orLastBoard } from "./last-board.js";
 import { bringBoardUpToDate } from "./shared-board-here.js";
 import { signedOutBoard } from "./signed-out-board.js";
 
-/** The store of a project's board, wherever the project keeps it now. */
+/** Opens a project's board where the project keeps it now: on this machine or in the team cloud. */
 export async function openBoardStore(slug: string, config: Pick<AppConfig, "cloud">): Promise<BoardStore> {
   const cloud = platformCloudConfig(config);
   const isOn = cloud?.enabled && cloud.workersUrl.trim() !== "";
   const reading = readStateFile<ProjectMeta>(getProjectMetaPath(slug));
-  // Without a cloud there is nothing to guess.
+  // Without a cloud the board can only be local, so it doesn't matter if `meta.json` can't be read.
   const { value: meta } = await (isOn ? reading : reading.catch(() => ({ value: null })));
   if (!isOn || !meta || !isBoundToBrain(meta, cloud.workersUrl)) {
     if (meta?.cloudSynced) await bringBoardUpToDate(slug, meta);

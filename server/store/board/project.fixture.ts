@@ -5,7 +5,7 @@ import type { CardInput } from "./board-store.js";
 
 let count = 0;
 
-/** A project's folder as the registry leaves it: a board without cards. For tests. */
+/** Creates a project's folder as the registry does, with a board without cards. For tests. */
 export async function makeProject({
   slug = `site-${++count}`,
   board,

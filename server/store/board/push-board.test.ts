@@ -12,7 +12,7 @@ beforeAll(async () => {
 });
 
 let count = 0;
-/** A project that both sides know, with two cards here, one blocking the other. */
+/** Creates a project that both sides know, with two cards here, one of which blocks the other. */
 async function openProject() {
   const slug = `push-${++count}`;
   const project = cloud.addProject(slug);
@@ -29,7 +29,7 @@ async function openProject() {
 }
 
 describe("pushLocalBoard", () => {
-  it("brings over cards with all their fields, columns and dependencies, once", async () => {
+  it("sends cards with all their fields, columns and dependencies, only once", async () => {
     const { slug, first, second, fields, access, push } = await openProject();
     expect(await push()).toEqual({ cards: 2, cardsCreated: 2, cardsAlreadyThere: 0, failures: [] });
     const board = new CloudBoardClient(slug, access.workersUrl, access.apiToken);
@@ -44,7 +44,7 @@ describe("pushLocalBoard", () => {
     expect(await push()).toEqual({ cards: 2, cardsCreated: 0, cardsAlreadyThere: 2, failures: [] });
   });
 
-  it("lets a later card wait for one that is there, and leaves the others' dependencies to the team", async () => {
+  it("sends the dependencies of the selected cards and no others", async () => {
     const { slug, project, first, access, push } = await openProject();
     await push();
     project.dependencies.length = 0;
@@ -55,7 +55,7 @@ describe("pushLocalBoard", () => {
     expect(project.dependencies).toEqual([{ from_card_id: first.id, to_card_id: id }]);
   });
 
-  it("says which cards the cloud does not have, and completes them the next time", async () => {
+  it("reports which cards the cloud doesn't have, and completes them the next time", async () => {
     const { slug, first, second, project, fields, push } = await openProject();
     const accept = cloud.replace(`POST /api/projects/${slug}/cards`, { status: 500, times: 1 });
     const change = cloud.replace(`PUT /api/projects/${slug}/cards/*`, { status: 400 });
@@ -72,9 +72,9 @@ describe("pushLocalBoard", () => {
     expect(project.cards.find(({ id }) => id === first.id)).toMatchObject({ notes: fields.notes });
   });
 
-  it("takes a refusal for what the cloud's list says", async () => {
+  it("counts a refused card as sent if the cloud lists it", async () => {
     const { slug, first, second, project, push } = await openProject();
-    // The cloud keeps the card and answers with a failure, as after a lost connection to its store.
+    // The cloud stores the card and still answers with an error, as if it had lost its database.
     cloud.handle(`POST /api/projects/${slug}/cards`, ({ body }) => {
       project.cards.push({ ...Object(body), column_id: "backlog" });
       return { status: 500, json: { error: "Broken" } };

@@ -12,31 +12,31 @@ import { CloudBoardClient, type CloudBoardTimes } from "./cloud-board-client.js"
 import { mergeColumns } from "./merge-columns.js";
 
 export interface BoardPush {
-  /** How many were to go. */
+  /** How many cards were to be sent. */
   cards: number;
   cardsCreated: number;
   cardsAlreadyThere: number;
-  /** What the cloud lacks, each with the reason. With any of them the project has to keep its local board. */
+  /** What the cloud lacks, each with the reason. If there is anything, the project has to keep its local board. */
   failures: string[];
-  /** Cards that the team has deleted or moved since, by their ids. They did not go. */
+  /** Ids of cards that the team has deleted or moved to another project since. They were not sent. */
   deletedThere?: string[];
 }
 
 export interface EarlierBoard {
-  /** The cards as this cloud last had them, by their ids. Those that were sent since are kept up to date here. */
+  /** The cards as this cloud last had them, by id. Updated when a card is sent. */
   cards: Map<string, Readonly<Card>>;
-  /** As this cloud last had them. One that is missing there now, the team has removed. */
+  /** The dependencies as this cloud last had them. If one is missing there now, the team has removed it. */
   dependencies: readonly Dependency[];
-  /** The texts of a card that both sides have changed since `began`. */
+  /** Merges the texts of a card that both sides have changed since `began`. */
   mergeTexts(card: Readonly<Card>, there: Readonly<Card>, began: Readonly<Card>): Promise<CardTexts>;
 }
 
 interface PushOptions {
-  /** Which cards go along. Default: all. */
+  /** Selects the cards to send. Defaults to all. */
   isWanted?: (card: Readonly<Card>) => boolean;
-  /** The board is in use in the cloud: of the columns, only those go along that the wanted cards stand in. */
+  /** The team already uses the board in the cloud, so send only the columns of the selected cards. */
   isInUse?: boolean;
-  /** For a board that was in this cloud before, and was changed on both sides since. */
+  /** Set if the board was in this cloud before and both sides may have changed it since. */
   earlier?: EarlierBoard;
   times?: CloudBoardTimes;
 }
@@ -46,8 +46,8 @@ type Attempt = (what: string, task: () => Promise<unknown>) => Promise<void>;
 const CARDS_AT_ONCE = 8;
 
 /**
- * Puts a project's local board into the team cloud, which knows the project already. What the cloud has of it stays as
- * it is there, unless it was changed here since. Fails when the local board or the cloud's can't be read.
+ * Sends a project's local board to the team cloud, which must already have the project. The cloud keeps its own values
+ * unless they were changed here later. Throws if the local board or the cloud's can't be read.
  */
 export async function pushLocalBoard(
   slug: string,
@@ -58,7 +58,7 @@ export async function pushLocalBoard(
   const local = boardFrom((await readStateFile<Board>(path)).value, path);
   const cloud = new CloudBoardClient(slug, workersUrl, apiToken, times);
   const failures = new Map<string, string>();
-  /** Goes on after a refusal. A cloud that is silent now will be so for the next one. */
+  /** Notes a refusal and continues. If the cloud doesn't answer, throws, because the next request would fail too. */
   const attempt: Attempt = async (what, task) => {
     try {
       await task();
@@ -71,10 +71,10 @@ export async function pushLocalBoard(
   const before = await cardsOf(cloud);
   const own = new Set(local.cards.map(({ id }) => id));
   const isSharedAlready = isInUse || [...before.keys()].some((id) => !own.has(id));
-  // What is still as it was there, and is missing now, somebody has taken away.
+  // If a card hasn't changed since the cloud had it and is missing there now, somebody has deleted it.
   const isAsThere = ({ id, updatedAt }: Readonly<Card>) =>
     updatedAt !== "" && earlier?.cards.get(id)?.updatedAt === updatedAt;
-  // A board without any card may be a new one, or have lost them.
+  // If the cloud has no cards at all, the board may be new or have lost them. That proves nothing.
   const isDeleted = (card: Readonly<Card>) => before.size > 0 && !before.has(card.id) && isAsThere(card);
   const deletedThere = local.cards.filter(isDeleted).map(({ id }) => id);
   const cards = local.cards.filter((card) => isWanted(card) && !isDeleted(card));
@@ -82,9 +82,9 @@ export async function pushLocalBoard(
   await pushColumns(cloud, columns, isSharedAlready, attempt);
 
   const isNew = ({ id }: Readonly<Card>) => !before.has(id);
-  // One after another: the cloud keeps the order in which they arrive.
+  // Sends one after another, because the cloud keeps the order in which they arrive.
   for (const card of cards.filter(isNew)) await attempt(card.id, () => cloud.copyCard(card));
-  // Whether a card is there, only this list can say: some clouds refuse one that they have with a 500.
+  // Only this list shows whether the cloud has a card, because some clouds refuse an existing card with status 500.
   const after = await cardsOf(cloud);
   await mapSideBySide(cards, CARDS_AT_ONCE, async (card) => {
     const { id } = card;
@@ -110,7 +110,7 @@ export async function pushLocalBoard(
     const { from, to } = pair;
     if (isRemovedThere(pair) || dependencies.some((known) => known.from === from && known.to === to))
       continue;
-    // The other one may have been there before.
+    // The cloud may have had the other card before.
     if ((sent.has(from) || sent.has(to)) && after.has(from) && after.has(to)) {
       await attempt(`${from} before ${to}`, () => cloud.addDependency(from, to));
     }
@@ -126,7 +126,7 @@ export async function pushLocalBoard(
   };
 }
 
-/** Where others have cards already, the names and the order that they know stay. */
+/** Sends the columns. If others already have cards there, the titles and the order that they know stay. */
 async function pushColumns(
   cloud: CloudBoardClient,
   own: readonly Column[],
@@ -146,7 +146,7 @@ async function pushColumns(
   }
 }
 
-/** An earlier try may have ended between a card and the rest of its fields. */
+/** Sends the fields that a card still lacks. An earlier attempt may have stopped after creating the card. */
 async function completeCard(
   cloud: CloudBoardClient,
   card: Readonly<Card>,
@@ -154,14 +154,14 @@ async function completeCard(
   isNew: boolean,
 ): Promise<void> {
   let changes = differencesOf(card, listed, isNew);
-  // Lists leave out long texts, which somebody may have written there.
+  // Lists leave out long texts, so read the whole card before replacing any.
   if (!isNew && Object.keys(changes).length > 0) {
     changes = differencesOf(card, (await cloud.getCard(card.id)) ?? listed, isNew);
   }
   if (Object.keys(changes).length > 0) await cloud.updateCard(card.id, changes);
 }
 
-/** What others have made of the card meanwhile stays. */
+/** Sends what was changed here and keeps what others have changed in the meantime. */
 async function sendChanges(
   cloud: CloudBoardClient,
   card: Readonly<Card>,

@@ -7,8 +7,8 @@ import { BoardManager } from "./board-manager.js";
 import { openBoardStore } from "./open-board-store.js";
 
 /**
- * All cards of a project, from the board on which they are kept. Null when that is out of reach: with its team cloud
- * switched off or set to another one, a project falls back to the old board on this machine, where cards are missing.
+ * Returns all cards of a project from the board that they belong to. Null if that can't be reached: if the project's
+ * team cloud is switched off or replaced, there is only an old board on this machine, which lacks cards.
  */
 export async function readOwnCards(
   ctx: Pick<StoreContext, "config" | "getBoardManager">,
@@ -17,7 +17,7 @@ export async function readOwnCards(
   const { value: meta } = await readStateFile<ProjectMeta>(getProjectMetaPath(slug));
   if (!meta) return null;
   if (!meta.cloudSynced) return (await ctx.getBoardManager(slug)).getCards();
-  // Opened anew: the server may still hold the board from before a change of the settings.
+  // Open the board again, because the server may still use one from before a change of the settings.
   const board = await openBoardStore(slug, ctx.config);
   return board instanceof BoardManager ? null : board.getCards();
 }

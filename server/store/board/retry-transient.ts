@@ -3,11 +3,14 @@ import { CloudError } from "../cloud/cloud-error.js";
 
 export interface RetryOptions {
   attempts?: number;
-  /** Doubles with each failure, and varies, so that many clients don't return in step. */
+  /**
+   * The delay after the first failure. It doubles with each failure, and varies so that clients don't all return at
+   * once.
+   */
   baseMs?: number;
 }
 
-/** Repeats a request to the team cloud that failed for a reason that passes by itself. Only for what may be done twice. */
+/** Repeats a request to the team cloud after a temporary failure. Only for requests that can safely run twice. */
 export async function retryTransient<T>(
   call: () => Promise<T>,
   { attempts = 5, baseMs = 400 }: RetryOptions = {},
@@ -30,6 +33,6 @@ function isTransient(error: unknown): boolean {
   if (!(error instanceof CloudError)) return false;
   const { status, message, networkCode = "" } = error;
   if (status === 0) return DROPPED_CONNECTION.includes(networkCode);
-  // A refusal stays one, whatever words the project's name brings into its message.
+  // Check the message only for server errors. In other refusals, such words may be from a project's name.
   return PASSING_STATUS.includes(status) || (status >= 500 && PASSING_REASON.test(message));
 }

@@ -11,31 +11,34 @@ import { cardFromRow } from "./cloud-rows.js";
 import { type CloudBoard, readLastBoardOf } from "./last-board.js";
 import { mergeBoards } from "./merge-boards.js";
 
-/** The copies that are in their boards already, by their projects. */
+/** By project, the signature of the last copy that was merged into its local board. */
 const laid = new Map<string, string>();
 
-/** Copies that are being made as a cloud is switched off, by their projects. */
+/** By project, a copy that is still being made because the team cloud is being switched off. */
 const coming = new Map<string, Promise<unknown>>();
 
-/** What a silent cloud holds up is not waited for. */
+/** How long to wait for a copy from a slow cloud. */
 const FRESH_COPY_MS = 5_000;
 
-/** A board that was changed before its copy is here would get the copy on top of that. */
+/**
+ * Makes `bringBoardUpToDate` wait for this copy. Otherwise the user could change the local board before the copy is
+ * merged into it.
+ */
 export function waitForCopy(slug: string, copy: Promise<unknown>): void {
   coming.set(slug, Promise.race([copy.catch(() => {}), wait(FRESH_COPY_MS, { unref: true })]));
 }
 
 /**
- * The board of a shared project that is used here while its team cloud is switched off, or another organization is
- * signed in: the team's as this machine last read it, with what was changed here since. Without this it would be the one
- * from before the project was shared.
+ * Updates the local board that a shared project uses while its team cloud is switched off, or while another
+ * organization is signed in. Merges the team's board, as this machine last read it, with what was changed here since.
+ * Otherwise the user would see the board from before the project was shared.
  */
 export async function bringBoardUpToDate(slug: string, project: ProjectMeta): Promise<void> {
   await coming.get(slug);
   const copy = await signatureOf(getLastBoardPath(slug)).catch(() => null);
   if (copy === null || laid.get(slug) === copy) return;
   const last = await readLastBoardOf(slug, project.cloudBrain);
-  // One that was read empty says nothing.
+  // An empty copy may be a mistake, so ignore it.
   if (last && last.cards.length > 0) {
     const path = getProjectBoardPath(slug);
     await updateJsonFile<Board>(path, (stored) =>
@@ -49,7 +52,7 @@ function withTeams(here: Board, last: CloudBoard): Board {
   const rows = new Map(last.cards.map((row) => [row.id, row]));
   const cards = here.cards.map((card) => {
     const row = rows.get(card.id);
-    // Earlier versions did not mark what was changed here.
+    // Earlier versions didn't mark what was changed here.
     const isChangedHere = row && Date.parse(card.updatedAt) > Date.parse(cardFromRow(row).updatedAt);
     return isChangedHere ? { ...card, awaitsCloud: true } : card;
   });

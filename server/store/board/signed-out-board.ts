@@ -3,8 +3,9 @@ import { RpcError } from "../../lib/rpc-error.js";
 import type { BoardStore } from "./board-store.js";
 
 /**
- * Stands for a board in the team cloud while this machine has no token for it. The project's empty local board
- * in its place would look like lost cards, and end their agents.
+ * Returns a store that replaces a board in the team cloud while this machine has no token for it. It refuses
+ * everything. With the project's empty local board instead, all cards would seem lost and their agents would be
+ * stopped.
  */
 export function signedOutBoard(slug: string): BoardStore {
   const refuse = async (): Promise<never> => {

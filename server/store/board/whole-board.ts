@@ -1,6 +1,9 @@
 import type { BoardStore, ProjectBoard } from "./board-store.js";
 
-/** For the doors alone, which make, move and remove cards: the check of imports refuses everybody else. */
+/**
+ * Returns the board with the methods that create, move and remove cards. Only `server/agents/cards/` may use it, which
+ * the check of imports enforces.
+ */
 export function wholeBoard(board: ProjectBoard): BoardStore {
   if (!isWhole(board)) throw new Error(`The board of ${board.slug} can only be read`);
   return board;

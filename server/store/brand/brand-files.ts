@@ -7,25 +7,25 @@ export type BrandFileKind = "logo" | "email-template";
 
 export interface BrandFile {
   bytes: Uint8Array;
-  /** As the cloud calls it; the empty text when it doesn't say. */
+  /** The content type that the cloud reports. Empty if it reports none. */
   type: string;
 }
 
-/** Null when the organization has no such file. */
+/** Fetches a file of the brand. Null if the organization has no such file. */
 export type FetchBrandFile = (kind: BrandFileKind) => Promise<BrandFile | null>;
 
 const LIMIT_MS = 15_000;
 
-/** Gets the files of the brand that belongs to this access, and of no other. */
+/** Returns a function that fetches files of the brand that this access belongs to, never of another one. */
 export function brandFileFetcher(cloud: CloudAccess | null): FetchBrandFile {
   return async (kind) => {
     if (!cloud) return null;
     const own = { ...cloud };
-    // A template for mails is a page itself.
+    // The template for mails is a web page itself.
     const request = { silenceMs: LIMIT_MS, mayBePage: kind === "email-template" };
     const file = await nullIfMissing(askCloud(own, `/api/org-brand/files/${kind}`, FILE, request));
     if (!file) return null;
-    // A renewed token can be that of somebody who has signed in meanwhile, for another organization.
+    // The renewed token may belong to another organization that the user has signed in to in the meantime.
     if (own.apiToken !== cloud.apiToken)
       throw new Error(`brand ${kind} fetch failed: signed in anew meanwhile`);
     return { bytes: file.bytes, type: file.headers.get("content-type") ?? "" };

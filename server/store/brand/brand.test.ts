@@ -47,7 +47,7 @@ beforeEach(async () => {
 });
 
 describe("loadOrgBrand", () => {
-  it("writes the guide with this machine's logo, and nothing the second time", async () => {
+  it("writes the guide with this machine's logo, and again only if something has changed", async () => {
     expect(await load()).toBe(true);
     expect(currentBrand()).toMatchObject({ companyName: "Acme", emailSendPolicy: "draft_only" });
     expect(read(guide)).toContain(
@@ -67,7 +67,7 @@ describe("loadOrgBrand", () => {
     ["send_allowed", "send_allowed"],
     ["SEND_ALLOWED", "draft_only"],
     [undefined, "draft_only"],
-  ])("takes the send policy %s for %s", async (email_send_policy, expected) => {
+  ])("reads the send policy %s as %s", async (email_send_policy, expected) => {
     cloud.brand.row = {
       ...row,
       email_send_policy,
@@ -88,7 +88,7 @@ describe("loadOrgBrand", () => {
     ["broken", { status: 500 }, true],
     ["behind a sign-in page", { text: "<html>" }, true],
     ["not ours any more", { status: 401 }, false],
-  ])("while the cloud is %s", async (_, reply, isKept) => {
+  ])("keeps the brand if it can't be read, but not if access is refused: %s", async (_, reply, isKept) => {
     await load();
     cloud.replace("GET /api/whoami", reply);
     await refreshOrgBrand(access);
@@ -98,7 +98,7 @@ describe("loadOrgBrand", () => {
     expect(currentBrand()).toEqual(NEUTRAL_BRAND);
   });
 
-  it("gives way to who has signed in or out meanwhile", async () => {
+  it("discards its result if the user signs in or out in the meantime", async () => {
     cloud.replace("GET /api/whoami", { json: { brand: row, orgId: "old" }, delayMs: 50 });
     const loading = load();
     setCurrentBrand({ ...NEUTRAL_BRAND, companyName: "Newer" });
@@ -108,7 +108,7 @@ describe("loadOrgBrand", () => {
     expect(currentBrand()).toEqual(NEUTRAL_BRAND);
   });
 
-  it("asks who the person is", async () => {
+  it("returns the name of the signed-in user", async () => {
     cloud.documents.set("/api/whoami", { name: " Ann " });
     expect(await cloudWhoamiName(access())).toBe("Ann");
     cloud.replace("GET /api/whoami", { status: 500 });
@@ -117,7 +117,7 @@ describe("loadOrgBrand", () => {
 });
 
 describe("the guide's file", () => {
-  it("keeps every text of the user's own, each once", async () => {
+  it("saves each of the user's own texts once before replacing it", async () => {
     own("first");
     await load();
     expect(lastWriteBack()).toMatchObject({ status: "written", backup: `${guide}.before-voxbury` });
@@ -134,7 +134,7 @@ describe("the guide's file", () => {
     expect(read(guide)).toContain(OURS);
   });
 
-  it("is left alone where it is a link", async () => {
+  it("isn't changed if it is a link", async () => {
     own("");
     const target = join(place.home, "mine.yml");
     writeFileSync(target, `${OURS}long ago`);
@@ -148,7 +148,7 @@ describe("the guide's file", () => {
     expect([lstatSync(guide).isSymbolicLink(), read(target)]).toEqual([true, `${OURS}long ago`]);
   });
 
-  it("says when there is no guide any more, but not in the place of the user's", async () => {
+  it("says that there is no guide any more, but doesn't replace the user's own file", async () => {
     await load();
     cloud.brand.row = { company_name: "Acme" };
     await load();
@@ -162,7 +162,7 @@ describe("the guide's file", () => {
 });
 
 describe("the logo", () => {
-  it("holds up no guide when it can't be had, and an earlier one stays in use", async () => {
+  it("doesn't keep the guide from being written if it can't be fetched, and an earlier logo stays in use", async () => {
     const back = cloud.replace("GET /api/org-brand/files/logo", { status: 500 });
     await load();
     expect(read(guide)).toContain("path: a.svg");
@@ -174,7 +174,7 @@ describe("the logo", () => {
     expect(read(guide)).toMatch(/logo\.svg".*sendPolicy: send_allowed/s);
   });
 
-  it("never gets another organization's mark", async () => {
+  it("is never marked as another organization's", async () => {
     const other = await openTeamCloud();
     other.brand.files.set("logo", { type: "image/png", text: "theirs" });
     cloud.replace("GET /api/org-brand/files/logo", {
@@ -193,7 +193,7 @@ describe("the logo", () => {
     expect([read(inBrandDir("logo.png")), read(inBrandDir("logo.png.org"))]).toEqual(["ours", "ours"]);
     await second;
     expect([read(inBrandDir("logo.png")), read(inBrandDir("logo.png.org"))]).toEqual(["theirs", "theirs"]);
-    // The first organization has none now, and the other's is not taken for it.
+    // The first organization has no logo now, and must not get the other one's.
     cloud.replace("GET /api/org-brand/files/logo", { status: 404 });
     setCurrentOrgId("ours");
     await writeBackCurrentBrand(access());

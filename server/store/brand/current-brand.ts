@@ -4,7 +4,10 @@ let brand: Readonly<OrgBrand> = NEUTRAL_BRAND;
 let orgId = "";
 let generation = 0;
 
-/** The organization's brand as this process last loaded it. Ask at each use: it changes while the server runs. */
+/**
+ * Returns the organization's brand as this process last loaded it. Call this for each use, because the brand changes
+ * while the server runs.
+ */
 export function currentBrand(): Readonly<OrgBrand> {
   return brand;
 }
@@ -14,13 +17,13 @@ export function setCurrentBrand(next: Readonly<OrgBrand>): void {
   brand = next;
 }
 
-/** After a sign-out, and when nobody knows any more whose brand it is. */
+/** Call this after a sign-out, or if nobody knows any more whose brand it is. */
 export function clearCurrentBrand(): void {
   setCurrentBrand(NEUTRAL_BRAND);
   orgId = "";
 }
 
-/** The organization that the brand belongs to; the empty text while it is not known. */
+/** Returns the id of the organization that the brand belongs to. Empty if it isn't known. */
 export function currentOrgId(): string {
   return orgId;
 }
@@ -29,7 +32,7 @@ export function setCurrentOrgId(id: string): void {
   orgId = id;
 }
 
-/** Grows with each change, so that who waited for a brand sees that another one has come meanwhile. */
+/** Increases with each change. A caller that waited can see whether another brand was set in the meantime. */
 export function brandGeneration(): number {
   return generation;
 }

@@ -8,11 +8,11 @@ import { rowToOrgBrand } from "./row-to-org-brand.js";
 import { writeBackCurrentBrand } from "./write-back.js";
 
 interface LoadOptions {
-  /** A cloud that can't be reached says nothing about the brand. */
+  /** Keeps the current brand if the cloud can't be reached. */
   keepOnFailure?: boolean;
 }
 
-/** Loads the organization's brand from the team cloud and makes it the current one; false when it can't. */
+/** Loads the organization's brand from the team cloud and makes it the current one. False if that fails. */
 export async function loadOrgBrand(
   cloud: CloudAccess | null,
   { keepOnFailure = false }: LoadOptions = {},
@@ -23,14 +23,14 @@ export async function loadOrgBrand(
   }
   const generation = brandGeneration();
   const isCurrent = () => brandGeneration() === generation;
-  // Renewed in here, so that the brand's files are asked for with the token that the brand came with.
+  // A copy whose token may be renewed. So the brand's files are fetched with the same token as the brand.
   const access = { ...cloud };
   let isRefused = false;
   const me = await askWhoami(access).catch((error: unknown) => {
     isRefused = isRefusal(error, 401, 403);
     return null;
   });
-  // Somebody has signed in or out meanwhile.
+  // The user has signed in or out in the meantime.
   if (!isCurrent()) return false;
   if (!me) {
     if (isRefused || !keepOnFailure) clearCurrentBrand();
@@ -45,7 +45,7 @@ export async function loadOrgBrand(
 
 let isRefreshing = false;
 
-/** The same once more, one at a time; a failure leaves the brand as it is. */
+/** Loads the brand again, one call at a time. If the cloud can't be reached, the brand stays as it is. */
 export async function refreshOrgBrand(getCloud: () => CloudAccess | null): Promise<void> {
   if (isRefreshing) return;
   isRefreshing = true;
@@ -56,7 +56,7 @@ export async function refreshOrgBrand(getCloud: () => CloudAccess | null): Promi
   }
 }
 
-/** The signed-in person's name; the empty text when nobody can say it. */
+/** Returns the signed-in user's name. Empty if it isn't known. */
 export async function cloudWhoamiName(cloud: CloudAccess | null): Promise<string> {
   if (!cloud) return "";
   const me = await askWhoami({ ...cloud }).catch(() => null);

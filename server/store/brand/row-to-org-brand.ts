@@ -1,7 +1,7 @@
 import { NEUTRAL_BRAND, type OrgBrand } from "../../../common/org-brand.js";
 import { type OrgBrandRow, orgBrandRowSchema } from "../../../common/records/brand.js";
 
-/** The cloud's record of a brand as this program works with it. Without a name nobody knows whose brand it is. */
+/** Converts the cloud's record of a brand. A record without a company name gives the neutral brand. */
 export function rowToOrgBrand(row: unknown): Readonly<OrgBrand> {
   const parsed = orgBrandRowSchema.safeParse(row);
   return parsed.success && parsed.data.company_name?.trim() ? toOrgBrand(parsed.data) : NEUTRAL_BRAND;
@@ -27,7 +27,7 @@ function toOrgBrand(row: OrgBrandRow): OrgBrand {
     hasLogo: row.has_logo,
     logoType: filled(row.logo_type),
     hasEmailTemplate: row.has_email_template,
-    // Whatever else the record may say, nobody has allowed agents to send.
+    // Agents may send mails only if the record says exactly this.
     emailSendPolicy: row.email_send_policy === "send_allowed" ? "send_allowed" : "draft_only",
     updatedAt: filled(row.updated_at),
   };

@@ -5,12 +5,16 @@ import { replaceFile } from "../../lib/atomic-write.js";
 import { isMissing } from "../../lib/file-error.js";
 import { ensureDir } from "../json-file.js";
 
-/** Holds the id of the organization whose file lies beside it. Readers trust no file of another one. */
+/**
+ * The path of a marker that holds the id of the organization whose file is next to it. Readers ignore another
+ * organization's file.
+ */
 const markerOf = (path: string) => `${path}.org`;
 
 /**
- * Puts an organization's file in its place; null for one that could not be had, which leaves an earlier one of the same
- * organization in use. A file and its marker never say together what isn't true, wherever this is cut off.
+ * Stores an organization's file. If `bytes` is null because it couldn't be fetched, an earlier file of the same
+ * organization stays in use. The order of the writes keeps the marker from ever naming the wrong organization, even
+ * after a crash.
  */
 export async function syncBrandAsset(
   path: string,
@@ -35,12 +39,12 @@ async function writeFileAtomic(path: string, content: string | Uint8Array): Prom
   await replaceFile(path, content, { temporary: temporaryBeside(path) });
 }
 
-/** No file of anybody else has this name. */
+/** Returns a unique name for a temporary file next to `path`. */
 export function temporaryBeside(path: string): string {
   return `${path}.${process.pid}.${randomUUID()}.tmp`;
 }
 
-/** Null only for a file that isn't there. */
+/** Null if the file doesn't exist. Throws for every other error. */
 export async function readIfThere(path: string): Promise<Buffer | null> {
   try {
     return await readFile(path);

@@ -8,7 +8,7 @@ import { type WriteBack, writeBrandFiles } from "./write-brand-files.js";
 let last: WriteBack | null = null;
 const queue = new KeyedQueue();
 
-/** The last one of this process; null before the first. */
+/** Returns the result of this process's last write. Null before the first one. */
 export function lastWriteBack(): WriteBack | null {
   return last;
 }
@@ -17,9 +17,10 @@ export function forgetWriteBack(): void {
   last = null;
 }
 
-/** Writes the current brand for the agents, one brand after the other; null when that fails. */
+/** Writes the current brand for the agents, one call after the other. Null if that fails. */
 export function writeBackCurrentBrand(cloud: CloudAccess | null): Promise<WriteBack | null> {
-  // Taken now: by its turn the next organization's brand may be there, and a file must not get another one's mark.
+  // Read these now. When it is this call's turn, another organization's brand may be the current one, and then a file
+  // would be marked as the wrong organization's.
   const wanted = {
     brand: currentBrand(),
     orgId: currentOrgId(),

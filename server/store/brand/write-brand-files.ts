@@ -11,12 +11,12 @@ import { withdrawGuide, writeGuide } from "./write-guide.js";
 export type WriteBackStatus =
   "written" | "unchanged" | "skipped-signed-out" | "skipped-no-guide" | "skipped-symlink";
 
-/** What became of the brand guide on this machine. */
+/** The result of writing the brand guide on this machine. */
 export interface WriteBack {
   status: WriteBackStatus;
   /** The guide's file. */
   path: string;
-  /** Where the user's own file was saved, when this write took its place. */
+  /** Where the user's own file was saved, if this write replaced it. */
   backup?: string;
   /** ISO time. */
   at: string;
@@ -24,12 +24,12 @@ export interface WriteBack {
 
 export interface BrandToWrite {
   brand: Readonly<OrgBrand>;
-  /** Empty while nobody knows whose brand it is. */
+  /** Empty if nobody knows whose brand it is. */
   orgId: string;
   fetchFile: FetchBrandFile;
 }
 
-/** Writes an organization's brand to where the user's agents look for it. */
+/** Writes an organization's brand to the files in which the user's agents look for it. */
 export async function writeBrandFiles(wanted: BrandToWrite): Promise<WriteBack> {
   const path = join(homedir(), ".claude", "branding.yml");
   const outcome = await write(path, wanted);
@@ -43,7 +43,7 @@ async function write(
   if (!orgId) return { status: "skipped-signed-out" };
   const sync = async (kind: BrandFileKind, pathOf: (file: BrandFile | null) => string) => {
     const file = await fetchFile(kind).catch((error) => {
-      // The guide says more than how a logo looks, so it doesn't wait for one.
+      // Continue without the file, because the guide is useful even without a logo.
       logFailure("brand", `the ${kind} stays as it is`, error);
       return null;
     });
@@ -61,7 +61,7 @@ async function write(
     return { status: "skipped-no-guide" };
   }
   const outcome = await writeGuide(path, guide);
-  // The guide is the same, but what it names is not.
+  // The guide's text is the same, but a file that it names has changed.
   return outcome.status === "unchanged" && (logo.changed || template.changed)
     ? { status: "written" }
     : outcome;

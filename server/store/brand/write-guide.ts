@@ -12,13 +12,13 @@ export type GuideOutcome =
   | { status: "written"; backup?: string };
 
 interface GuideFile {
-  /** Null for a missing file. */
+  /** Null if the file doesn't exist. */
   signature: FileSignature | null;
   bytes: Buffer | null;
   isLink: boolean;
 }
 
-/** Puts the brand guide in its place, and what the user had written there themselves beside it. */
+/** Writes the brand guide. If the user has written a file of their own there, saves that next to it first. */
 export async function writeGuide(path: string, text: string): Promise<GuideOutcome> {
   await ensureDir(dirname(path));
   for (;;) {
@@ -30,13 +30,13 @@ export async function writeGuide(path: string, text: string): Promise<GuideOutco
   }
 }
 
-/** Says in the place of an older guide that there is none; a file that isn't ours stays. */
+/** Replaces an older guide with a text that says there is none. A file that we didn't write stays. */
 export async function withdrawGuide(path: string, text: string): Promise<void> {
   const file = await look(path);
   if (isOurs(file) && !file.bytes?.equals(Buffer.from(text))) await replaceGuide(path, text, file);
 }
 
-/** False when somebody has changed the file since it was looked at: that text is saved nowhere yet. */
+/** False if the file has changed since it was read, because the new text isn't saved anywhere yet. */
 async function replaceGuide(path: string, text: string, seen: GuideFile): Promise<boolean> {
   const mayRename = async () => (await look(path)).signature === seen.signature;
   return (await replaceFile(path, text, { temporary: temporaryBeside(path), mayRename })) !== null;
@@ -57,7 +57,7 @@ function isOurs({ bytes }: GuideFile): boolean {
   return bytes?.subarray(0, BRANDING_YML_MARK.length).toString("latin1") === BRANDING_YML_MARK;
 }
 
-/** Under the first free name; null when a copy of the same text is there already. */
+/** Saves a copy under the first free name and returns its path. Null if there already is a copy with the same text. */
 async function saveBeside(path: string, bytes: Buffer): Promise<string | null> {
   for (let count = 1; ; count++) {
     const copy = `${path}.before-voxbury${count > 1 ? `-${count}` : ""}`;

@@ -1,30 +1,30 @@
 import { isObject, type JsonObject } from "../../../common/json.js";
 
 /**
- * What an answer of the team cloud has to be. Every zod schema is one; those below do without zod, which agents' hooks
- * don't load. An answer without a body is undefined.
+ * What an answer of the team cloud must look like. Every zod schema fits here. The shapes below work without zod,
+ * because agents' hooks don't load it. An answer without a body is `undefined`.
  */
 export interface AnswerShape<T> {
   safeParse(value: unknown): { success: true; data: T } | { success: false };
 }
 
-/** Words that a change may be confirmed with, or none. Nobody needs them. */
+/** For changes whose answer nobody needs. It may be a short text or empty. */
 export const NOTHING = "nothing";
 
-/** Bytes, whatever they mean. */
+/** For files. Their content isn't checked. */
 export const FILE = "file";
 
-/** Any object. What it holds is handed on as it comes. */
+/** Accepts any object, whatever it contains. */
 export function anObject<T extends object = JsonObject>(): AnswerShape<T> {
   return shape((value): value is T => isObject(value));
 }
 
-/** Any list, of which the same is true. */
+/** Accepts any list, whatever it contains. */
 export function aList<T = unknown>(): AnswerShape<T[]> {
   return shape((value): value is T[] => Array.isArray(value));
 }
 
-/** The same object, or null where a change was confirmed without a word. */
+/** Accepts any object, or null if a change was confirmed without one. */
 export function anObjectOrNothing<T extends object = JsonObject>(): AnswerShape<T | null> {
   return {
     safeParse: (value) =>
@@ -32,7 +32,7 @@ export function anObjectOrNothing<T extends object = JsonObject>(): AnswerShape<
   };
 }
 
-/** Whatever JSON has, or nothing, for callers who look at it themselves. */
+/** Accepts any JSON or nothing, for callers that check the answer themselves. */
 export const ANYTHING: AnswerShape<unknown> = { safeParse: (data) => ({ success: true, data }) };
 
 function shape<T>(isOne: (value: unknown) => value is T): AnswerShape<T> {

@@ -1,7 +1,7 @@
 import { textOf } from "../../../common/json.js";
 /**
- * The sentence of a refusal by the team cloud. Without a text in the answer only the status is left to tell;
- * the label says whose answer it was.
+ * Returns the message for a refusal by the team cloud. If the answer contains no text, reports only the status. `label`
+ * says whose answer it was.
  */
 export function formatApiError(body: unknown, status: number, label: string): string {
   const { error, message, path, method } = textsOf(body);

@@ -19,7 +19,7 @@ let restore: (() => void) | undefined;
 afterEach(() => restore?.());
 
 describe("askCloud", () => {
-  it("carries JSON both ways, and files as they are", async () => {
+  it("sends and receives JSON, and files unchanged", async () => {
     await askCloud(access, "/notes", NOTHING, { method: "PUT", json: { a: null } });
     expect(await askCloud(access, "/notes", anObject())).toEqual({ a: null });
     const headers = { "content-type": "image/svg+xml" };
@@ -31,14 +31,14 @@ describe("askCloud", () => {
     expect([...film.bytes, film.headers.get("content-type")]).toEqual([0, 255, "image/svg+xml"]);
   });
 
-  it("takes an empty answer for what it is", async () => {
+  it("accepts an empty answer only where that is allowed", async () => {
     restore = cloud.replace("* /x", {});
     await askCloud(access, "/x", NOTHING, { method: "DELETE" });
     expect(await askCloud(access, "/x", anObjectOrNothing(), { method: "PUT" })).toBeNull();
     await expect(askCloud(access, "/x", anObject())).rejects.toMatchObject({ trouble: "unreadable" });
   });
 
-  it("knows that something is gone when it was deleted by a request whose answer got lost", async () => {
+  it("treats a missing record as deleted if the answer to an earlier deletion was lost", async () => {
     const remove = () => askCloud(access, "/gone", NOTHING, { method: "DELETE" });
     await expect(remove()).rejects.toMatchObject({ status: 404 });
     cloud.documents.set("/gone", {});
@@ -98,11 +98,11 @@ describe("askCloud", () => {
       { trouble: "unreadable", message: unreadable, mayHaveHappened: true },
     ],
     ["one that says not found", { status: 404, text: "<html>" }, {}, { trouble: "unreadable", status: 404 }],
-  ])("tells %s, and whether a change may have been made", async (_, reply, request, expected) => {
+  ])("reports %s, and whether a change may have been made", async (_, reply, request, expected) => {
     restore = cloud.replace("* /x", reply);
     const more = { ...request, silenceMs: "silent" in reply || "stalls" in reply ? 100 : 10_000 };
     for (const answer of [ANYTHING, NOTHING, FILE] as const) {
-      // Each kind of answer has a type of its own.
+      // Each kind of answer needs a call of its own, because the types differ.
       const change = { ...more, method: "POST" };
       const asking = answer === FILE ? askCloud(access, "/x", answer, change) : askAny(answer, change);
       await expect(asking).rejects.toMatchObject(expected);
@@ -113,7 +113,7 @@ describe("askCloud", () => {
   const askAny = (answer: typeof ANYTHING | typeof NOTHING, request: CloudRequest): Promise<unknown> =>
     answer === NOTHING ? askCloud(access, "/x", answer, request) : askCloud(access, "/x", answer, request);
 
-  it("knows that nothing was changed where nobody was reached", async () => {
+  it("knows that nothing was changed if it couldn't reach the cloud", async () => {
     const gone = await openTeamCloud();
     await gone.close();
     const asking = askCloud({ ...access, workersUrl: gone.url }, "/x", NOTHING, { method: "POST" });
@@ -122,7 +122,7 @@ describe("askCloud", () => {
 });
 
 describe("requireCloud", () => {
-  it("doesn't have people enable what lacks a token alone", () => {
+  it("asks for a token if only that is missing", () => {
     vi.stubEnv("VOXBURY_API_TOKEN", "");
     const cloudOf = (enabled: boolean) => ({
       getCloudConfig: () => null,
@@ -137,7 +137,7 @@ describe("requireCloud", () => {
     expect(() => requireCloud(cloudOf(false))).toThrow("Cloud sync is not configured.");
   });
 
-  it("needs a team cloud", () => {
+  it("returns the team cloud, and throws if there is none", () => {
     const cloud = { workersUrl: "https://cloud.example//", apiToken: "t" };
     expect(requireCloud({ getCloudConfig: () => cloud })).toEqual({
       workersUrl: "https://cloud.example",
@@ -157,6 +157,6 @@ it.each([
   [{ error: "Taken", message: "Taken by Ann" }, "", "Taken by Ann"],
   [{ message: "No", path: "/x", method: "PUT" }, "", "No (PUT /x)"],
   [{ message: "No", path: "/x" }, "", "No (/x)"],
-])("formatApiError tells %j with the label %j", (body, label, expected) => {
+])("formatApiError describes %j with the label %j", (body, label, expected) => {
   expect(formatApiError(body, 500, label)).toBe(expected);
 });

@@ -27,37 +27,37 @@ import {
 import { isInvalidTokenRefusal, recordTokenOutcome, refreshBrainToken } from "./token-outcome.js";
 
 export const CLOUD_SILENCE_LIMIT_MS = 30_000;
-/** For what the team cloud has to think about, and for requests that carry files. */
+/** For requests that take the team cloud long, and for those that carry files. */
 export const CLOUD_LONG_LIMIT_MS = 300_000;
 
 export interface CloudRequest {
-  /** GET, if not said. */
+  /** Defaults to GET. */
   method?: string;
   /** Sent as JSON. */
   json?: unknown;
-  /** Sent as it is. */
+  /** Sent unchanged. */
   body?: BodyInit;
   headers?: Record<string, string>;
-  /** How long the cloud may say nothing, before its answer and in the middle of it. */
+  /** How long the cloud may stay silent, before its answer or in the middle of it. */
   silenceMs?: number | undefined;
-  /** The caller's own end; its reason is thrown as it is. */
+  /** Lets the caller abort the request. The signal's reason is thrown unchanged. */
   signal?: AbortSignal | undefined;
-  /** What to say for a refusal. */
+  /** Returns the error message for a refusal. */
   tell?: TellRefusal;
   /**
-   * Refusals that mean "done already" where this change was asked for before and the answer got lost. For a deletion
-   * that is 404.
+   * Statuses that mean "already done" if an earlier attempt at this change got no answer. Defaults to 404 for a
+   * deletion.
    */
   doneBy?: readonly number[] | undefined;
-  /** Brings the body, where that is a file. */
+  /** Used instead of `fetch` to send a file as the body. */
   send?: typeof fetch;
 }
 
 export interface FileRequest extends CloudRequest {
   maxBytes?: number;
-  /** Gets the file's pieces as they come, and `bytes` is empty. */
+  /** Receives the file in pieces as they arrive. `bytes` is empty then. */
   take?: OutsideOptions["take"];
-  /** The file can be a web page, which can't be told from the sign-in page of some network. */
+  /** The file may be a web page. Otherwise, a web page counts as the sign-in page of some network. */
   mayBePage?: boolean;
 }
 
@@ -67,9 +67,9 @@ export interface CloudFile {
 }
 
 /**
- * The one way to ask a team cloud: the machine's own (`getCloudConfig`), or that of the organization in use
- * (`activeOrgCloudConfig`). A refused token is renewed in `cloud` when this machine stores a newer one. Fails with a
- * `CloudError` alone, which tells whether a change may have been made all the same.
+ * Sends a request to a team cloud: the machine's own (`getCloudConfig`), or that of the organization in use
+ * (`activeOrgCloudConfig`). There is no other way to do this. If the token in `cloud` is refused and this machine
+ * stores a newer one, replaces it. Throws a `CloudError`, which says whether a change may have been made anyway.
  */
 export function askCloud(
   cloud: CloudAccess,
@@ -104,7 +104,7 @@ export async function askCloud<T>(
     return answer;
   } catch (error) {
     if (mayHaveHappened(error)) unanswered.add(change);
-    // Who could not even be reached has not answered.
+    // If the cloud couldn't be reached, the earlier attempt still has no answer.
     if (mayHaveHappened(error) || !isRefusal(error)) throw error;
     const isDone = unanswered.delete(change) && doneBy.includes(error.status);
     if (isDone && wanted === NOTHING) return undefined;
@@ -114,7 +114,7 @@ export async function askCloud<T>(
   }
 }
 
-/** Changes with a `doneBy` of which nobody knows whether they were made. */
+/** Changes with a `doneBy` that got no answer, so nobody knows whether they were made. */
 const unanswered = new Set<string>();
 
 export const forgetUnanswered = (): void => unanswered.clear();
@@ -129,10 +129,11 @@ async function askOnce<T>(
   const answer = await exchange(cloud, path, request, isChange);
   const { status, ok, headers, body } = answer;
   if (!ok) {
-    // Another one's page says nothing about what the cloud has, such as "not found".
+    // This page isn't from the cloud, so a status such as 404 says nothing about what the cloud has.
     if (status < 500 && isPage(headers)) throw unreadableAnswer(isChange, status);
     const said = jsonOf(answer) ?? null;
-    // The cloud's own words don't say what to do about it. That of another organization is renewed by choosing it again.
+    // The cloud's own message doesn't say what to do about it. This one doesn't fit the token of another organization,
+    // which is renewed by selecting that organization again.
     const isOwnToken = isInvalidTokenRefusal(status, said) && cloud.apiToken === getBrainToken();
     throw refusedBy(status, said, isChange, isOwnToken ? () => TOKEN_REFUSED : request.tell);
   }
@@ -192,7 +193,7 @@ async function exchange(
   return withTokenRefresh(cloud, ask);
 }
 
-/** Sends a request once more when its token was refused and this machine stores a newer one by now. */
+/** Sends a request again if its token was refused and this machine now stores a newer one. */
 async function withTokenRefresh(
   cloud: CloudAccess,
   ask: (token: string) => Promise<OutsideAnswer>,

@@ -14,19 +14,19 @@ export interface AuditEvent {
   project: string;
   subject: string;
   detail: Record<string, unknown>;
-  /** The team cloud that was in use. Another organization's admins have nothing to review here. */
+  /** The address of the team cloud in use at that time. Another organization's admins must not get the event. */
   cloud?: string;
 }
 
 export type NewAuditEvent = Omit<AuditEvent, "id" | "occurredAt">;
 
-/** "sent" also for a batch that no later attempt could send; "keep" for one to send again. */
+/** "sent": the cloud has the batch, or will never accept it. "keep": send it again later. */
 export type AuditSender = (batch: AuditEvent[]) => Promise<"sent" | "keep">;
 
 const BATCH_SIZE = 100;
 const MOST_KEPT = 5_000;
 
-/** Events on their way to the team cloud, one per line of a file that several processes write. */
+/** Events that wait to be sent to the team cloud, one per line of a file that several processes write to. */
 export class AuditOutbox {
   readonly path: string;
   private readonly now: () => Date;
@@ -49,7 +49,7 @@ export class AuditOutbox {
     return events;
   }
 
-  /** Sends what waits for a team cloud, oldest first, and keeps what could not be sent. */
+  /** Sends the events for this team cloud, oldest first, and keeps those that couldn't be sent. */
   flush(send: AuditSender, cloud?: string): Promise<{ sent: number; kept: number }> {
     return this.flushes.run(this.path, async () => {
       const all = await this.read();
@@ -65,7 +65,7 @@ export class AuditOutbox {
     });
   }
 
-  /** Takes events out, and of the rest the oldest above the limit. Gives how many stay. */
+  /** Removes these events, and the oldest others above the limit. Returns how many are left. */
   private async drop(ids: ReadonlySet<string>): Promise<number> {
     for (;;) {
       const kept = await withJsonLinesLock(this.path, async ({ isOurs }) => {

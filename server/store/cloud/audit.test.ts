@@ -20,7 +20,7 @@ const event = (subject: string | number): NewAuditEvent => ({
 });
 const subjects = (events: AuditEvent[]) => events.map(({ subject }) => subject);
 
-/** Puts events into the outbox at once, as they would stand there after so many records. */
+/** Writes so many events into the outbox at once, as if each had been recorded. */
 function fill(count: number): void {
   const lines = Array.from({ length: count }, (_, index) => {
     return `${JSON.stringify({ id: `id-${index}`, occurredAt: "", ...event(index) })}\n`;
@@ -35,7 +35,7 @@ afterEach(() => {
 });
 
 describe("AuditOutbox", () => {
-  it("loses no event beside a line that was cut off", async () => {
+  it("loses no event next to an incomplete line", async () => {
     const outbox = new AuditOutbox(path, () => new Date(0));
     await outbox.record(event("a"));
     appendFileSync(path, '{"id":"cut');
@@ -47,7 +47,7 @@ describe("AuditOutbox", () => {
     });
   });
 
-  it("sends in batches, oldest first, and keeps all from the first that fails", async () => {
+  it("sends in batches, oldest first, and keeps everything from the first failure on", async () => {
     fill(250);
     const outbox = new AuditOutbox(path);
     const sizes: number[] = [];
@@ -59,7 +59,7 @@ describe("AuditOutbox", () => {
     expect((await outbox.read())[0]?.id).toBe("id-100");
   });
 
-  it("keeps events recorded while it sends, by others too", async () => {
+  it("keeps events that are recorded while it sends, even by other processes", async () => {
     const outbox = new AuditOutbox(path);
     const ofAnotherProcess = new AuditOutbox(path);
     await outbox.record(event("old"));
@@ -74,7 +74,7 @@ describe("AuditOutbox", () => {
     );
   });
 
-  it("drops the oldest above 5,000", async () => {
+  it("drops the oldest events above 5,000", async () => {
     fill(5_003);
     const outbox = new AuditOutbox(path);
     expect(await outbox.flush(async () => "keep")).toEqual({ sent: 0, kept: 5_000 });
@@ -89,7 +89,7 @@ describe("recordAudit", () => {
   });
   const access = () => ({ workersUrl: `${cloud.url}/`, apiToken: cloud.token });
 
-  it("keeps events until the team cloud can take them, then sends each at once", async () => {
+  it("keeps events until there is a team cloud, then sends each at once", async () => {
     recordAudit(event("early"));
     await auditSettled();
     expect(subjects(await new AuditOutbox(path).read())).toEqual(["early"]);
@@ -109,7 +109,7 @@ describe("recordAudit", () => {
     ["400", { status: 400 }, "sent"],
     ["500", { status: 500 }, "keep"],
     ["a cut connection", { drop: true }, "keep"],
-  ])("after %s the batch is %s", async (_, reply, expected) => {
+  ])("after %s, the batch is %s", async (_, reply, expected) => {
     const restore = cloud.replace("POST /api/audit", reply);
     const warned = vi.spyOn(console, "error").mockImplementation(() => undefined);
     expect(await createAuditUploader(access)([])).toBe(expected);
@@ -121,7 +121,7 @@ describe("recordAudit", () => {
     expect(await createAuditUploader(() => null)([])).toBe("keep");
   });
 
-  it("never fails its caller", async () => {
+  it("never throws", async () => {
     rmSync(dirname(path), { recursive: true, force: true });
     writeFileSync(dirname(path), "a file in the way");
     const warned = vi.spyOn(console, "error").mockImplementation(() => undefined);
@@ -133,7 +133,7 @@ describe("recordAudit", () => {
   });
 });
 
-it("auditMergeResults tells of each merge and push", () => {
+it("auditMergeResults returns an event for each merge and push", () => {
   const results = [
     { repo: "web", result: { merged: true, branchName: "b", push: { state: "denied", branch: "main" } } },
     { repo: "api", result: { merged: false, branchName: "b" } },

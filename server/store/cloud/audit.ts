@@ -13,7 +13,7 @@ const SILENCE_LIMIT_MS = 15_000;
 
 let current: AuditOutbox | null = null;
 let uploader: { send: AuditSender; address(): string | undefined } | null = null;
-/** What `recordAudit` started and did not wait for. */
+/** Work that `recordAudit` started without waiting for it. */
 const running = new Set<Promise<unknown>>();
 
 function outbox(): AuditOutbox {
@@ -22,7 +22,7 @@ function outbox(): AuditOutbox {
   return current;
 }
 
-/** Records an event in the background. Never fails and never holds up the action that it tells of. */
+/** Records an event in the background. Never throws and never delays the recorded action. */
 export function recordAudit(event: NewAuditEvent): void {
   const target = outbox();
   const cloud = uploader?.address();
@@ -41,7 +41,7 @@ function inBackground(task: () => Promise<void>): void {
   running.add(work);
 }
 
-/** Resolves when all recorded events are in the outbox. A short command waits for it before it ends. */
+/** Resolves when all recorded events are in the outbox. Short commands wait for this before they end. */
 export async function auditSettled(): Promise<void> {
   while (running.size > 0) await Promise.all(running);
 }
@@ -55,7 +55,7 @@ async function flush(target: AuditOutbox): Promise<void> {
   }
 }
 
-/** Sends the outbox now, after each recorded event and every five minutes. Gives the way to stop it. */
+/** Sends the outbox now, after each new event and every five minutes. Returns a function that stops this. */
 export function startAuditUploads(getCloud: () => CloudAccess | null): () => void {
   const address = () => {
     const cloud = getCloud();
@@ -93,9 +93,9 @@ export function createAuditUploader(getCloud: () => CloudAccess | null): AuditSe
   };
 }
 
-/** What a completion tells of one repository. */
+/** What a completion did in one repository. */
 interface RepositoryResult {
-  /** The child repository of a project that has several. */
+  /** The repository's name in a project that has several. Null if there is only one. */
   repo: string | null;
   result: {
     merged: boolean;
@@ -104,7 +104,7 @@ interface RepositoryResult {
   };
 }
 
-/** The events of a completed card: each merge and each push. */
+/** Returns the events of a completed card: one for each merge and each push. */
 export function auditMergeResults(
   project: string,
   card: { id: string; title: string } | null,

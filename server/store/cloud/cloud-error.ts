@@ -3,31 +3,31 @@ import { RpcError, type RpcErrorCode } from "../../lib/rpc-error.js";
 import { formatApiError } from "./api-error.js";
 
 /**
- * How a request to the team cloud failed: it said no; no answer came, or not to its end; or what came is no answer of
- * its own, such as the sign-in page of some network in between.
+ * How a request to the team cloud failed. "refused": the cloud said no. "silent": there was no answer, or only a part
+ * of it. "unreadable": the answer wasn't what the cloud sends, for example the sign-in page of some network.
  */
 export type CloudTrouble = "refused" | "silent" | "unreadable";
 
 interface Details {
   status?: number;
-  /** What came as JSON. */
+  /** The answer's JSON. */
   body?: unknown;
   mayHaveHappened: boolean;
-  /** Of a connection that broke. */
+  /** The error code if a connection broke. */
   networkCode?: string | undefined;
   code?: RpcErrorCode;
 }
 
-/** The one way in which a request to the team cloud fails. Its message is a sentence for the user. */
+/** The error of every failed request to the team cloud. Its message is a sentence for the user. */
 export class CloudError extends RpcError {
   override name = "CloudError";
-  /** 0 when there was none. */
+  /** 0 if there was no answer. */
   readonly status: number;
-  /** What the cloud said, where that was JSON; else null. */
+  /** The answer's JSON. Null if it had none. */
   readonly body: unknown;
   /**
-   * The request asked for a change, and nobody knows whether it was made: look before you ask again, and before you do
-   * anything that counts on either.
+   * The request was for a change, and nobody knows whether it was made. Check that before you repeat the request or
+   * rely on either result.
    */
   readonly mayHaveHappened: boolean;
   readonly networkCode: string | undefined;
@@ -44,7 +44,7 @@ export class CloudError extends RpcError {
     this.networkCode = networkCode;
   }
 
-  /** What the answer names as the error, for refusals of one status that mean different things. */
+  /** The error that the answer names. It tells refusals with the same status apart. Null if there is none. */
   get reason(): string | null {
     const { error } = isObject(this.body) ? this.body : {};
     return typeof error === "string" ? error : null;
@@ -53,7 +53,7 @@ export class CloudError extends RpcError {
 
 const CODES: Record<number, RpcErrorCode> = { 400: "BAD_REQUEST", 403: "FORBIDDEN", 404: "NOT_FOUND" };
 
-/** Says it in the cloud's own words, where it has any. */
+/** Returns the message for a refusal, in the cloud's own words if it has any. */
 export type TellRefusal = (status: number, body: unknown) => string;
 
 export function refusedBy(
@@ -62,7 +62,7 @@ export function refusedBy(
   isChange: boolean,
   tell: TellRefusal = tellRefusal,
 ): CloudError {
-  // A server that failed can have done the half of it, or all.
+  // A server that failed may still have made the change, or a part of it.
   const mayHaveHappened = isChange && status >= 500;
   return new CloudError("refused", tell(status, isOfDatabase(body) ? null : body), {
     status,
@@ -72,7 +72,7 @@ export function refusedBy(
   });
 }
 
-/** What the cloud's database said to the cloud, such as "D1_ERROR: database is locked", tells a person nothing. */
+/** Checks for errors of the cloud's database, such as "D1_ERROR: database is locked". They tell the user nothing. */
 function isOfDatabase(body: unknown): boolean {
   return isObject(body) && [body.error, body.message].some((text) => textOf(text).startsWith("D1_ERROR"));
 }
@@ -85,12 +85,12 @@ export function tellRefusal(status: number, body: unknown): string {
     : `The team cloud refused this (HTTP ${status}).`;
 }
 
-/** For clients whose refusals have a sentence of their own where the cloud gives no reason. */
+/** Uses the cloud's reason for a refusal, or this sentence if there is none. */
 export function orElse(sentence: (status: number) => string): TellRefusal {
   return (status, body) => (isObject(body) && textOf(body.error)) || sentence(status);
 }
 
-/** The same for work that somebody waits for: "Design upload failed (403): Invalid API token". */
+/** Describes what failed, with the cloud's reason: "Design upload failed (403): Invalid API token". */
 export function failureOf(what: string): TellRefusal {
   return (status, body) => {
     const reason = isObject(body) ? textOf(body.error) : "";
@@ -108,34 +108,37 @@ export function unreadableAnswer(isChange = false, status = 200, body?: unknown)
   return new CloudError("unreadable", sentence, { status, body, mayHaveHappened: isChange });
 }
 
-/** Whether the cloud itself said no with this status. */
+/** Checks whether the cloud itself refused the request, with one of these statuses if any are given. */
 export function isRefusal(error: unknown, ...statuses: number[]): error is CloudError {
   if (!(error instanceof CloudError) || error.trouble !== "refused") return false;
   return statuses.length === 0 || statuses.includes(error.status);
 }
 
-/** Whether a change was asked for of which nobody knows if it was made. */
+/** Checks whether the request was for a change that may have been made anyway. */
 export function mayHaveHappened(error: unknown): error is CloudError {
   return error instanceof CloudError && error.mayHaveHappened;
 }
 
-/** Whether it is the token that the cloud does not take. */
+/** Checks whether the cloud refused the token. */
 export function isTokenRefusal(error: unknown): boolean {
   return isRefusal(error, 401) || (isRefusal(error, 403) && error.reason === "Invalid API token");
 }
 
-/** Whether the same request will be refused for ever. A refused token is renewed by itself. */
+/**
+ * Checks whether the cloud would refuse the same request every time. A refused token doesn't count, because it is
+ * renewed automatically.
+ */
 export function isPermanentRefusal(error: unknown): error is CloudError {
   if (!isRefusal(error) || isTokenRefusal(error)) return false;
   return error.status >= 400 && error.status <= 499 && ![408, 429].includes(error.status);
 }
 
-/** Whether the cloud kept silent for the whole limit. It will do so with the next request, too. */
+/** Checks whether the cloud was silent for the whole limit. It would be for the next request, too. */
 export function isSilence(error: unknown): error is CloudError {
   return error instanceof CloudError && error.code === "TIMEOUT";
 }
 
-/** Null where the cloud has no such thing, or no such feature yet. */
+/** Returns null if the cloud doesn't have the record, or doesn't have the feature yet. */
 export async function nullIfMissing<T>(answer: Promise<T>): Promise<T | null> {
   try {
     return await answer;

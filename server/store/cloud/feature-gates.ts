@@ -9,7 +9,7 @@ export const ORG_UNREAD_MESSAGE = "Your organization's settings could not be rea
 export type FeatureGate = { on: true } | { on: false; reason: string };
 export type FeatureGateName = "reviewLinks" | "designPublishing" | "email" | "fennick";
 
-/** Which features the organization has set up for its members. */
+/** Returns which features the organization has set up for its members. */
 export function featureGates({
   connections,
   isUnread,
@@ -41,7 +41,7 @@ export function requireOrgFeature(name: FeatureGateName): void {
   if (!gate.on) throw new RpcError("PRECONDITION_FAILED", gate.reason);
 }
 
-/** The address below which review links are served; undefined while the organization has none. */
+/** Returns the address below which review links are served. Undefined if the organization has none. */
 export function orgReviewBaseUrl(config: MachineSettings): string | undefined {
   if (!featureGate("reviewLinks").on) return undefined;
   return cloudflareSettings(config).reviewBaseUrl;

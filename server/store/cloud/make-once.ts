@@ -9,7 +9,7 @@ import { readStateFile, updateJsonFile } from "../json-file.js";
 import { getAskedToMakePath } from "../paths.js";
 import { CloudError, isSilence } from "./cloud-error.js";
 
-/** Nobody presses the same button again later than this and means the same thing. */
+/** If the user presses the same button again after this time, they want a new record. */
 const KEPT_MS = 24 * 3_600_000;
 /** The clocks of this machine and of the cloud may differ. */
 const CLOCKS_MS = 60_000;
@@ -17,21 +17,21 @@ const CLOCKS_MS = 60_000;
 export const MAY_BE_DONE = "It may have been done all the same. Try again: it won't be done twice.";
 
 interface NewThing<T> {
-  /** The same again is the same wish: its kind, its place and its words. */
+  /** Identifies the request by its kind, its target and its text. Requests with the same values count as one. */
   wish: readonly unknown[];
   make(): Promise<T>;
-  /** What an earlier try has made `since` then, in milliseconds; null when there is none. */
+  /** Returns what an earlier attempt has created after `since`, in milliseconds. Null if there is nothing. */
   find(since: number): Promise<T | null>;
 }
 
-/** When each wish was first sent, by its hash, while its answer is not known. */
+/** When each request without an answer was first sent, by its hash. */
 type Asked = Record<string, number>;
 
 const making = new KeyedQueue();
 
 /**
- * Has the team cloud make something that may not be there twice, such as a reply to a client. That it was asked for is
- * written down before: after a lost answer or a killed server, the next try looks for it first.
+ * Lets the team cloud create something that must not exist twice, such as a reply to a client. Notes the request first.
+ * After a lost answer or a killed server, the next attempt therefore checks whether the record already exists.
  */
 export function makeOnce<T>({ workersUrl }: CloudAccess, { wish, make, find }: NewThing<T>): Promise<T> {
   const text = JSON.stringify([withoutTrailingSlashes(workersUrl), ...wish]);
@@ -49,7 +49,7 @@ export function makeOnce<T>({ workersUrl }: CloudAccess, { wish, make, find }: N
         await note(key, null);
         throw error;
       }
-      // Who keeps silent now will do so for the next question, too.
+      // If the cloud is silent now, it won't answer the next request either.
       const made = isSilence(error) ? null : await find(since).catch(() => null);
       if (made !== null) return settled(key, made);
       throw tellMore(error, MAY_BE_DONE);
@@ -57,13 +57,13 @@ export function makeOnce<T>({ workersUrl }: CloudAccess, { wish, make, find }: N
   });
 }
 
-/** Whether two texts say the same. The cloud may keep fewer blanks. */
+/** Checks whether two texts are the same except for white space, because the cloud may remove some. */
 export function isSameText(one: string | null | undefined, other: string | null | undefined): boolean {
   const [first, second] = [one, other].map((text) => (text ?? "").replace(/\s+/g, " ").trim());
   return first === second;
 }
 
-/** Whether the team cloud has made a record since then. Some of its times name no zone, and are in UTC. */
+/** Checks whether the team cloud created a record after `since`. Some of its times name no zone and are in UTC. */
 export function isMadeSince(time: string | number | undefined, since: number): boolean {
   if (typeof time !== "string") return Number(time) >= since;
   const isBare = /^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d(\.\d+)?$/.test(time);
@@ -81,7 +81,10 @@ async function whenAsked(key: string): Promise<number | null> {
   return typeof asked === "number" && isFresh(asked, KEPT_MS) ? asked : null;
 }
 
-/** Null forgets it. Without the note nobody is kept from writing. */
+/**
+ * Notes when the request was first sent. Null removes the note. Never throws, because the request also works without a
+ * note.
+ */
 async function note(key: string, since: number | null): Promise<void> {
   const isOpen = ([other, asked]: [string, number]) => other !== key && isFresh(asked, KEPT_MS);
   await updateJsonFile<Asked>(getAskedToMakePath(), (stored) => ({

@@ -9,7 +9,7 @@ import { anObject } from "./answer-shapes.js";
 import { askCloud } from "./ask-cloud.js";
 import { isRefusal } from "./cloud-error.js";
 
-/** What an organization set up once for all its members. Secrets are only named, never told. */
+/** A service that an organization has set up once for all its members. Secrets are only named, without their values. */
 export interface OrgConnection {
   configured: boolean;
   config: Record<string, unknown>;
@@ -18,7 +18,7 @@ export interface OrgConnection {
 
 export interface Organization {
   name: string;
-  /** It runs on a cloud of its own instead of the platform's. */
+  /** The organization runs on a cloud of its own instead of the platform's. */
   environmentIsCustom: boolean;
 }
 
@@ -30,21 +30,21 @@ interface Mirror {
 export interface OrgConnections extends Mirror {
   /** The values may be out of date. */
   stale: boolean;
-  /** An answer of the cloud or a copy of one has been seen. */
+  /** The values are from an answer of the cloud or from a copy of one. */
   known: boolean;
-  /** The organization has a cloud, which could not tell. Nobody knows what it has set up. */
+  /** The organization has a cloud, but it couldn't be read. So nobody knows what is set up. */
   isUnread: boolean;
 }
 
 const FETCH_LIMIT_MS = 10_000;
 
-/** The copy of the last answer, in the data directory. */
+/** The copy of the cloud's last answer, in the data directory. */
 export const ORG_CONNECTIONS_FILE = "org-connections.json";
 
 const UNKNOWN: OrgConnections = { connections: {}, stale: false, known: false, isUnread: false };
 let snapshot = UNKNOWN;
 
-/** As last loaded in this process. */
+/** Returns what this process last loaded. */
 export function orgConnectionsSnapshot(): OrgConnections {
   return snapshot;
 }
@@ -53,7 +53,7 @@ export function forgetOrgConnections(): void {
   snapshot = UNKNOWN;
 }
 
-/** Asks the team cloud of this machine for the organization's connections. Never fails. */
+/** Asks this machine's team cloud for the organization's connections. Never throws. */
 export function refreshOrgConnections({
   config,
   getCloudConfig,
@@ -65,8 +65,8 @@ export function refreshOrgConnections({
 }
 
 /**
- * Takes over what the cloud at this address answers, and keeps a copy; without an answer its last copy stands in. Without
- * an address any copy will do.
+ * Uses the answer of the cloud at this address and stores a copy. If there is no answer, uses the last copy from this
+ * address, or any copy if the address is empty.
  */
 export async function loadOrgConnections(
   fetchConnections: () => Promise<unknown>,
@@ -76,7 +76,7 @@ export async function loadOrgConnections(
   const path = join(getDataDir(), ORG_CONNECTIONS_FILE);
   const address = withoutTrailingSlashes(workersUrl);
   const mirror = await readJsonFile<unknown>(path);
-  // A cloud that doesn't know the question is an older one, and has nothing set up. Silence says nothing.
+  // A cloud that answers 404 is an older one, so nothing is set up there. Any other failure proves nothing.
   let isAnswered = true;
   const answer = await fetchConnections().catch((error: unknown) => {
     isAnswered = isRefusal(error, 404);
@@ -98,12 +98,18 @@ export async function loadOrgConnections(
   return snapshot;
 }
 
-/** After a sign-in to another organization the copy is still the former one's. Old copies name no cloud. */
+/**
+ * Checks whether the copy is from this cloud. After a sign-in to another organization, it is still the previous one's.
+ * Old copies don't name their cloud and always count.
+ */
 function isOf({ cloud }: JsonObject, address: string): boolean {
   return !address || cloud === undefined || cloud === address;
 }
 
-/** An older cloud does not say how fresh its answer is; from it, an empty one says nothing. */
+/**
+ * Null if the answer can't be used. An older cloud doesn't say how current its answer is, and an empty one from it
+ * proves nothing.
+ */
 function freshnessOf(answer: unknown): "live" | "stale" | null {
   if (!isObject(answer)) return null;
   switch (answer.upstream) {
@@ -136,7 +142,7 @@ function normaliseConnection(connection: unknown): OrgConnection {
   return {
     configured: Boolean(configured),
     config: isObject(config) ? config : {},
-    // Should the cloud ever send a secret itself, it stops here.
+    // If the cloud ever sends the secret itself, it is dropped here.
     secrets: mapValues(secrets, (value) => (value === false || value === "minted" ? value : true)),
   };
 }

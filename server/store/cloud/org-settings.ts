@@ -8,7 +8,7 @@ export type MachineSettings = Partial<
 >;
 
 interface ConnectionKind {
-  /** What an organization may set. */
+  /** The fields that an organization may set. */
   fields: readonly string[];
   machine(config: MachineSettings): Record<string, unknown>;
 }
@@ -39,18 +39,18 @@ const KINDS = {
 export type OrgConnectionKind = keyof typeof KINDS;
 
 export interface OrgSetting {
-  /** Never blank texts. */
+  /** Contains no blank texts. */
   values: Record<string, string>;
   source: "machine" | "organization";
   stale: boolean;
   secrets: OrgConnection["secrets"];
-  /** The organization's values stand in the place of some that this machine has. */
+  /** The organization's values replace some that this machine has. */
   supersedes: boolean;
-  /** Why no publishing credential can be had. */
+  /** The reason why no credentials for publishing can be issued. */
   mintRefused?: string;
 }
 
-/** Whose settings of one kind apply: the organization's, or this machine's. */
+/** Returns the settings of one kind that apply: the organization's or this machine's. */
 export function resolveOrgSetting(
   kind: OrgConnectionKind,
   { connections, organization, stale }: OrgConnections,
@@ -69,7 +69,7 @@ export function resolveOrgSetting(
   if (!connection?.configured) return own;
 
   const { secrets } = connection;
-  // The address by which this machine reaches its cloud stays its own.
+  // This machine keeps its own address of the cloud.
   if (kind === "voxbury") return { ...own, source: "organization", stale, secrets };
 
   const values = textsOf(Object.fromEntries(fields.map((field) => [field, connection.config[field]])));
@@ -115,15 +115,15 @@ export function cloudflareSettings(config: MachineSettings): CloudflareSettings 
   };
 }
 
-/** People write "designs.example/". In a link of the page that would lead into the program itself. */
+/** Adds "https://" if it is missing. Users write "designs.example/", which a link would treat as a path in Plenara. */
 function webAddressOf(typed: string): string {
   const address = withoutTrailingSlashes(typed);
   return /^https?:\/\//i.test(address) ? address : `https://${address}`;
 }
 
-/** The design repository, as "owner/name". */
+/** Returns the design repository as "owner/name". */
 export function orgDnaRepo(dnaRepo: string | undefined): string | undefined {
-  // This machine's own setting may be the former organization's, and whatever goes there is seen there.
+  // This machine's own setting may be the previous organization's, whose members would see what is sent there.
   if (orgConnectionsSnapshot().isUnread) return undefined;
   return currentValues("dna", { dnaRepo }).repo;
 }

@@ -30,13 +30,13 @@ describe("the cloud that applies", () => {
     expect(platformCloudConfig({})).toBeNull();
   });
 
-  it("is none for the platform's features when it is another one", () => {
+  it("doesn't count as the team platform if it is another cloud", () => {
     const other = { cloud: { ...cloud, isPlatform: false } };
     expect(platformCloudConfig(other)).toBeNull();
     expect(cloudConfigOf(other)?.apiToken).toBe("own");
   });
 
-  it("is that of the client organization switched to", () => {
+  it("is that of the client organization that the user switched to", () => {
     const switched = { ...config, activeOrganization: "acme" };
     const settings = { enabled: true, workersUrl: acme.workersUrl, apiToken: "theirs", mcpTransport: "http" };
     expect(activeOrgCloudConfig(switched)).toEqual(settings);

@@ -3,7 +3,7 @@ import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import type { CloudAccess } from "../context.js";
 import { getBrainToken, getOrgBrainToken } from "../tokens/minted-tokens.js";
 
-/** The team cloud as the configuration and the token store describe it; any of it may still be missing. */
+/** The team cloud's settings from the configuration and the token store. Some of them may be missing. */
 export interface CloudSettings extends CloudAccess {
   enabled: boolean;
   mcpTransport: "http" | "stdio";
@@ -17,7 +17,7 @@ type OrganizationConfig = Pick<
   "cloud" | "activeOrganization" | "clientOrganizations" | "orgPagesUrl"
 >;
 
-/** Null without a cloud section. */
+/** Null if the configuration has no cloud. */
 export function cloudConfigOf({ cloud }: CloudConfig): CloudSettings | null {
   if (!cloud) return null;
   return {
@@ -30,12 +30,12 @@ export function cloudConfigOf({ cloud }: CloudConfig): CloudSettings | null {
   };
 }
 
-/** The same, but null also for a cloud that is not the team platform. */
+/** The same, but null if the cloud isn't the team platform. */
 export function platformCloudConfig(config: CloudConfig): CloudSettings | null {
   return config.cloud?.isPlatform === false ? null : cloudConfigOf(config);
 }
 
-/** The cloud of the client organization that the user switched to, else the machine's own. */
+/** Returns the cloud of the client organization that the user switched to, otherwise the machine's own. */
 export function activeOrgCloudConfig(config: OrganizationConfig): CloudSettings | null {
   const organization = activeOrganization(config);
   if (!organization) return cloudConfigOf(config);
@@ -47,20 +47,20 @@ export function activeOrgCloudConfig(config: OrganizationConfig): CloudSettings 
   };
 }
 
-/** Address and token, when the settings are switched on and complete; else nothing is sent anywhere. */
+/** Returns address and token if the settings are switched on and complete. Otherwise null, and nothing may be sent. */
 export function usableCloud(settings: CloudSettings | null): CloudAccess | null {
   const workersUrl = settings?.workersUrl.trim();
   const apiToken = settings?.apiToken.trim();
   return settings?.enabled && workersUrl && apiToken ? { workersUrl, apiToken } : null;
 }
 
-/** Whether only the token is missing. */
+/** Checks whether only the token is missing. */
 export function lacksToken(config: CloudConfig): boolean {
   const settings = platformCloudConfig(config);
   return Boolean(settings?.enabled && settings.workersUrl.trim() && !settings.apiToken.trim());
 }
 
-/** Where the organization's own pages are served, if it has any. */
+/** Returns the address of the organization's own pages. Null if it has none. */
 export function orgPagesUrl(config: OrganizationConfig): string | null {
   const organization = activeOrganization(config);
   if (organization) return organization.pagesUrl || pagesBelow(organization.workersUrl);

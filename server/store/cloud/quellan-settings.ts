@@ -1,7 +1,7 @@
 import type { AppConfig } from "../../../common/records/config.js";
 import { ENDPOINTS } from "../../lib/endpoints.js";
 
-/** The identity service and this program's name there. */
+/** The address of the identity service and this program's id there. */
 export interface QuellanSettings {
   baseUrl: string;
   clientId: string;
@@ -17,7 +17,7 @@ export function resolveQuellanSettings(
   };
 }
 
-/** Without both there is nobody to sign in with. */
+/** Without both, nobody can sign in. */
 export function isConfigured({ baseUrl, clientId }: QuellanSettings): boolean {
   return baseUrl !== "" && clientId !== "";
 }

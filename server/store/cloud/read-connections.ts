@@ -21,7 +21,7 @@ type ConnectionsContext = Pick<StoreContext, "config" | "getCloudConfig">;
 
 export async function readConnections(ctx: ConnectionsContext): Promise<Record<ShownKind, OrgSetting>> {
   const snapshot = await refreshOrgConnections(ctx);
-  // This machine's values alone would look like those of an organization that has set up nothing.
+  // With this machine's values alone, the organization would seem to have nothing set up.
   if (snapshot.isUnread) throw new RpcError("BAD_GATEWAY", ORG_UNREAD_MESSAGE);
   const resolve = (kind: ShownKind) => resolveOrgSetting(kind, snapshot, ctx.config);
   return {

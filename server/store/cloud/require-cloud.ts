@@ -8,7 +8,10 @@ import { lacksToken } from "./platform-cloud-config.js";
 export const CLOUD_NOT_CONFIGURED =
   "Cloud sync is not configured. Enable it in Settings → Connections → Voxbury.";
 
-/** Why there is no team cloud to ask. Where only the token is missing, to enable what is enabled leads nowhere. */
+/**
+ * Returns the error for a missing team cloud. If only the token is missing, says that instead of asking the user to
+ * enable what is already enabled.
+ */
 export function noCloud(
   config: Pick<AppConfig, "cloud"> | undefined,
   otherwise: string,
@@ -22,7 +25,7 @@ export function noCloud(
 export const brainNotConnected = (config: Pick<AppConfig, "cloud">): RpcError =>
   noCloud(config, "The brain is not connected.", "FORBIDDEN");
 
-/** This machine's team cloud, for what can't be done without. */
+/** Returns this machine's team cloud. Throws if there is none. */
 export function requireCloud(
   ctx: Pick<StoreContext, "getCloudConfig"> & Partial<Pick<StoreContext, "config">>,
   otherwise = CLOUD_NOT_CONFIGURED,

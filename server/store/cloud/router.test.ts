@@ -37,7 +37,7 @@ const readMirror = () => JSON.parse(readFileSync(mirrorPath, "utf8"));
 const connection = (config: object, secrets = {}) => ({ configured: true, config, secrets });
 
 describe("connections.gates", () => {
-  it("opens what the organization has set up", async () => {
+  it("enables what the organization has set up", async () => {
     const config = {
       accountId: "a",
       reviewBaseUrl: " review.example//",
@@ -63,29 +63,29 @@ describe("connections.gates", () => {
     });
   });
 
-  it("keeps to the last answer while the cloud can't be asked", async () => {
+  it("keeps the last answer while the cloud can't be asked", async () => {
     cloud.orgConnections = {
       upstream: "live",
       connections: { email: connection({}, { key: "re_123", b: false }) },
     };
     await caller().gates();
-    // Not even a secret that the cloud should never have sent is kept.
+    // If the cloud sends a secret by mistake, it isn't stored either.
     expect(readMirror().connections.email.secrets).toEqual({ key: true, b: false });
 
     expect(await caller({}, null).gates()).toMatchObject({ gates: { email: { on: true } }, stale: true });
-    // An answer of an older cloud that knows of nothing.
+    // An older cloud's empty answer, which proves nothing.
     cloud.orgConnections = { connections: {} };
     expect(await caller().gates()).toMatchObject({ gates: { email: { on: true } }, stale: true });
     const restore = cloud.replace("GET /api/org-connections", { text: "<html>" });
     expect(await caller().gates()).toMatchObject({ gates: { email: { on: true } }, stale: true });
     restore();
-    // Nothing set up is an answer too.
+    // This cloud says that nothing is set up, which counts.
     cloud.orgConnections = { upstream: "unconfigured", connections: {} };
     expect(await caller().gates()).toMatchObject({ gates: { email: OFF }, stale: false });
     expect(readMirror()).toEqual({ connections: {}, cloud: cloud.url });
   });
 
-  it("takes no other organization's settings for this one's", async () => {
+  it("never uses another organization's settings", async () => {
     const email = { upstream: "live", connections: { email: connection({}) } };
     cloud.orgConnections = email;
     await caller().gates();
@@ -95,13 +95,13 @@ describe("connections.gates", () => {
     expect(await caller({}, accessOf(other)).gates()).toMatchObject({
       gates: { email: { on: false, reason: unread }, designPublishing: { on: false, reason: unread } },
     });
-    // The machine's own setting may be the former organization's, too.
+    // The machine's own setting may be the previous organization's, too.
     expect(orgDnaRepo("former/designs")).toBeUndefined();
     await caller({}, accessOf(other)).gates();
     expect(orgDnaRepo("own/designs")).toBe("own/designs");
   });
 
-  it("closes all without an answer or a copy of one", async () => {
+  it("disables everything if there is no answer and no copy of one", async () => {
     writeFileSync(mirrorPath, "{");
     expect(await caller({ reviewBaseUrl: "https://own.example" }, null).gates()).toEqual({
       gates: { reviewLinks: OFF, designPublishing: OFF, email: OFF, fennick: OFF },
@@ -114,7 +114,7 @@ describe("connections.read", () => {
   const machine = { source: "machine", stale: false, secrets: {}, supersedes: false };
   const organization = { source: "organization", stale: false, secrets: {}, supersedes: false };
 
-  it("tells for each kind whose settings apply", async () => {
+  it("reports for each kind whose settings apply", async () => {
     cloud.orgConnections = {
       upstream: "live",
       organization: { name: "Acme", environmentIsCustom: true },
@@ -153,7 +153,7 @@ describe("connections.read", () => {
     });
   });
 
-  it("writes nothing when nothing is new", async () => {
+  it("writes nothing if nothing has changed", async () => {
     cloud.orgConnections = { upstream: "live", connections: { email: connection({}) } };
     await caller().read();
     const text = readFileSync(mirrorPath, "utf8");

@@ -32,7 +32,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** What another process stores; this one knows it only after it looked again. */
+/** Stores settings as another process would. This process only knows them after it has read the file again. */
 const storeCloud = (settings: Partial<CloudAccess>) =>
   writeFileSync(getConfigPath(), JSON.stringify({ cloud: settings }));
 const storeToken = (apiToken: string) => storeCloud({ apiToken });
@@ -48,7 +48,7 @@ const ask = (apiToken: string, path = "/api/org-connections") =>
   askCloud({ workersUrl: cloud.url, apiToken }, path, ANYTHING);
 
 describe("the token of a request", () => {
-  it("is renewed when this machine stores a newer one", async () => {
+  it("is replaced if this machine stores a newer one", async () => {
     await holdToken("old-1");
     storeToken("new-1");
     cloud.tokens.add("new-1");
@@ -63,7 +63,7 @@ describe("the token of a request", () => {
     ]);
   });
 
-  it("is asked with no third time when the newer one is refused too", async () => {
+  it("isn't replaced again if the newer one is refused too", async () => {
     await holdToken("old-2");
     storeToken("new-2");
     await expect(ask("old-2")).rejects.toMatchObject({
@@ -78,20 +78,20 @@ describe("the token of a request", () => {
     expect(isTokenRejected(tokenFingerprint("new-2"))).toBe(false);
   });
 
-  it("has no successor where it is a client organization's", async () => {
+  it("isn't replaced if it is a client organization's", async () => {
     await holdToken("own");
     cloud.tokens.add("own");
     await expect(ask("organization")).rejects.toMatchObject({ status: 403, message: "Invalid API token" });
     expect(sentTokens()).toEqual(["organization"]);
   });
 
-  it("stays the former organization's until the restart, and never goes to another one's cloud", async () => {
+  it("stays the previous organization's until a restart, and no cloud gets another organization's token", async () => {
     const other = { workersUrl: "https://other.example", apiToken: "theirs" };
     storeCloud({ workersUrl: `${cloud.url}/`, apiToken: "ours" });
     await readTokensOfConfig();
     storeCloud(other);
     await expect(ask("ours")).rejects.toThrow("Voxbury doesn't accept");
-    // What another service needs is read anew as well.
+    // This reads the stored credentials again, too.
     await storedMarrowbyCredentials();
     expect(getBrainToken()).toBe("ours");
     await expect(ask(getBrainToken())).rejects.toThrow("Voxbury doesn't accept");
@@ -114,13 +114,13 @@ describe("the token of a request", () => {
     expect(sentTokens()).toEqual(["old-3"]);
   });
 
-  it("is not told in the error of a damaged one", async () => {
+  it("isn't revealed by the error if it is malformed", async () => {
     await expect(ask("qz\nqz")).rejects.toThrow(/^(?!.*qz)/s);
   });
 });
 
 describe("recordTokenOutcome", () => {
-  it("knows a workspace that is not paid for, by the current token alone", async () => {
+  it("recognises a workspace that isn't paid for, but only by the current token", async () => {
     await holdToken("t");
     const suspended = { code: "brain_suspended" };
     recordTokenOutcome("another", 402, suspended);
@@ -141,6 +141,6 @@ it.each([
   ["the same token", "a", "a", false, false, null],
   ["an older token", "a", "b", false, false, "stale"],
   ["an older token over stdio", "a", "b", false, true, null],
-])("tokenFingerprintState judges %s", (_, recorded, current, isRejected, isStdio, expected) => {
+])("tokenFingerprintState checks %s", (_, recorded, current, isRejected, isStdio, expected) => {
   expect(tokenFingerprintState(recorded, current, isRejected, isStdio)).toBe(expected);
 });

@@ -3,14 +3,16 @@ import type { CloudAccess } from "../context.js";
 import { getBrainToken, reloadBrainToken } from "../tokens/minted-tokens.js";
 import { workspaceAnswered, workspaceSuspended } from "./workspace-claim.js";
 
-/** Tells tokens apart without telling them: the beginning of a digest. Null for an empty token. */
+/**
+ * Returns the start of the token's digest, which identifies the token without revealing it. Null if the token is empty.
+ */
 export function tokenFingerprint(token: string): string | null {
   const text = token.trim();
   return text ? createHash("sha256").update(text).digest("hex").slice(0, 12) : null;
 }
 
 let rejectedFingerprint: string | null = null;
-/** Tokens that a newer stored one replaced while this process ran. */
+/** Fingerprints of tokens that were replaced by a newer stored one while this process ran. */
 const replaced = new Set<string>();
 
 export function forgetTokenOutcomes(): void {
@@ -18,12 +20,12 @@ export function forgetTokenOutcomes(): void {
   replaced.clear();
 }
 
-/** Whether the team cloud's last word on this token was that it is invalid. */
+/** Checks whether the team cloud refused this token as invalid when it was last used. */
 export function isTokenRejected(fingerprint: string | null): boolean {
   return fingerprint !== null && fingerprint === rejectedFingerprint;
 }
 
-/** Its tool servers for agents say it in the words of their protocol. */
+/** The error code with which the team cloud's tool servers refuse a token. */
 const REFUSED_TOKEN = -32001;
 
 export function isInvalidTokenRefusal(status: number, body: unknown): boolean {
@@ -38,7 +40,7 @@ function memberOf(body: unknown, key: string): unknown {
   return typeof body === "object" && body !== null ? Reflect.get(body, key) : undefined;
 }
 
-/** Remembers how the team cloud answered a token, so that sessions and screens can tell a refused one. */
+/** Remembers how the team cloud answered a token, so that sessions and screens can show that it was refused. */
 export function recordTokenOutcome(token: string, status: number, body: unknown): void {
   const fingerprint = tokenFingerprint(token);
   if (!fingerprint) return;
@@ -55,7 +57,10 @@ export function recordTokenOutcome(token: string, status: number, body: unknown)
 
 const reloading = new Map<string, Promise<boolean>>();
 
-/** After a refusal: the newer token for this cloud that the machine stores by now, or null. */
+/**
+ * Call this after a refusal. Returns the newer token that this machine now stores for this cloud. Null if there is
+ * none.
+ */
 export async function refreshBrainToken({ workersUrl, apiToken }: CloudAccess): Promise<string | null> {
   const wasCurrent = apiToken === getBrainToken();
   let reload = reloading.get(workersUrl);
@@ -65,13 +70,13 @@ export async function refreshBrainToken({ workersUrl, apiToken }: CloudAccess): 
   }
   if (!(await reload)) return null;
   const fingerprint = tokenFingerprint(apiToken);
-  // A token of another origin, such as a client organization's, has no successor here.
+  // A token from elsewhere, such as a client organization's, has no newer one here.
   if (!wasCurrent && !(fingerprint && replaced.has(fingerprint))) return null;
   const current = getBrainToken();
   return current && current !== apiToken ? current : null;
 }
 
-/** False when nothing is known of a token for this cloud. */
+/** False if the stored token couldn't be read or is for another cloud. */
 async function reloadToken(workersUrl: string): Promise<boolean> {
   const before = getBrainToken();
   try {
@@ -91,8 +96,8 @@ async function reloadToken(workersUrl: string): Promise<boolean> {
 }
 
 /**
- * How a running session stands to the team cloud, which got its token when it started. Over stdio its servers
- * ask this program for the token, so there an old one does no harm.
+ * Returns what is wrong with the token that a running session got when it started. Null if nothing is. With the stdio
+ * transport, its tool servers ask this program for the token, so an old one does no harm.
  */
 export function tokenFingerprintState(
   recorded: string | null | undefined,

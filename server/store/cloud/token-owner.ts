@@ -12,10 +12,10 @@ const owners = new Map<string, CardOwner | null>();
 const keyOf = ({ workersUrl, apiToken }: CloudAccess) =>
   `${withoutTrailingSlashes(workersUrl)} ${tokenFingerprint(apiToken)}`;
 
-/** Whether the cloud has said it, be it that it knows no name. */
+/** Checks whether the cloud has already said who owns the token, even if it knows no name. */
 export const hasSaidOwner = (cloud: CloudAccess) => owners.has(keyOf(cloud));
 
-/** Whose the machine's token is; null when that has no name or the cloud does not say. */
+/** Returns the owner of the machine's token. Null if the owner has no name or the cloud doesn't answer. */
 export async function tokenOwner(cloud: CloudAccess): Promise<CardOwner | null> {
   const key = keyOf(cloud);
   const known = owners.get(key);

@@ -17,7 +17,10 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** Steps whose claims end with these states in turn, null for a missing sign-in, and what they did when. */
+/**
+ * Returns steps whose claims end with these states in turn, and a list of what they did. Null means that nobody is
+ * signed in.
+ */
 function claims(...states: (ClaimState | null)[]) {
   const seen: string[] = [];
   const steps: ClaimSteps = {
@@ -43,21 +46,21 @@ describe("watchWorkspaceClaim", () => {
     ["suspended", [null, "building", "claimed"], ["720 s", "750 s", "reload", CLAIMED]],
     ["claimed", [], []],
     ["unclaimed", [], []],
-  ])("after %s claims again until the workspace is there: %j", async (state, outcomes, expected) => {
+  ])("after %s, claims again until the workspace is ready: %j", async (state, outcomes, expected) => {
     const { steps, seen } = claims(...outcomes);
     watchWorkspaceClaim(state, steps);
     await vi.advanceTimersByTimeAsync(HOUR_MS);
     expect(seen).toEqual(expected);
   });
 
-  it("gives up after five claims in a row that got nothing", async () => {
+  it("gives up after five failed claims in a row", async () => {
     const { steps, seen } = claims("unclaimed", "building", null, null, "unclaimed", null, null, "claimed");
     watchWorkspaceClaim("building", steps);
     await vi.advanceTimersByTimeAsync(HOUR_MS);
     expect(seen.at(-1)).toBe("quellan: stopped waiting for the team workspace after 5 failed claims");
   });
 
-  it("is one watch: new steps take the place of the old", async () => {
+  it("runs only once: new steps replace the old ones", async () => {
     const first = claims("claimed");
     const second = claims("claimed");
     watchWorkspaceClaim("suspended", first.steps);
@@ -66,7 +69,7 @@ describe("watchWorkspaceClaim", () => {
     expect([first.seen, second.seen]).toEqual([[], ["30 s", "reload", CLAIMED]]);
   });
 
-  it("tells of credentials that could not be brought in", async () => {
+  it("logs that credentials could not be loaded", async () => {
     const { steps, seen } = claims("claimed");
     watchWorkspaceClaim("building", { ...steps, reload: () => Promise.reject(new Error("locked")) });
     await vi.advanceTimersByTimeAsync(HOUR_MS);

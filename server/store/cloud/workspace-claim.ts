@@ -8,7 +8,7 @@ export type ClaimState = PendingWorkspace | "held" | "claimed" | "unclaimed";
 
 let pending: PendingWorkspace | null = null;
 
-/** Why Quellan gave no token when it was last asked, in its own words. */
+/** Why Quellan issued no token when it was last asked, in its own words. */
 let refusal: string | null = null;
 
 export const claimRefusal = (): string | null => refusal;
@@ -17,7 +17,7 @@ export function noteClaimRefusal(said: string): void {
   refusal = said;
 }
 
-/** Null when nothing is known to stand in the way of the team's workspace. */
+/** Returns why the team's workspace can't be used. Null if no reason is known. */
 export function pendingWorkspace(): PendingWorkspace | null {
   return pending;
 }
@@ -29,22 +29,22 @@ export function setWorkspaceClaimState(state: ClaimState): void {
   } else if (state !== "unclaimed") pending = state;
 }
 
-/** The cloud refused the current token since the workspace is not paid for. */
+/** Notes that the cloud refused the current token because the workspace isn't paid for. */
 export function workspaceSuspended(): void {
   pending = "suspended";
 }
 
-/** The cloud accepted the current token, so the workspace runs again. */
+/** Notes that the cloud accepted the current token, so the workspace is running. */
 export function workspaceAnswered(): void {
   if (pending === "suspended") pending = null;
   refusal = null;
 }
 
 export interface ClaimSteps {
-  /** The sign-in as it is stored at that moment. */
+  /** Returns the sign-in that is stored at that moment. */
   loadSession(): Promise<{ accessToken: string } | null> | { accessToken: string } | null;
   claim(accessToken: string): Promise<ClaimState>;
-  /** Brings the claimed credentials into the live configuration. */
+  /** Loads the claimed credentials into the live configuration. */
   reload(): Promise<unknown> | unknown;
   log(message: string): void;
 }
@@ -62,8 +62,8 @@ let timer: NodeJS.Timeout | undefined;
 let failedClaims = 0;
 
 /**
- * While the team's workspace is not ready, claims its token again from time to time. There is one such watch in
- * a process; a later call gives it new steps.
+ * Claims the token of the team's workspace again and again until the workspace is ready. There is only one such watch
+ * in a process; a later call replaces its steps.
  */
 export function watchWorkspaceClaim(state: ClaimState, newSteps: ClaimSteps): void {
   if (state !== "building" && state !== "failed" && state !== "suspended") return;
@@ -72,7 +72,7 @@ export function watchWorkspaceClaim(state: ClaimState, newSteps: ClaimSteps): vo
   claimLater(state);
 }
 
-/** Nobody claims with the old sign-in any more, and what a claim under way brings is not waited for. */
+/** Stops claiming with the old sign-in and ignores the result of a claim that is still running. */
 export function forgetWorkspaceClaim(): void {
   clearTimeout(timer);
   steps = null;
@@ -90,7 +90,7 @@ async function claimAgain(): Promise<void> {
   const used = steps;
   if (!used) return;
   const state = await claimOnce(used);
-  // New steps came with a timer of their own.
+  // New steps have a timer of their own.
   if (steps !== used) return;
   if (state === "unclaimed") failedClaims++;
   else failedClaims = 0;

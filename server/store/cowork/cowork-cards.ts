@@ -3,12 +3,12 @@ import type { Card } from "../../../common/records/board.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { getCoworkRepoDir, getDesignDnaRepoDir, getWordpressDeploysRepoDir } from "../paths.js";
 
-/** Whether a project's folder is the repository that Cowork keeps for itself, whatever the project is called. */
+/** Checks whether a project's folder is the repository that Plenara keeps for Cowork. */
 export function isCoworkRepo(repoPath: string): boolean {
   return repoPath === getCoworkRepoDir();
 }
 
-/** Whether a card carries out what Cowork asked for: what it makes is nobody's code, and is merged nowhere. */
+/** Checks whether a card works on a request from Cowork. Its result isn't code and is never merged. */
 export function isCoworkCard(
   { repoPath }: Pick<ProjectMeta, "repoPath">,
   card: Pick<Card, "baseRef"> | null,
@@ -16,12 +16,12 @@ export function isCoworkCard(
   return isCoworkRepo(repoPath) && card?.baseRef === COWORK_BASE_REF;
 }
 
-/** Whether cards of a project work on a client's WordPress. Their folder only holds notes about it. */
+/** Checks whether a project's cards work on clients' WordPress sites. Its folder only holds notes about them. */
 export function isWordpressDeploysRepo(repoPath: string): boolean {
   return repoPath === getWordpressDeploysRepoDir();
 }
 
-/** Whether what a card leaves in its worktree belongs nowhere else. */
+/** Checks whether a card's work stays in its worktree and is never merged. */
 export function hasNothingToLand(
   project: Pick<ProjectMeta, "repoPath">,
   card: Pick<Card, "baseRef"> | null,
@@ -29,7 +29,7 @@ export function hasNothingToLand(
   return isCoworkCard(project, card) || isWordpressDeploysRepo(project.repoPath);
 }
 
-/** Whether a project's folder is one that the program keeps for what Cowork asks for. */
+/** Checks whether a project's folder is one of the repositories that Plenara keeps for requests from Cowork. */
 export function isOwnRepo(repoPath: string): boolean {
   return [getCoworkRepoDir(), getDesignDnaRepoDir(), getWordpressDeploysRepoDir()].includes(repoPath);
 }

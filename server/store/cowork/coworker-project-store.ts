@@ -2,7 +2,7 @@ import { join } from "node:path";
 import type { CoworkerProject } from "../../../common/records/cowork.js";
 import { type PatchOf, RecordList } from "./record-list.js";
 
-/** The groups of Cowork items. None is ever deleted: removing one archives it. */
+/** The groups of Cowork items. They are never deleted, only archived. */
 export class CoworkerProjectStore {
   private readonly projects: RecordList<CoworkerProject>;
 
@@ -18,7 +18,7 @@ export class CoworkerProjectStore {
     return this.projects.append(({ id, createdAt, updatedAt }) => ({ id, name, createdAt, updatedAt }));
   }
 
-  /** Archived ones too. */
+  /** Includes archived ones. */
   list(): Promise<Readonly<CoworkerProject>[]> {
     return this.projects.newestFirst();
   }

@@ -18,7 +18,7 @@ const file = (name = "items.json") => join(data, "coworker", name);
 const add = (title: string) => store.create({ type: "chat", title, input: { prompt: title } });
 
 describe("CoworkerStore", () => {
-  it("creates an item with what is given and no more", async () => {
+  it("creates an item with only the given fields", async () => {
     expect(await store.list()).toEqual([]);
     const item = await add("One");
     expect(item).toEqual({
@@ -39,12 +39,12 @@ describe("CoworkerStore", () => {
       links: { a: 1 },
     });
     expect(other).toMatchObject({ status: "ready", links: { a: 1 } });
-    // Of which kind it is, each reading finds out anew.
+    // The kind isn't stored, because it is determined at each read.
     const stored = [item, other].map(({ kind: _, ...rest }) => rest);
     expect(JSON.parse(readFileSync(file(), "utf8"))).toStrictEqual(stored);
   });
 
-  it("lists the newest first, and of one moment the one added later", async () => {
+  it("lists the newest first, and of the same time the one added last", async () => {
     vi.useFakeTimers({ toFake: ["Date"], now: 2_000 });
     await add("second");
     const hidden = await add("third");
@@ -57,7 +57,7 @@ describe("CoworkerStore", () => {
     expect(await titles({ includeArchived: true })).toEqual(["fourth", "third", "second", "first"]);
   });
 
-  it("lays a patch over an item, one level deep", async () => {
+  it("merges a patch into an item, but only at the top level", async () => {
     const { id, createdAt } = await store.create({
       type: "dev",
       title: "One",
@@ -72,7 +72,7 @@ describe("CoworkerStore", () => {
     expect(await store.get(id)).toStrictEqual(item);
   });
 
-  it("loses no change, also of two that extend the same field", async () => {
+  it("loses no change, even if two extend the same field", async () => {
     const { id } = await add("One");
     const other = new CoworkerStore(data);
     await Promise.all([
@@ -95,7 +95,7 @@ describe("CoworkerStore", () => {
     expect(readFileSync(file(), "utf8")).toBe(before);
   });
 
-  it.each(["[{", "{}"])("leaves a file that holds %s as it is", async (text) => {
+  it.each(["[{", "{}"])("doesn't change a file that contains %s", async (text) => {
     await add("One");
     writeFileSync(file(), text);
     await expect(store.list()).rejects.toThrow(`${file()} exists but could not be read`);
@@ -119,7 +119,7 @@ describe("CoworkerStore", () => {
 });
 
 describe("CoworkerProjectStore", () => {
-  it("keeps projects, archived ones too", async () => {
+  it("keeps archived projects", async () => {
     vi.useFakeTimers({ toFake: ["Date"], now: 1_000 });
     const projects = new CoworkerProjectStore(data);
     const first = await projects.create({ name: "First" });

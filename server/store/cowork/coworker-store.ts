@@ -11,13 +11,16 @@ import { newRecordId, type PatchOf, RecordList } from "./record-list.js";
 interface NewItem extends Pick<CoworkerItem, "type" | "title" | "input" | "links" | "output"> {
   status?: string;
   /**
-   * What a form has sent to start the item's work, for another try. It may hold thousands of addresses, so it lies beside
-   * the items, which the page reads every few seconds.
+   * The form's input that started the item's work, kept for another attempt. It may contain thousands of addresses, so
+   * it isn't stored with the items, which the page reads every few seconds.
    */
   request?: object | null;
 }
 
-/** Each as it was read: the list is asked for every few seconds, and changes seldom. */
+/**
+ * The items by their stored records. They are reused because the page asks for the list every few seconds and it rarely
+ * changes.
+ */
 const given = new WeakMap<Readonly<CoworkerItem>, Readonly<CoworkItem>>();
 
 function give(stored: Readonly<CoworkerItem>): Readonly<CoworkItem> {
@@ -28,7 +31,7 @@ function give(stored: Readonly<CoworkerItem>): Readonly<CoworkItem> {
   return item;
 }
 
-/** The requests that agents work on outside of boards. What it gives out says of which kind it is. */
+/** Stores the requests that agents work on outside of boards. The returned items also have their kind. */
 export class CoworkerStore {
   private readonly items: RecordList<CoworkerItem>;
 
@@ -50,7 +53,7 @@ export class CoworkerStore {
     request,
   }: NewItem): Promise<Readonly<CoworkItem>> {
     const id = newRecordId();
-    // First, so that no item is left without work when the disk is full.
+    // Write the request first, so that no item is left without it if the disk is full.
     if (request) await writeJsonFile(this.requestPath(id), request);
     const made = await this.items
       .append(({ createdAt, updatedAt }) => ({
@@ -92,17 +95,23 @@ export class CoworkerStore {
     return item && give(item);
   }
 
-  /** Goes one level deep: `links` and `output` are replaced whole. A function gets the item as it is stored. */
+  /**
+   * Merges only the top level: `links` and `output` are replaced completely. If `patch` is a function, it gets the
+   * stored item.
+   */
   async update(id: string, patch: PatchOf<CoworkerItem>): Promise<Readonly<CoworkItem>> {
     return give(await this.items.update(id, patch));
   }
 
-  /** Somebody has looked at its result. It stays where it is in the list: they may look at the next one then. */
+  /**
+   * Marks an item's result as seen. The item keeps its position in the list, because the user may open the next one
+   * then.
+   */
   async see(id: string): Promise<void> {
     await this.items.update(id, { isUnseen: undefined }, { isQuiet: true });
   }
 
-  /** Moves a project's items out of it or into the archive, all in one write. */
+  /** Moves a project's items to the main list or into the archive, all in one write. */
   async leaveProject(projectId: string, mode: "move-to-main" | "archive"): Promise<void> {
     await this.items.updateAll((items) =>
       planProjectRemoval(
@@ -113,12 +122,12 @@ export class CoworkerStore {
     );
   }
 
-  /** Gives how many came back. */
+  /** Returns how many items were restored. */
   restoreProject(projectId: string): Promise<number> {
     return this.items.updateAll((items) => planProjectRestore(items, projectId));
   }
 
-  /** Mends what a server left half done that did not live to end it. */
+  /** Repairs items that a previous server left unfinished. */
   async repair(mend: (item: Readonly<CoworkItem>) => Patch<CoworkerItem> | null): Promise<void> {
     await this.items.updateAll((items) =>
       items.flatMap((item) => {
@@ -133,7 +142,7 @@ export class CoworkerStore {
     await this.forgetRequest(id);
   }
 
-  /** Null where none is kept, as after a result. */
+  /** Null if no request is kept, for example because there is a result. */
   requestOf(id: string): Promise<unknown> {
     return readJsonFile(this.requestPath(id));
   }

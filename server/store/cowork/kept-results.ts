@@ -4,8 +4,8 @@ import { ProjectRegistry } from "../projects/project-registry.js";
 import { isCoworkRepo, isWordpressDeploysRepo } from "./cowork-cards.js";
 
 /**
- * Whether a worktree is all there is of what a card has made, and the card is still there to show it. Such work is
- * merged nowhere. Fails while the board can't be read.
+ * Checks whether a worktree holds the only copy of a card's result, and the card still exists to show it. Such results
+ * are never merged. Throws if the board can't be read.
  */
 export async function isResultOfCard(repoPath: string, cardId: string): Promise<boolean> {
   if (!isCoworkRepo(repoPath) && !isWordpressDeploysRepo(repoPath)) return false;

@@ -5,7 +5,9 @@ interface PlannedChange {
   patch: Patch<CoworkerItem>;
 }
 
-/** What removing a project does to its items: back to the main list, or into the archive with it. */
+/**
+ * Returns the changes to a project's items when the project is removed: they go to the main list or into the archive.
+ */
 export function planProjectRemoval(
   items: readonly CoworkerItem[],
   projectId: string,
@@ -15,7 +17,7 @@ export function planProjectRemoval(
   return items.filter((item) => item.projectId === projectId).map(({ id }) => ({ id, patch }));
 }
 
-/** Brings back all archived items of a project, whenever they were archived. */
+/** Returns the changes that restore all archived items of a project, whenever they were archived. */
 export function planProjectRestore(items: readonly CoworkerItem[], projectId: string): PlannedChange[] {
   return items
     .filter((item) => item.projectId === projectId && item.archived)

@@ -11,13 +11,13 @@ interface Identity {
 
 export const newRecordId = () => randomUUID().slice(0, 8);
 
-/** A list of records in one file, the newest at its end. What it hands out is shared, so it is frozen. */
+/** A list of records in one file, the newest at the end. Callers share the returned records, so these are frozen. */
 export class RecordList<Item extends Identity> {
   private readonly path: string;
   private readonly kind: string;
   private readonly cache: StateCache<Item[]>;
 
-  /** `kind` names the records where one is not found. */
+  /** `kind` is the name of the records in the error for a missing one. */
   constructor(path: string, kind: string) {
     this.path = path;
     this.kind = kind;
@@ -35,7 +35,7 @@ export class RecordList<Item extends Identity> {
     return (await this.readAll()).find((item) => item.id === id) ?? null;
   }
 
-  /** Of two from the same moment, the one that was added later comes first. */
+  /** If two records have the same time, the one that was added later comes first. */
   async newestFirst(): Promise<Readonly<Item>[]> {
     const items = [...(await this.readAll())].reverse();
     return items.sort((a, b) => (a.createdAt === b.createdAt ? 0 : a.createdAt < b.createdAt ? 1 : -1));
@@ -61,7 +61,7 @@ export class RecordList<Item extends Identity> {
     return frozen(this.existing(items, id));
   }
 
-  /** Makes a change of many records in one write. The plan is made from what is stored, and may be asked twice. */
+  /** Changes many records in one write. `plan` gets the stored records and may run more than once. */
   async updateAll(
     plan: (items: readonly Readonly<Item>[]) => readonly { id: string; patch: Patch<Item> }[],
   ): Promise<number> {
@@ -103,5 +103,5 @@ export class RecordList<Item extends Identity> {
   }
 }
 
-/** As a function, a patch sees the stored record, so that it can extend what another change has just written. */
+/** A patch can be a function of the stored record, so that it can extend what another change has just written. */
 export type PatchOf<Item> = Patch<Item> | ((stored: Readonly<Item>) => Patch<Item>);

@@ -1,6 +1,6 @@
 import type { ProjectMeta } from "../../../common/records/project.js";
 
-/** People also type addresses among the domains of their clients. There they would match nobody. */
+/** Moves e-mail addresses out of the clients' domains. Users also type them there, where they would match nobody. */
 export function separateAddresses(meta: Pick<ProjectMeta, "clientDomains" | "clientEmails">): void {
   const { clientDomains = [], clientEmails = [] } = meta;
   const addresses = clientDomains.filter((domain) => domain.includes("@"));

@@ -4,15 +4,15 @@ import { withoutTrailingSlashes } from "../../../common/without-end.js";
 type Binding = Pick<ProjectMeta, "cloudSynced" | "cloudBrain">;
 type WorkersUrl = string | null | undefined;
 
-/** How a project's record names the cloud that it belongs to. */
+/** Returns a cloud's address as project records contain it. */
 export const normalizeWorkersUrl = withoutTrailingSlashes;
 
-/** Whether the project's board lies in the team cloud at this address. */
+/** Checks whether the project's board is in the team cloud at this address. */
 export function isBoundToBrain(meta: Binding, workersUrl: WorkersUrl): boolean {
   return meta.cloudSynced === true && !isOfAnotherBrain(meta, workersUrl);
 }
 
-/** What to tell a person whose project syncs to another organization; null when it does not. */
+/** Returns the message for a project that syncs to another organization. Null if it doesn't. */
 export function foreignBrainMessage(
   meta: Pick<ProjectMeta, "name" | "cloudBrain">,
   workersUrl: WorkersUrl,
@@ -21,7 +21,7 @@ export function foreignBrainMessage(
   return `${meta.name} on this machine syncs to another organization's Voxbury (${meta.cloudBrain}). Remove it from this machine first.`;
 }
 
-/** A project without an address of its own was synced before addresses were kept, and belongs to any. */
+/** A project without an address was synced before addresses were stored, so it fits any cloud. */
 function isOfAnotherBrain({ cloudBrain }: Pick<Binding, "cloudBrain">, workersUrl: WorkersUrl): boolean {
   return Boolean(cloudBrain) && (!workersUrl || cloudBrain !== normalizeWorkersUrl(workersUrl));
 }

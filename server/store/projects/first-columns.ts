@@ -2,10 +2,13 @@ import type { Column } from "../../../common/records/board.js";
 import { defaultColumns } from "../../../common/records/columns.js";
 import { readConfigForUpdate } from "../config.js";
 
-/** Every card passes them, so no board can begin without. */
+/** Every card passes through these columns, so every board needs them. */
 export const FIRST_COLUMN_IDS: readonly string[] = defaultColumns().map(({ id }) => id);
 
-/** What a new project begins with: the columns of the settings, if a board can begin with them. */
+/**
+ * Returns the columns of a new project: those from the settings if they include all required ones, otherwise the
+ * defaults.
+ */
 export async function firstColumns(): Promise<Column[]> {
   const chosen: unknown = (await readConfigForUpdate()).defaultColumns;
   return isBoardToBegin(chosen) ? chosen : defaultColumns();
@@ -16,7 +19,7 @@ export function isBoardToBegin(columns: unknown): columns is Column[] {
   return FIRST_COLUMN_IDS.every((id) => columns.some((column) => column.id === id));
 }
 
-/** By hand, since the agents' hooks load this file, and a library of schemas would double their time. */
+/** Doesn't use zod, because agents' hooks load this file and zod would double their time. */
 function isColumn(value: unknown): value is Column {
   const { id, title, locked, gateType, position }: Record<string, unknown> = Object(value);
   const isNamed = typeof id === "string" && typeof title === "string" && typeof position === "number";

@@ -8,7 +8,7 @@ import { FolderStore } from "./folder-store.js";
 const store = new FolderStore();
 const ids: Record<string, string> = {};
 
-/** Folders by name, each "name:parent:position", in the sidebar's order. */
+/** Returns each folder as "name:parent:position", sorted by name. */
 async function tree(): Promise<string[]> {
   const folders = await store.list();
   const nameOf = (id: string | null) => folders.find((folder) => folder.id === id)?.name ?? "-";
@@ -23,7 +23,7 @@ function id(name: string): string {
   return ids[name] ?? name;
 }
 
-// top ─ mid ─ low, and "side" beside top; "mid2" follows mid.
+// top contains mid and mid2, and mid contains low. side is next to top.
 beforeEach(async () => {
   process.env.PLENARA_DATA_DIR = mkdtempSync(join(filePlace().root, "data-"));
   await create(" top ");
@@ -35,7 +35,7 @@ beforeEach(async () => {
 });
 
 describe("FolderStore", () => {
-  it("puts a new folder behind its siblings", async () => {
+  it("adds a new folder after its siblings", async () => {
     expect(await tree()).toEqual(["low:mid:0", "mid2:top:1", "mid:top:0", "side:-:1", "top:-:0"]);
     expect(await store.get(id("top"))).toMatchObject({
       id: expect.stringMatching(/^[0-9a-f]{16}$/),
@@ -109,7 +109,7 @@ describe("FolderStore", () => {
     ]);
   });
 
-  it("lifts the folders inside a removed one by a level", async () => {
+  it("moves the folders inside a removed one up by a level", async () => {
     expect(await store.remove(id("mid"))).toEqual({ removedId: id("mid"), reparentedTo: id("top") });
     expect(await store.remove(id("top"))).toEqual({ removedId: id("top"), reparentedTo: null });
     expect(await store.remove("gone")).toEqual({ removedId: "gone", reparentedTo: null });
@@ -120,12 +120,12 @@ describe("FolderStore", () => {
     ["low", ["top", "mid", "low"]],
     ["top", ["top"]],
     ["gone", []],
-  ])("leads down to %s", async (name, expected) => {
+  ])("returns the path to %s", async (name, expected) => {
     expect((await store.breadcrumb(id(name))).map((folder) => folder.name)).toEqual(expected);
     expect(await store.breadcrumb(null)).toEqual([]);
   });
 
-  it("reads a missing file as empty and never overwrites a damaged one", async () => {
+  it("treats a missing file as empty and never overwrites a damaged one", async () => {
     writeFileSync(getFoldersPath(), '{"folders":[{');
     await expect(store.list()).rejects.toThrow("could not be read");
     await expect(store.create("x")).rejects.toThrow("refusing to overwrite it");
@@ -136,7 +136,7 @@ describe("FolderStore", () => {
     expect(await store.read()).toMatchObject({ later: 1, folders: [{ name: "x" }] });
   });
 
-  it("ends at a circle that a file may hold", async () => {
+  it("stops at a circle of parent folders", async () => {
     const { folders } = await store.read();
     for (const folder of folders) if (folder.name === "top") folder.parentId = id("low");
     await store.write({ folders });

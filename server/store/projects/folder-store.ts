@@ -8,7 +8,7 @@ interface FolderFile {
   folders: Folder[];
 }
 
-/** The sidebar's tree of folders. Which folder a project is in stands in the project's own meta. */
+/** The sidebar's tree of folders. Each project's `meta.json` says which folder it is in. */
 export class FolderStore {
   async read(): Promise<FolderFile> {
     const { value } = await readStateFile<Partial<FolderFile>>(getFoldersPath());
@@ -45,7 +45,7 @@ export class FolderStore {
     return folder;
   }
 
-  /** Moves a folder, behind its new siblings or to the given place among them. */
+  /** Moves a folder after its new siblings, or to the given position among them. */
   async setParent(id: string, parentId: string | null, position?: number): Promise<Folder> {
     if (id === parentId) throw new Error("Cannot move a folder into itself");
     const folders = await changeFolders((all) => {
@@ -92,7 +92,7 @@ export class FolderStore {
     return existing(folders, id);
   }
 
-  /** The folders inside move up one level; the caller moves the projects to the same place. */
+  /** Moves the folders inside up by one level. The caller must move the projects to the same folder. */
   async remove(id: string): Promise<{ removedId: string; reparentedTo: string | null }> {
     let reparentedTo: string | null = null;
     await changeFolders((folders) => {
@@ -107,13 +107,13 @@ export class FolderStore {
     return { removedId: id, reparentedTo };
   }
 
-  /** From the top down to the folder itself. */
+  /** Returns the folders from the top down to this one. */
   async breadcrumb(id: string | null): Promise<Folder[]> {
     return pathTo((await this.read()).folders, id);
   }
 }
 
-/** Gives the folders as they are stored now. */
+/** Returns the folders as they are stored after the change. */
 async function changeFolders(change: (folders: Folder[]) => Folder[] | typeof UNCHANGED): Promise<Folder[]> {
   const { value } = await updateJsonFile<Partial<FolderFile>>(getFoldersPath(), (current) => {
     const folders = change(foldersOf(current));
@@ -155,7 +155,10 @@ function renumber(order: readonly Folder[]): void {
   for (const [position, folder] of order.entries()) Object.assign(folder, { position, updatedAt });
 }
 
-/** The folders from the top down to this one. Ends at a folder met before, should the file hold a circle. */
+/**
+ * Returns the folders from the top down to this one. Stops at a folder that it has already met, in case the file
+ * contains a circle.
+ */
 function pathTo(folders: readonly Folder[], id: string | null): Folder[] {
   const path: Folder[] = [];
   for (let next = id; next !== null; ) {

@@ -8,11 +8,11 @@ import {
 import { mergeEdits } from "../../lib/edits/merge-edits.js";
 import { cleanAddresses, separateAddresses } from "./client-addresses.js";
 
-/** The last one is no setting, and changes all the same. */
+/** `cloudSynced` isn't a setting, but it can change, too. */
 type Plain = keyof typeof projectSettings | "cloudSynced";
 type Removable = keyof typeof removableProjectSettings;
 
-/** What may change once a project exists. A field that is absent is left alone. */
+/** What can change once a project exists. Missing fields stay as they are. */
 export type ProjectMetaPatch = { [Field in Plain]?: ProjectMeta[Field] | undefined } & {
   [Field in Removable]?: ProjectMeta[Field] | null | undefined;
 };
@@ -31,7 +31,7 @@ export function applyMetaPatch(meta: ProjectMeta, patch: ProjectMetaPatch): void
   separateAddresses(meta);
 }
 
-/** The patch of a form that began with other values than the project has by now. */
+/** Merges a form's patch with what others have changed since. `began` has the values that the form started with. */
 export async function mergeMetaPatch(
   meta: ProjectMeta,
   patch: ProjectMetaPatch,

@@ -5,8 +5,9 @@ import { errorCode } from "../../lib/file-error.js";
 const kept = new Map<string, { signature: FileSignature; text: string }>();
 
 /**
- * A project's record as it lies on the disk; empty where none is. Open windows ask for all projects every few seconds,
- * so only what has changed is read. A record that can't be read at the moment says nothing of its project: that fails.
+ * Returns the text of a project's `meta.json`. Empty if there is none. Reads a file only if it has changed, because
+ * open windows ask for all projects every few seconds. Throws if the file can't be read right now, because the project
+ * may still be there.
  */
 export async function metaText(path: string): Promise<string> {
   try {

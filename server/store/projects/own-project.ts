@@ -1,8 +1,8 @@
 import type { ProjectRegistry } from "./project-registry.js";
 
 /**
- * Registers a folder that the program keeps for itself, and gives the project's slug. The user may have a project of
- * that name already.
+ * Registers a folder that Plenara keeps for itself. Returns the project's slug, which gets a number if the user already
+ * has a project with that name.
  */
 export async function registerOwnProject(
   registry: ProjectRegistry,

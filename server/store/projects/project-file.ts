@@ -7,8 +7,8 @@ export function noSuchProject(slug: string): RpcError {
 }
 
 /**
- * Changes a state file in a project's folder. A project that was removed meanwhile stays removed: the change
- * fails instead of bringing its folder back.
+ * Changes a state file in a project's folder. If the project was removed in the meantime, throws instead of recreating
+ * its folder.
  */
 export async function updateProjectFile<T extends object>(
   slug: string,

@@ -13,7 +13,10 @@ import { updateProjectFile } from "./project-file.js";
 
 export type ProjectWithSlug = ProjectMeta & { slug: string };
 
-/** In no order. A folder without a readable meta is passed over: one damaged file hides one project. */
+/**
+ * Returns all projects, unsorted. Skips folders without a readable `meta.json`, so one damaged file hides only one
+ * project.
+ */
 export async function readProjects(): Promise<ProjectWithSlug[]> {
   const folders = await readdir(getProjectsDir(), { withFileTypes: true }).catch(emptyIfMissing);
   const projects = await Promise.all(
@@ -24,11 +27,14 @@ export async function readProjects(): Promise<ProjectWithSlug[]> {
 
 export interface DamagedProject {
   slug: string;
-  /** Says so, with a way on. */
+  /** Says what is damaged and how to repair it. */
   sentence: string;
 }
 
-/** Those that are passed over: whoever shows or names projects says so, or they would seem to be gone. */
+/**
+ * Returns the projects that `readProjects` skips. Code that lists projects must report them, otherwise they would seem
+ * to be gone.
+ */
 export async function damagedProjects(): Promise<DamagedProject[]> {
   const found = await Promise.all(projectFolders().map(findDamage));
   return found.filter((project) => project !== null);
@@ -53,7 +59,10 @@ export function projectFolders(): string[] {
 
 const searches = new SharedRuns<ProjectWithSlug[]>();
 
-/** By slug or id. Slugs go first: an id takes the records of all projects, read once for all who look for one. */
+/**
+ * Finds a project by slug or id. Tries the slug first, because for an id it has to read all projects. Searches at the
+ * same time share that read.
+ */
 export async function findProject(key: string): Promise<ProjectWithSlug | null> {
   const project = await readProject(key);
   if (project) return project;
@@ -61,7 +70,10 @@ export async function findProject(key: string): Promise<ProjectWithSlug | null> 
   return all.find(({ id }) => id === key) ?? null;
 }
 
-/** Finds a project with an unreadable meta too, so that the change itself says what is wrong with it. */
+/**
+ * Returns a project's slug even if its `meta.json` can't be read. The change itself then reports what is wrong with the
+ * file.
+ */
 export async function slugForChange(key: string): Promise<string> {
   const slug = (await hasMeta(key)) ? key : (await findProject(key))?.slug;
   if (slug === undefined) throw projectNotFound(key);
@@ -88,7 +100,7 @@ export function projectNotFound(key: string): Error {
   return new Error(`Project "${key}" not found`);
 }
 
-/** Whether there is a `meta.json`, readable or not. */
+/** Checks whether there is a `meta.json`, readable or not. */
 export async function hasMeta(slug: string): Promise<boolean> {
   return isSlug(slug) && (await signatureOf(getProjectMetaPath(slug))) !== null;
 }
@@ -98,7 +110,10 @@ export async function hasFolder(slug: string): Promise<boolean> {
   return entry !== null && isFolder(entry);
 }
 
-/** Null where none is, or a damaged one. A record that can't be read at the moment says neither, so that fails. */
+/**
+ * Null if there is no project, or its `meta.json` is damaged. Throws if the file can't be read right now, because then
+ * nobody knows.
+ */
 async function readProject(slug: string): Promise<ProjectWithSlug | null> {
   if (!isSlug(slug)) return null;
   const meta = parseJson(await metaText(getProjectMetaPath(slug)));
@@ -111,7 +126,10 @@ function isMeta(value: unknown): value is ProjectMeta {
   return isObject(value) && typeof value.name === "string";
 }
 
-/** One that its user may not read hides itself alone. With no file left to open, all of them would seem to be gone. */
+/**
+ * Skips a single project whose file can't be read. Throws if the system has too many open files, otherwise all projects
+ * would seem to be gone.
+ */
 function passOverUnlessBusy(error: unknown): null {
   if (["EMFILE", "ENFILE"].includes(errorCode(error) ?? "")) throw error;
   return null;
@@ -121,7 +139,7 @@ function isProjectFolder(entry: Dirent): boolean {
   return isFolder(entry) && isSlug(entry.name);
 }
 
-/** A key may be anything. Names that begin with a dot are free for the registry's own use. */
+/** Checks a key, which may be any text. Names that start with a dot are reserved for the registry. */
 function isSlug(key: string): boolean {
   return isPlainName(key) && !key.startsWith(".");
 }

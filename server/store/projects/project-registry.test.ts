@@ -30,7 +30,7 @@ const projectFile = (slug: string, name: string) => join(data, "projects", slug,
 const read = (path: string) => readFileSync(path, "utf8");
 const slugs = async () => (await registry.listWithSlugs()).map((project) => project.slug);
 
-/** Every file below the data directory with its text. */
+/** Returns every file in the data directory with its text. */
 function everything(): Record<string, string> {
   const files = readdirSync(data, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   return Object.fromEntries(
@@ -76,7 +76,7 @@ describe("add", () => {
     },
   );
 
-  it("makes a slug of its own for a name without Latin letters", async () => {
+  it("creates a slug for a name without Latin letters", async () => {
     const meta = await registry.add("/home/ann/日本語");
     expect(await slugs()).toEqual([`project-${meta.id.slice(0, 6)}`]);
     expect(meta.name).toBe("日本語");
@@ -137,7 +137,7 @@ describe("remove", () => {
 });
 
 describe("lists", () => {
-  it("sort by position, then name, and pass over what is no project", async () => {
+  it("sort by position, then name, and skip what isn't a project", async () => {
     for (const name of ["Late", "Zebra", "Ape"]) await registry.add("", name);
     const without = JSON.parse(read(projectFile("late", "meta.json")));
     delete without.position;
@@ -160,7 +160,7 @@ describe("lists", () => {
     expect(await registry.get("cut")).toBeNull();
   });
 
-  it("pass over a record that can't be read, which is no reason to call its project unknown", async () => {
+  it("skip a project whose record can't be read, but it doesn't count as unknown", async () => {
     await registry.add("", "Site");
     const meta = projectFile("site", "meta.json");
     rmSync(meta);
@@ -179,7 +179,7 @@ describe("lists", () => {
 });
 
 describe("cloud binding", () => {
-  it("shows a project of another organization's cloud as a local one, and leaves its file", async () => {
+  it("treats a project of another organization's cloud as a local one, and leaves its file", async () => {
     await registry.add("/home/ann/site");
     workersUrl = " https://ours.example// ";
     await registry.updateMeta("site", { cloudSynced: true });
@@ -202,13 +202,13 @@ describe("cloud binding", () => {
     expect(read(projectFile("site", "meta.json"))).toContain('"cloudSynced": true');
   });
 
-  it("counts a project synced before addresses were kept as ours", async () => {
+  it("counts a project that was synced before addresses were stored as ours", async () => {
     await registry.add("/home/ann/site");
     await registry.updateMeta("site", { cloudSynced: true });
     expect(await registry.get("site")).toMatchObject({ cloudSynced: true });
   });
 
-  it("reads the address from the configuration by itself", async () => {
+  it("reads the cloud's address from the configuration by default", async () => {
     writeFileSync(join(data, "config.json"), '{"cloud":{"workersUrl":"https://ours.example/"}}');
     const own = new ProjectRegistry();
     await own.add("/home/ann/site");
@@ -219,7 +219,7 @@ describe("cloud binding", () => {
 });
 
 describe("changes", () => {
-  it("tidy mail domains and addresses, remove what is cleared and leave the rest", async () => {
+  it("clean up mail domains and addresses, remove cleared fields and keep the others", async () => {
     const { id } = await registry.add("/home/ann/site");
     const meta = JSON.parse(read(projectFile("site", "meta.json")));
     writeFileSync(
@@ -255,7 +255,7 @@ describe("changes", () => {
     expect(JSON.parse(read(projectFile("site", "meta.json")))).toEqual(changed);
   });
 
-  it("rename without a new slug, and refuse an empty name or another's folder", async () => {
+  it("rename without changing the slug, and refuse an empty name or another project's folder", async () => {
     await registry.add("/home/ann/site", "Site");
     await registry.add("/home/ann/other", "Other");
     expect(await registry.rename("site", "  New  ")).toMatchObject({ name: "New" });
@@ -283,7 +283,7 @@ describe("changes", () => {
     expect(read(projectFile("site", "meta.json"))).toBe('{"id":');
   });
 
-  it("lose nothing to each other", async () => {
+  it("don't overwrite each other", async () => {
     await registry.add("/home/ann/site");
     const other = new ProjectRegistry(async () => undefined);
     await Promise.all([
@@ -328,7 +328,7 @@ describe("order in folders", () => {
     expect(await places()).toEqual(["a:f1:0", "b:f1:0", "c:null:0", "d:null:1"]);
   });
 
-  it("moves the projects of a folder that goes", async () => {
+  it("moves the projects of a removed folder", async () => {
     await registry.reparentByFolder("f1", null);
     expect(await places()).toEqual(["a:null:0", "b:null:1", "c:null:0", "d:null:1"]);
     expect(existsSync(join(data, "folders.json"))).toBe(false);

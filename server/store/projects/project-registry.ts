@@ -36,12 +36,12 @@ export type { ProjectMetaPatch, ProjectWithSlug };
 
 type WorkersUrl = string | null | undefined;
 
-/** A board as the registry makes it: the list of cards comes with the first one. */
+/** A board as the registry creates it. The first card adds the list of cards. */
 type NewBoard = Omit<Board, "cards"> & Partial<Pick<Board, "cards">>;
 
 /**
- * The projects of this machine. Keeps nothing in memory, so every process may have a registry of its own. A `key`
- * is a project's slug or its id.
+ * The projects of this machine. Keeps nothing in memory, so every process can have a registry of its own. A `key` is a
+ * project's slug or its id.
  */
 export class ProjectRegistry {
   private readonly getWorkersUrl: () => Promise<WorkersUrl>;
@@ -50,7 +50,7 @@ export class ProjectRegistry {
     this.getWorkersUrl = getWorkersUrl;
   }
 
-  /** A project that syncs with another organization's cloud counts as a local one. */
+  /** If the project syncs with another organization's cloud, it counts as a local one. */
   present<Meta extends ProjectMeta>(meta: Meta, workersUrl: WorkersUrl): Meta {
     const isElsewhere = meta.cloudSynced && !isBoundToBrain(meta, workersUrl);
     return isElsewhere ? { ...meta, cloudSynced: false, isSyncedElsewhere: true } : meta;
@@ -82,7 +82,7 @@ export class ProjectRegistry {
         syncSkerrow: true,
         position: nextPosition(projects.filter(isIn(parentFolderId))),
       };
-      // The meta makes the project, so it comes last. Cards and sessions that are there already stay.
+      // Write `meta.json` last, because it makes the folder a project. Cards and sessions that already exist stay.
       await createIfMissing<NewBoard>(getProjectBoardPath(newSlug), {
         columns: await firstColumns(),
         dependencies: [],
@@ -102,7 +102,7 @@ export class ProjectRegistry {
     return projects.map((project) => this.present(project, workersUrl)).sort(inOrder);
   }
 
-  /** Also of folders without a readable meta: whoever chooses a new slug has to avoid them too. */
+  /** Includes folders without a readable `meta.json`, because a new project must not get their slugs either. */
   slugsInUse(): string[] {
     return projectFolders();
   }
@@ -116,12 +116,13 @@ export class ProjectRegistry {
     return (await findProject(key))?.slug ?? null;
   }
 
-  /** Deletes all that is kept here of a project; its working folder is not touched. */
+  /** Deletes everything that Plenara stores about a project. The project's working folder stays. */
   remove(key: string): Promise<void> {
     return exclusively(async () => {
       const slug = (await hasFolder(key)) ? key : (await findProject(key))?.slug;
       if (slug === undefined) throw projectNotFound(key);
-      // Out of the way first: a kill, or another process that is just writing there, must not leave half of it.
+      // Move the folder away first. Otherwise a killed server, or another process that is writing there, could leave a
+      // part of it.
       const removed = join(getProjectsDir(), ".removed");
       await ensureDir(removed);
       await rename(getProjectDir(slug), join(removed, randomBytes(8).toString("hex")));
@@ -133,7 +134,7 @@ export class ProjectRegistry {
     return readJsonFile(getProjectBoardPath(slug));
   }
 
-  /** The slug stays: folders, branches and other machines know the project by it. */
+  /** The slug stays, because folders, branches and other machines use it. */
   async rename(key: string, name: string): Promise<ProjectMeta> {
     const newName = name.trim();
     if (!newName) throw new Error("Project name is required");
@@ -163,7 +164,7 @@ export class ProjectRegistry {
     });
   }
 
-  /** Moves a project into a folder, behind its other projects or to the given place among them. */
+  /** Moves a project into a folder, after its other projects or to the given position among them. */
   setParentFolder(key: string, folderId: string | null, position?: number): Promise<ProjectMeta> {
     return exclusively(async () => {
       const slug = await slugForChange(key);
@@ -200,10 +201,10 @@ export class ProjectRegistry {
     });
   }
 
-  /** With `began`, what a form's fields held when their editing began, what others changed since stays. */
+  /** `began` has the values that a form started with. If it is given, what others have changed since then stays. */
   async updateMeta(key: string, patch: ProjectMetaPatch, began?: object): Promise<ProjectMeta> {
     const slug = await slugForChange(key);
-    // Loaded here, since it brings a library of schemas, and the agents' hooks load this file.
+    // Imported here because it uses zod, and agents' hooks load this file.
     const { applyMetaPatch, mergeMetaPatch } = await import("./meta-patch.js");
     const workersUrl = patch.cloudSynced ? await this.getWorkersUrl() : null;
     return changeMeta(slug, async (meta) => {
@@ -212,7 +213,7 @@ export class ProjectRegistry {
     });
   }
 
-  /** When a folder is taken away, its projects go where its folders went. */
+  /** When a folder is removed, moves its projects to where its folders went. */
   reparentByFolder(oldFolderId: string, newFolderId: string | null): Promise<void> {
     return exclusively(async () => {
       for (const { slug } of (await readProjects()).filter(isIn(oldFolderId))) {
@@ -228,7 +229,7 @@ async function configuredWorkersUrl(): Promise<WorkersUrl> {
   return (await readConfigForUpdate()).cloud?.workersUrl;
 }
 
-/** For what depends on more than one project: nobody adds, moves or removes one meanwhile. */
+/** For changes that depend on more than one project. Nobody else can add, move or remove one in the meantime. */
 function exclusively<T>(task: () => Promise<T>): Promise<T> {
   return withNamedLock("projects", task);
 }

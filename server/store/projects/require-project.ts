@@ -5,7 +5,7 @@ import { findDamage } from "./project-metas.js";
 
 type Context = Pick<StoreContext, "registry">;
 
-/** The project behind a slug or an id, for a caller who can't do without. */
+/** Returns the project with this slug or id. Throws if there is none. */
 export async function requireProject({ registry }: Context, key: string): Promise<ProjectMeta> {
   const project = await registry.get(key);
   if (!project) throw await whyMissing(key);

@@ -1,7 +1,7 @@
 import { forgetUnlisted } from "../board/last-board.js";
 import type { StoreContext } from "../context.js";
 
-/** From here on the project has its board in the team cloud, or on this machine. */
+/** Sets whether the project's board is in the team cloud or on this machine. */
 export async function setCloudSynced(
   ctx: Pick<StoreContext, "registry" | "evictBoardManager">,
   slug: string,

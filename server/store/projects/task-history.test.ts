@@ -11,7 +11,7 @@ const event = (cardTitle: string) => ({
   action: "completed",
 });
 
-it("keeps the newest 200 entries, and nothing of a project that is gone", async () => {
+it("keeps the newest 200 entries, and stores nothing for a removed project", async () => {
   expect(await getHistory("shop")).toEqual([]);
   await expect(logHistory("shop", event("late"))).rejects.toThrow('No project "shop" on this machine.');
   mkdirSync(getProjectDir("shop"), { recursive: true });

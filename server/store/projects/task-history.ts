@@ -6,7 +6,7 @@ import { updateProjectFile } from "./project-file.js";
 
 const MAX_ENTRIES = 200;
 
-/** What became of a card, with its words as they were then. */
+/** What happened to a card, with its texts at that time. */
 export interface TaskEvent {
   projectSlug: string;
   cardTitle: string;
@@ -21,7 +21,7 @@ export interface TaskHistoryEntry extends TaskEvent {
 
 const historyPath = (slug: string) => join(getProjectDir(slug), "history.json");
 
-/** Puts an entry first in the project's task history. */
+/** Adds an entry at the start of the project's task history. */
 export async function logHistory(slug: string, event: TaskEvent): Promise<void> {
   const entry = { ...event, id: drawShortId(), timestamp: new Date().toISOString() };
   await updateProjectFile<TaskHistoryEntry[]>(slug, historyPath(slug), (entries) =>

@@ -2,7 +2,10 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { isRefusal } from "../cloud/cloud-error.js";
 import type { StoreContext } from "../context.js";
 
-/** For what the team cloud does with its own projects alone: of the others it only says that they are not found. */
+/**
+ * Returns an error handler for requests that only work for projects in the team cloud. For all others, the cloud would
+ * only say "not found".
+ */
 export function tellUnshared(
   { registry }: Pick<StoreContext, "registry">,
   slug: string,

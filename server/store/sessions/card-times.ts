@@ -5,41 +5,61 @@ import { readStateFile, UNCHANGED } from "../json-file.js";
 import { getCardTimesPath } from "../paths.js";
 import { updateProjectFile } from "../projects/project-file.js";
 
-/** What became of a card's hours. It lives as long as the card, which no record of a session does. */
+/** What is known about a card's hours. This is kept as long as the card exists, unlike the record of a session. */
 export interface CardTimes {
-  /** So much of the card's clock is logged, or nobody's time of this machine: Focus has it, a colleague, or the night. */
+  /**
+   * How much of the card's clock is settled: this time is logged, belongs to Focus or a colleague, or nobody worked in
+   * it.
+   */
   throughMs?: number | undefined;
-  /** Since when there is open time that no session's record has: it was told and not logged, or comes from another board. */
+  /**
+   * The start of open time that no session's record covers: the user was told about it but hasn't logged it, or it came
+   * from another board.
+   */
   since?: string | undefined;
-  /** The card's clock when this machine put it to rest. What it runs from then on is a colleague's work. */
+  /**
+   * The card's clock when this machine stopped working on the card. What the clock runs after that is a colleague's
+   * work.
+   */
   rest?: { clockMs: number; at: string } | undefined;
-  /** Until then it is settled when nobody can have worked. */
+  /** Up to this time, in milliseconds, idle time has already been subtracted. */
   stoodUntil?: number | undefined;
-  /** Its time is being logged or told. After a kill somebody goes on with it. */
+  /**
+   * The card's time is being logged, or the user is being told about it. After a kill, the next server continues with
+   * that.
+   */
   isUnsettled?: true | undefined;
-  /** The last entry. Earlier versions have noted here, too, that nobody knew whether it is there. */
+  /** The last entry. With `isUnsure`, an earlier version didn't know whether the tracker has it. */
   logged?: TimeLogged & { isUnsure?: true };
-  /** An entry after which no answer came, and what is true once it is found. Before another one is sent, somebody looks. */
+  /**
+   * An entry that got no answer, and what is stored here if the tracker has it after all. Check that before sending
+   * another one.
+   */
   lost?: {
     entry: ListedEntry;
     found: Pick<CardTimes, "throughMs" | "logged">;
-    /** How long an agent had worked by itself that notes its own runs. */
+    /** How long the agent had worked, if the entry is for an agent that records its own runs. */
     runMs?: number | undefined;
-    /** The tracker could not be asked either, so somebody was told to look there. */
+    /** The tracker couldn't be asked either, so the user was told to check there. */
     isUnsure?: true;
   };
-  /** Made in Teamwork for an entry that then failed: the next try goes there. */
+  /** A Teamwork task that was created for an entry, which then failed. The next attempt uses this task. */
   task?: { id: number; projectId: number } | undefined;
-  /** The same for a service that takes an entry once by its name: the next try has this one. */
+  /**
+   * The id of an entry that failed. The next attempt uses the same id, because some services accept each id only once.
+   */
   triedAs?: string;
   /**
-   * What the time since then is called by a service that takes an entry once by its name. It came with the card from another
-   * board, where the card's id was another one.
+   * The entry id for the time since then, if the card came from another board, where it had another id. Some services
+   * accept each entry id only once.
    */
   named?: { entryId: string; since: string };
-  /** When a comment was last posted on its ticket from here, and the draft that somebody was told of, or has read. */
+  /**
+   * When a comment was last posted on the card's ticket from here, and the draft that the user was told about or has
+   * read.
+   */
   comment?: { postedAt?: string; readAs?: string };
-  /** What somebody was told of, or has given up, and how long it was by then. */
+  /** The time that the user was told about or doesn't want to log, and how much it was then. */
   told?: { entryId: string; clockMs: number };
 }
 
@@ -63,17 +83,20 @@ export async function changeCardTimes(
   return ownValue(state.value ?? {}, cardId) ?? {};
 }
 
-/** The entry that was made since then, if there is one. An older one is about other hours. */
+/** Returns the entry that was made after `since`, if there is one. An older entry is for other hours. */
 export function entrySince({ logged }: CardTimes, since: string): CardTimes["logged"] {
   return logged && Date.parse(logged.at) >= Date.parse(since) ? logged : undefined;
 }
 
-/** When the time begins that an entry does not hold any more. */
+/** Returns when the time after this entry begins. */
 export function timeAfter({ at }: Pick<TimeLogged, "at">): string {
   return new Date(Date.parse(at) + 1).toISOString();
 }
 
-/** When a comment was last posted from the card; null for never. Earlier versions have noted it with the session. */
+/**
+ * Returns when a comment was last posted for the card. Null if there was none. Earlier versions stored this with the
+ * session.
+ */
 export function commentedAt(
   { comment }: CardTimes,
   session: Pick<SessionRecord, "ticketCommentPosted"> | null,
@@ -81,21 +104,21 @@ export function commentedAt(
   return comment?.postedAt ?? session?.ticketCommentPosted?.at ?? null;
 }
 
-/** Somebody has dealt with time that was told: from the card's next session on it counts no more. */
+/** Call this when the user has dealt with open time. The card's next session then no longer counts it. */
 export async function dropOpenTime(slug: string, cardId: string): Promise<void> {
   if (!(await readCardTimes(slug, cardId)).since) return;
   await changeCardTimes(slug, cardId, ({ since: _, ...times }) => times);
 }
 
-/** The cards whose time was being logged or told when the last server was ended. */
+/** Returns the cards whose time was still being logged or reported when the last server ended. */
 export async function unsettledCards(slug: string): Promise<string[]> {
   const { value } = await readStateFile<TimesOfCards>(getCardTimesPath(slug));
   return Object.entries(value ?? {}).flatMap(([cardId, { isUnsettled }]) => (isUnsettled ? cardId : []));
 }
 
-/** For a card that is gone: another one may get its id. */
+/** Removes the times of a card that is gone, because another card may get its id. */
 export async function forgetCardTimes(slug: string, cardId: string): Promise<void> {
-  // Most cards have none, and a change takes the file's lock.
+  // Most cards have no times, and every change takes the file's lock.
   if (Object.keys(await readCardTimes(slug, cardId)).length === 0) return;
   await updateProjectFile<TimesOfCards>(slug, getCardTimesPath(slug), (cards) => {
     if (!cards || !Object.hasOwn(cards, cardId)) return UNCHANGED;

@@ -3,17 +3,17 @@ import { getEndedAgentsPath } from "../paths.js";
 import { updateProjectFile } from "../projects/project-file.js";
 
 /**
- * An agent that was ended because its card is gone from the team's board, or that is no longer alone on its card. Its user
- * has not read that yet.
+ * An agent that was stopped because the team has deleted its card, or that works on a card together with a colleague's
+ * agent. The user hasn't read this yet.
  */
 export interface EndedAgent {
   cardId: string;
   title: string;
-  /** Where it worked. What it had not committed is there. */
+  /** The folder that it worked in. Its uncommitted changes are still there. */
   workspacePath: string;
-  /** Set for one that works on: a colleague whose agent works on the card, too. */
+  /** The colleague whose agent also works on the card. Only set if this agent continues. */
   startedBy?: string;
-  /** They have finished it. */
+  /** The colleague has finished the card. */
   isDone?: boolean;
 }
 

@@ -3,13 +3,13 @@ import { readStateFile, UNCHANGED, updateJsonFile } from "../json-file.js";
 import { getOpenStartsPath } from "../paths.js";
 
 /**
- * A start whose agent is still to come. Its card is taken first, and making a folder can take minutes: should the server end
- * meanwhile, nothing else would tell that somebody wanted an agent there.
+ * A card whose agent is being started. The card is moved first, and creating its folder can take minutes. If the server
+ * ends in the meantime, only this record says that the user wanted an agent there.
  */
 export interface OpenStart {
   slug: string;
   cardId: string;
-  /** Where the card stood before. */
+  /** The card's column before the start. */
   columnId: string;
   kind: "start" | "afresh";
 }
@@ -22,7 +22,7 @@ export async function openStarts(): Promise<OpenStart[]> {
   return Object.values((await readStateFile<OpenStarts>(getOpenStartsPath())).value ?? {});
 }
 
-/** One that an earlier server has left keeps what it says. Never fails: the start itself can do without. */
+/** Keeps what an earlier server has noted for the same card. Never throws, because an agent can start without this. */
 export function noteStarts(starts: readonly OpenStart[]): Promise<void> {
   return change((known) => ({
     ...Object.fromEntries(starts.map((start) => [keyOf(start), start])),
@@ -30,7 +30,7 @@ export function noteStarts(starts: readonly OpenStart[]): Promise<void> {
   }));
 }
 
-/** Never fails: by then the agent is at work. */
+/** Never throws, because the agent is already working. */
 export function forgetStart(start: Pick<OpenStart, "slug" | "cardId">): Promise<void> {
   return change((known) => {
     if (!known || !Object.hasOwn(known, keyOf(start))) return UNCHANGED;

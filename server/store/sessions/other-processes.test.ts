@@ -11,7 +11,7 @@ import { SessionManager } from "./session-manager.js";
 
 const PROCESSES = 8;
 
-/** A program that changes the stores as a hook command or a second command line does. */
+/** A program that changes the stores, as a hook command or a second command line does. */
 const WRITER = `
   import { ProjectRegistry } from "./server/store/projects/project-registry.js";
   import { SessionManager } from "./server/store/sessions/session-manager.js";
@@ -41,7 +41,7 @@ const WRITER = `
 const program = join(filePlace().root, "writer.mjs");
 let modules: string[];
 
-/** Without what loads only when a function asks for it. */
+/** Returns the modules that are loaded at the start, without dynamic imports. */
 function loadedAtStart({ inputs }: Metafile): string[] {
   const loaded = new Set(["<stdin>"]);
   for (const file of loaded) {
@@ -72,7 +72,7 @@ beforeEach(() => {
 
 const names = Array.from({ length: PROCESSES }, (_, index) => `p${index}`);
 
-/** Runs the job in all processes at once and gives what each printed. */
+/** Runs the job in all processes at once and returns what each printed. */
 function runAll(job: string): Promise<string[]> {
   const run = promisify(execFile);
   return Promise.all(
@@ -91,7 +91,7 @@ describe("processes that write at once", () => {
     expect(all.shared?.latestActivity?.text).toMatch(/^p\d9$/);
   });
 
-  it("add one project of a name, and give each its own place", async () => {
+  it("add only one project with the same name, and give each project its own position", async () => {
     const answers = await runAll("projects");
     expect(answers.filter((answer) => answer === "won")).toHaveLength(1);
     expect(new Set(answers)).toEqual(

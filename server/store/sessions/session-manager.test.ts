@@ -30,7 +30,7 @@ const stored = () => JSON.parse(readFileSync(getProjectSessionsPath("site"), "ut
 const store = (text: string) => writeFileSync(getProjectSessionsPath("site"), text);
 
 describe("create", () => {
-  it("keeps of an earlier record only the terminal's socket, once its time is logged", async () => {
+  it("keeps only the terminal's socket of an earlier record if its time is logged", async () => {
     await sessions.create("abcde", "/old", 7);
     await sessions.setTimeLogged("abcde", { entryId: "e", destination: "marrowby", at: "now" });
     await sessions.setTmuxSocket("abcde", "pl-abcde");
@@ -55,7 +55,7 @@ describe("create", () => {
     expect(await sessions.list()).toEqual(stored());
   });
 
-  it("goes on with the time of an earlier session, until a card was completed", async () => {
+  it("continues the time of an earlier session, unless the card was completed", async () => {
     const first = await sessions.create("abcde", "/old", 7);
     await sessions.create("abcde", "/old", 50);
     const third = await sessions.create("abcde", "/old", 90);
@@ -262,7 +262,7 @@ describe("changes of a record", () => {
     expect(await sessions.list()).toEqual(stored());
   });
 
-  it("write nothing when there is nothing to change", async () => {
+  it("write nothing if there is nothing to change", async () => {
     await sessions.create("a", "/w");
     const before = await signatureOf(getProjectSessionsPath("site"));
     await sessions.markTurnStarted("a");
@@ -280,7 +280,7 @@ describe("changes of a record", () => {
     expect(await signatureOf(getProjectSessionsPath("site"))).toBe(before);
   });
 
-  it("leave what a caller brought or was given alone", async () => {
+  it("share no object that callers can change", async () => {
     await sessions.create("a", "/w");
     const mine = { ...draft };
     await sessions.setTimeLogDraft("a", mine);
@@ -292,7 +292,7 @@ describe("changes of a record", () => {
 });
 
 describe("the file", () => {
-  it("is read as it is now, also when another process wrote as much at the same moment", async () => {
+  it("is read again if another process changed it, even if its time and size stay the same", async () => {
     const path = getProjectSessionsPath("site");
     await sessions.create("a", "/w");
     utimesSync(path, 1_000, 1_000);
@@ -303,12 +303,12 @@ describe("the file", () => {
     expect(await sessions.get("a")).toMatchObject({ state: "done" });
   });
 
-  it("is parsed again only when it changed", async () => {
+  it("is parsed again only if it has changed", async () => {
     await sessions.create("a", "/w");
     expect(await sessions.list()).toBe(await sessions.list());
   });
 
-  it("counts as empty when it is missing, whatever was there before", async () => {
+  it("counts as empty if it is missing, even if it existed before", async () => {
     await sessions.create("a", "/w");
     rmSync(getProjectSessionsPath("site"));
     expect(await sessions.list()).toEqual({});
@@ -316,7 +316,7 @@ describe("the file", () => {
     expect(Object.keys(stored())).toEqual(["b"]);
   });
 
-  it("is neither judged nor overwritten when it is damaged", async () => {
+  it("is neither used nor overwritten if it is damaged", async () => {
     await sessions.create("a", "/w");
     store('{"a":{');
     const sentence = `${getProjectSessionsPath("site")} exists but could not be read; refusing to overwrite it.`;
@@ -325,7 +325,7 @@ describe("the file", () => {
     expect(readFileSync(getProjectSessionsPath("site"), "utf8")).toBe('{"a":{');
   });
 
-  it("is not made anew for a removed project", async () => {
+  it("isn't recreated for a removed project", async () => {
     await sessions.create("a", "/w");
     rmSync(join(data, "projects", "site"), { recursive: true });
     expect(await sessions.list()).toEqual({});
@@ -342,7 +342,7 @@ describe("the file", () => {
     expect(existsSync(join(data, "projects", "site"))).toBe(false);
   });
 
-  it.each(["..", "a/b", ""])("is not looked for under the slug %j", async (slug) => {
+  it.each(["..", "a/b", ""])("isn't searched for under the slug %j", async (slug) => {
     const manager = new SessionManager(slug);
     await expect(manager.list()).rejects.toMatchObject({ code: "BAD_REQUEST" });
     await expect(manager.create("a", "/w")).rejects.toMatchObject({ code: "BAD_REQUEST" });
@@ -352,7 +352,7 @@ describe("the file", () => {
 describe("the lock", () => {
   const lock = () => join(data, "locks", "sessions-site.lock");
 
-  it("keeps the order of changes, also between two stores of one project", async () => {
+  it("keeps changes in order, even between two managers of one project", async () => {
     await sessions.create("a", "/w");
     const other = new SessionManager("site");
     const order: string[] = [];
@@ -369,7 +369,7 @@ describe("the lock", () => {
     expect(existsSync(lock())).toBe(false);
   });
 
-  it("is given back after a failed task", async () => {
+  it("is released after a failed task", async () => {
     await expect(sessions.withLock(() => Promise.reject(new Error("no")))).rejects.toThrow("no");
     expect(existsSync(lock())).toBe(false);
   });
@@ -382,7 +382,7 @@ describe("the lock", () => {
     expect(Object.keys(stored())).toEqual(["a"]);
   });
 
-  it("of a busy process ends the patience of a hook command, and nothing is written", async () => {
+  it("of a busy process makes a hook command give up, and nothing is written", async () => {
     await sessions.create("a", "/w");
     mkdirSync(lock(), { recursive: true });
     const hook = new SessionManager("site", { lockPatienceMs: 50 });
@@ -390,7 +390,7 @@ describe("the lock", () => {
     expect(stored().a.state).toBe("idle");
   });
 
-  it("that was lost meanwhile is told in the log", async () => {
+  it("that was lost in the meantime is reported in the log", async () => {
     const told = vi.spyOn(console, "error").mockImplementation(() => undefined);
     await sessions.withLock(async () => rmSync(lock(), { recursive: true }));
     expect(told).toHaveBeenCalledWith(expect.stringMatching(/^\[sessions\] lock compromised: /));

@@ -15,7 +15,7 @@ const E2E_SKILLS = [
   "userSettings:running-quality-checks",
 ];
 
-/** Made anew at each call, since one of them carries the organization's name. */
+/** Created for each call, because one of them contains the organization's name. */
 export function builtinTemplates(): TaskTemplate[] {
   const brand = currentBrand();
   return builtinTemplatesFor(hasIdentity(brand) ? brandName(brand) : "[ YOUR COMPANY ]");

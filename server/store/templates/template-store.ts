@@ -18,20 +18,23 @@ export type StoredTemplate = TemplateInput & { id: string };
 
 const templatesPath = () => join(getDataDir(), "templates.json");
 
-/** The user's own templates, in the order in which they were made. */
+/** Returns the user's own templates, oldest first. */
 export async function readTemplates(): Promise<TaskTemplate[]> {
   const { value } = await readStateFile<unknown[]>(templatesPath());
   return listOf(value).map(normalizeTemplate);
 }
 
-/** Gives the template as it was stored. */
+/** Returns the template as it was stored. */
 export async function addTemplate(input: TemplateInput): Promise<StoredTemplate> {
   const template = { ...input, id: drawShortId() };
   await changeTemplates((templates) => [...templates, template]);
   return template;
 }
 
-/** What the changes leave open stays, and what others changed since a form `began`. */
+/**
+ * Missing fields stay as they are. `began` has the values that a form started with. If it is given, what others have
+ * changed since then stays, too.
+ */
 export async function updateStoredTemplate(
   id: string,
   changes: Partial<TemplateInput>,
@@ -42,7 +45,7 @@ export async function updateStoredTemplate(
     const index = templates.findIndex((template) => idOf(template) === id);
     if (index === -1) throw new Error(`Template not found: ${id}`);
     const stored = Object(templates[index]);
-    // Older files have other forms of a template, and a page knows only the one.
+    // Older files contain other forms of a template, but the page only knows this one.
     const shown = began ? { ...stored, ...normalizeTemplate(stored) } : stored;
     changed = { ...(await mergeEdits(shown, changes, began)), id };
     return templates.with(index, changed);
@@ -66,7 +69,7 @@ function listOf(stored: unknown[] | null): unknown[] {
   return stored;
 }
 
-/** Older files also hold numbers. */
+/** Older files also contain numbers as ids. */
 function idOf(template: unknown): string {
   return normalizeTemplate(template).id;
 }

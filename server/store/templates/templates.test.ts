@@ -31,7 +31,7 @@ it.each([
   expect(normalizeTemplate(stored)).toEqual(template);
 });
 
-it("keeps the user's templates", async () => {
+it("stores the user's templates", async () => {
   expect(await readTemplates()).toEqual([]);
   const stored = await addTemplate({ name: "A", prompt: "B", group: null, skills: [] });
   expect(stored).toEqual({
@@ -57,13 +57,13 @@ it("keeps the user's templates", async () => {
   expect(await readTemplates()).toEqual([]);
 });
 
-it("loses none of several changes at one moment", async () => {
+it("loses none of several changes at the same time", async () => {
   const names = ["A", "B", "C", "D"];
   await Promise.all(names.map((name) => addTemplate({ name, prompt: "", skills: [] })));
   expect((await readTemplates()).map(({ name }) => name).sort()).toEqual(names);
 });
 
-it.each(['[{"id": "a"', '{"id": "a"}'])("never writes over a damaged file: %s", async (text) => {
+it.each(['[{"id": "a"', '{"id": "a"}'])("never overwrites a damaged file: %s", async (text) => {
   await writeFile(path, text);
   const refusal = `${path} exists but could not be read; refusing to overwrite it.`;
   await expect(readTemplates()).rejects.toThrow(refusal);
@@ -71,7 +71,7 @@ it.each(['[{"id": "a"', '{"id": "a"}'])("never writes over a damaged file: %s", 
   expect(await readFile(path, "utf8")).toBe(text);
 });
 
-it("offers the built-in templates, the report in the organization's name", () => {
+it("offers the built-in templates, with the organization's name in the report", () => {
   const preparedBy = () => /"Prepared by: (.*?)"/.exec(listBuiltinTemplates().at(-1)?.prompt ?? "")?.[1];
   expect(listBuiltinTemplates().map(({ id, skills }) => [id, skills.length])).toEqual([
     ["qa-pass", 0],

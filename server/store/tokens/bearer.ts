@@ -1,4 +1,7 @@
-/** The authorization header of a token. An invalid header's error would repeat the token, so it is refused here. */
+/**
+ * Returns the authorization header for a token. Throws if the token has invalid characters, because the error for an
+ * invalid header would reveal the token.
+ */
 export function bearer(token: string): string {
   if (!/^[\x20-\x7e]*$/.test(token))
     throw new Error("The stored token holds characters that no token can have.");

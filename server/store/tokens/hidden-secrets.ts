@@ -1,10 +1,10 @@
 import { ownEntries } from "../../../common/json.js";
 import { isSecretConfigKey } from "./secret-keys.js";
 
-/** Stands for a stored secret where the configuration is shown. Sent back, it means the stored one. */
+/** Shown instead of a stored secret. If a form sends it back, the stored secret stays. */
 export const HIDDEN_SECRET = "••••••••";
 
-/** Covers each secret that is set, in place. */
+/** Replaces each secret in the object with `HIDDEN_SECRET`. */
 export function hideSecretsIn(value: unknown): void {
   if (typeof value !== "object" || value === null) return;
   for (const [key, member] of Object.entries(value)) {
@@ -13,7 +13,7 @@ export function hideSecretsIn(value: unknown): void {
   }
 }
 
-/** A copy in which each covered secret is the one that `stored` has in that place, or is left out without one. */
+/** Returns a copy in which each hidden secret is the stored one again. If none is stored, the key is removed. */
 export function restoreSecrets(value: unknown, stored: unknown): unknown {
   if (Array.isArray(value)) {
     const before: unknown[] = Array.isArray(stored) ? stored : [];

@@ -9,7 +9,7 @@ const noKeychain: SecretItems = {
   remove: async () => undefined,
 };
 
-/** As on a machine without a keychain: the configuration holds the tokens. */
+/** Loads the tokens as on a machine without a keychain, where they are in the configuration. */
 export function readTokensOfConfig(): Promise<void> {
   return initMintedTokens({ items: noKeychain, configPath: getConfigPath(), log: () => undefined });
 }

@@ -6,7 +6,7 @@ import { type KeychainRunner, keychainTokenStore } from "./keychain.js";
 const mac = { platform: "darwin", env: {} } as const;
 
 describe("keychainTokenStore", () => {
-  it("keeps texts by name and shows none of them in the arguments of a process", async () => {
+  it("stores texts by name and shows none of them in the arguments of a process", async () => {
     const place = openPlace();
     const run: KeychainRunner = (args, input) => runProcess("security", args, { input, env: place.env });
     const items = keychainTokenStore({ ...mac, run });
@@ -24,7 +24,7 @@ describe("keychainTokenStore", () => {
     expect(args.join("\n")).not.toMatch(/older|quoted/);
   });
 
-  it("refuses what would become a second line for the tool", async () => {
+  it("refuses a text that would become a second command for the tool", async () => {
     const run: KeychainRunner = async () => ({ code: 0, stdout: "", timedOut: false });
     const items = keychainTokenStore({ ...mac, run });
     await expect(items.write("brain-token", "a\nb")).rejects.toThrow(
@@ -38,7 +38,7 @@ describe("keychainTokenStore", () => {
     ["a locked keychain", { code: 51, timedOut: false }, "51"],
     ["a question that nobody answers", { code: -1, timedOut: true }, "timeout"],
     ["a missing tool", { code: -1, timedOut: false }, "unknown"],
-  ])("tells of %s", async (_, result, status) => {
+  ])("reports %s", async (_, result, status) => {
     const items = keychainTokenStore({ ...mac, run: async () => ({ stdout: "", ...result }) });
     const failed = (verb: string) => `The Keychain failed to ${verb} a (exit status ${status}).`;
     await expect(items.read("a")).rejects.toThrow(failed("read"));
@@ -50,11 +50,11 @@ describe("keychainTokenStore", () => {
     ["elsewhere than on macOS", { platform: "linux" as const, env: {} }, false],
     ["switched off", { platform: "darwin" as const, env: { PLENARA_KEYCHAIN: "off" } }, false],
     ["on macOS", mac, true],
-  ])("is there %s: %s", (_, options, expected) => {
+  ])("is available %s: %s", (_, options, expected) => {
     expect(keychainTokenStore(options).available()).toBe(expected);
   });
 
-  it("never calls the tool when it is switched off", async () => {
+  it("never calls the tool if it is switched off", async () => {
     const run: KeychainRunner = () => Promise.reject(new Error("called"));
     const items = keychainTokenStore({ platform: "darwin", env: { PLENARA_KEYCHAIN: "off" }, run });
     await expect(items.read("a")).rejects.toThrow(

@@ -32,7 +32,7 @@ export function keychainOff(env: NodeJS.ProcessEnv = process.env): boolean {
   return env.PLENARA_KEYCHAIN === "off";
 }
 
-/** The items of this program in the login Keychain of macOS. */
+/** Returns access to this program's items in the login Keychain of macOS. */
 export function keychainTokenStore({
   env = process.env,
   platform = process.platform,
@@ -40,7 +40,7 @@ export function keychainTokenStore({
 }: KeychainOptions = {}): SecretItems {
   async function ask(verb: string, name: string, args: string[], input?: string): Promise<string | null> {
     if (keychainOff(env)) throw new Error(KEYCHAIN_OFF_MESSAGE);
-    // Names stand unquoted in the line that `write` hands to the tool, and some come from other services.
+    // `write` passes names to the tool without quotes, and some names come from other services.
     if (!/^[\w.:-]+$/.test(name)) throw new Error(`Invalid Keychain item: ${JSON.stringify(name)}`);
     const { code, stdout, timedOut } = await run(args, input);
     if (code === 0) return stdout;
@@ -59,7 +59,7 @@ export function keychainTokenStore({
 
     async write(name, value) {
       if (/[\r\n\0]/.test(value)) throw new Error(`Refusing to store a ${name} containing a line break.`);
-      // On standard input, since every user of this machine can read the arguments of a process.
+      // Pass the secret on standard input, because every user of this machine can read the arguments of a process.
       const quoted = `"${value.replace(/[\\"]/g, "\\$&")}"`;
       const line = `add-generic-password -s ${SERVICE} -a ${name} -w ${quoted} -U\n`;
       await ask("store", name, ["-i"], line);

@@ -25,13 +25,13 @@ describe("marrowbyCredentials", () => {
     ["pasted ones", "", pasted, { baseUrl: "https://tickets.example", apiToken: "p" }, "pasted"],
     ["an issued token first", "i", pasted, { baseUrl: "https://tickets.example", apiToken: "i" }, "quellan"],
     ["an issued token alone", "i", {}, { baseUrl: ENDPOINTS.marrowby, apiToken: "i" }, "quellan"],
-  ])("gives %s", async (_, issued, config, credentials, source) => {
+  ])("chooses the credentials: %s", async (_, issued, config, credentials, source) => {
     await setMintedToken("marrowby", issued);
     expect(marrowbyCredentials(config)).toEqual(credentials);
     expect(marrowbyCredentialSource(config)).toBe(source);
   });
 
-  it("takes the token that a started program was given", () => {
+  it("uses the token from the environment", () => {
     vi.stubEnv("MARROWBY_API_TOKEN", "given");
     expect(marrowbyCredentials(pasted)?.apiToken).toBe("given");
     expect(pastedMarrowbyCredentials(pasted)?.apiToken).toBe("p");
@@ -43,7 +43,7 @@ describe("revokeIssuedMarrowbyToken", () => {
     ["204", async () => new Response(null, { status: 204 }), []],
     ["500", async () => new Response("", { status: 500 }), ["HTTP 500"]],
     ["no answer", () => Promise.reject(new Error("fetch failed")), ["fetch failed"]],
-  ])("never fails: %s", async (_, answer, reasons) => {
+  ])("never throws: %s", async (_, answer, reasons) => {
     const fetched = vi.spyOn(globalThis, "fetch").mockImplementation(answer);
     const warned = vi.spyOn(console, "error").mockImplementation(() => undefined);
     await revokeIssuedMarrowbyToken({ marrowbyBaseUrl: "https://tickets.example/" }, "secret");
@@ -64,7 +64,7 @@ describe("revokeIssuedMarrowbyToken", () => {
     expect(fetched).not.toHaveBeenCalled();
   });
 
-  it("repeats no token in its warning", async () => {
+  it("doesn't reveal the token in its warning", async () => {
     const warned = vi.spyOn(console, "error").mockImplementation(() => undefined);
     await revokeIssuedMarrowbyToken({ marrowbyBaseUrl: "https://tickets.invalid" }, "qz7\nqz8");
     expect(warned.mock.calls.flat().join()).not.toContain("qz");

@@ -31,7 +31,7 @@ function configuredBaseUrl(config: MarrowbySettings): string {
   return withoutTrailingSlashes(trimmed(config.marrowbyBaseUrl));
 }
 
-/** A token that this machine was issued comes before one that the user pasted. */
+/** Uses a token that was issued to this machine before one that the user has pasted. */
 export function marrowbyCredentials(config: MarrowbySettings): MarrowbyCredentials | null {
   const apiToken = getMarrowbyToken();
   return apiToken ? { baseUrl: marrowbyBaseUrl(config), apiToken } : pastedMarrowbyCredentials(config);
@@ -48,14 +48,14 @@ export function marrowbyCredentialSource(config: MarrowbySettings): "quellan" | 
   return pastedMarrowbyCredentials(config) ? "pasted" : null;
 }
 
-/** The file may hold anything: people edit it by hand. */
+/** The value may have any type, because users edit the configuration by hand. */
 function trimmed(value: unknown): string {
   return textOf(value).trim();
 }
 
 /**
- * What this machine stores at this moment, for processes that an agent has started: the token in their environment is
- * refused after the user has connected anew, and counts only while the stored one can't be read.
+ * Returns the credentials that this machine stores right now. For processes that an agent has started: once the user
+ * has connected again, the token in their environment is refused. It only counts if the stored one can't be read.
  */
 export async function storedMarrowbyCredentials(): Promise<MarrowbyCredentials | null> {
   const config = (await readJsonFile<MarrowbySettings>(getConfigPath())) ?? {};
@@ -68,7 +68,10 @@ export async function storedMarrowbyCredentials(): Promise<MarrowbyCredentials |
   return apiToken ? { baseUrl: marrowbyBaseUrl(config), apiToken } : pastedMarrowbyCredentials(config);
 }
 
-/** Asks the ticket service to forget a token. Never fails: the caller forgets it in any case. Whether it was told. */
+/**
+ * Asks the ticket service to revoke a token and returns whether it did. Never throws, because the caller deletes the
+ * token anyway.
+ */
 export async function revokeIssuedMarrowbyToken(config: MarrowbySettings, token: string): Promise<boolean> {
   const baseUrl = marrowbyBaseUrl(config);
   if (!token || !baseUrl.startsWith("https://")) return false;

@@ -6,7 +6,7 @@ import { getSessionKeyPath } from "../paths.js";
 import { KEYCHAIN_OFF_MESSAGE, keychainOff } from "./keychain.js";
 import { windowsKeys } from "./windows-keys.js";
 
-/** Encrypts texts with a key that only the user's own secret store holds. */
+/** Encrypts texts with a key that only the user's own secret store contains. */
 export interface SecretBox {
   available(): boolean;
   encrypt(text: string): Promise<Buffer>;
@@ -14,7 +14,7 @@ export interface SecretBox {
 }
 
 interface SecretBoxOptions {
-  /** Names the key in the secret store. */
+  /** The key's name in the secret store. */
   label?: string;
   env?: NodeJS.ProcessEnv;
   platform?: NodeJS.Platform;
@@ -46,7 +46,10 @@ export function keychainSecretBox({
     platform === "darwin" ? keychainKeys() : platform === "win32" ? accountKeys() : secretServiceKeys();
   let kept: Buffer | null = null;
 
-  /** Only where no key was ever stored is there none; after any other answer a new one would replace it. */
+  /**
+   * Creates a key only if none was ever stored, because a new key would replace the old one. Throws if the secret store
+   * gives any other answer.
+   */
   async function keyOf(isNeeded: boolean): Promise<Buffer> {
     if (keychainOff(env)) throw new Error(KEYCHAIN_OFF_MESSAGE);
     if (kept) return kept;
@@ -71,7 +74,7 @@ export function keychainSecretBox({
         return result.code === NOT_FOUND ? null : outputOf(result);
       },
       async write(key: string): Promise<void> {
-        // On standard input, since every user of this machine can read the arguments of a process.
+        // Pass the key on standard input, because every user of this machine can read the arguments of a process.
         const words = [
           "add-generic-password",
           "-s",
@@ -94,7 +97,7 @@ export function keychainSecretBox({
         const found = await run("secret-tool", ["lookup", ...attributes]);
         const isSilent = found.code === 1 && found.stderr.trim() === "";
         if (!isSilent) return outputOf(found);
-        // A locked keyring says nothing either, but still lists what it holds.
+        // A locked keyring returns nothing either, but it still lists its items.
         const listed = await run("secret-tool", ["search", ...attributes]);
         const isListed = `${listed.stdout}${listed.stderr}`.includes(label);
         if (isListed) throw new Error("the keyring is locked");

@@ -6,10 +6,10 @@ import type { SecretItems } from "./keychain.js";
 
 /** Where the configuration keeps a secret on a machine without a keychain. */
 export interface ConfigPlace {
-  /** What messages call it. */
+  /** The secret's name in messages. */
   label: string;
   get(config: AppConfig): unknown;
-  /** Undefined takes it out. */
+  /** Undefined removes the secret. */
   set(config: AppConfig, secret: string | undefined): void;
 }
 
@@ -22,13 +22,13 @@ export interface SecretStoreOptions {
 const RETIRED_ITEM = "publish-token";
 
 /**
- * Keeps secrets by name: in the keychain where there is one, else in the configuration. Reading never waits,
- * since what was loaded or stored stays in memory; the keychain may ask the user and take seconds.
+ * Keeps secrets by name: in the keychain if there is one, otherwise in the configuration. Reading never waits, because
+ * secrets also stay in memory. The keychain may ask the user and take seconds.
  */
 export class SecretStore {
-  /** False until `open` has read the secrets, so also when the keychain was locked then. */
+  /** False until `open` has read the secrets, so also if the keychain was locked then. */
   isReady = false;
-  /** The same, also when only `reload` has read them. */
+  /** True once `open` or `reload` has read the secrets. */
   isKnown = false;
   readonly hasKeychain: boolean;
   private readonly items: SecretItems;
@@ -45,14 +45,14 @@ export class SecretStore {
     this.places = places;
   }
 
-  /** Empty for a secret that is not there. */
+  /** Empty if there is no such secret. */
   read(name: string): string {
     return this.cache.get(name) ?? "";
   }
 
   /**
-   * Reads all secrets that have a place in the configuration, and moves those still in it to the keychain.
-   * Gives the configuration as it was read.
+   * Reads all secrets that can be in the configuration, and moves those that are there to the keychain. Returns the
+   * configuration as it was read.
    */
   async open(): Promise<AppConfig> {
     const config = await this.readConfig();
@@ -61,7 +61,7 @@ export class SecretStore {
     await Promise.all(
       [...this.places].map(async ([name, place]) => {
         const secret = textOf(place.get(config));
-        // What is in the file was put there last, by an older build or by hand.
+        // A secret in the file is the newest one, because an older version or the user has put it there.
         cache.set(name, secret || (await this.readItem(name)));
         if (secret && this.hasKeychain && (await this.moveToKeychain(name, secret, place)))
           moved.set(place, secret);
@@ -72,7 +72,7 @@ export class SecretStore {
       await this.changeConfig((current) => {
         delete current.cloudflareApiToken;
         for (const [place, secret] of moved) {
-          // One that another process stored meanwhile stays.
+          // Another process may have stored a newer one in the meantime, which stays.
           if (place.get(current) === secret) place.set(current, undefined);
         }
       });
@@ -83,7 +83,7 @@ export class SecretStore {
     return config;
   }
 
-  /** Reads again what another process may have stored since, but for secrets that the caller can't use. */
+  /** Reads the selected secrets again, because another process may have stored newer ones. */
   async reload(isWanted: (name: string, config: AppConfig) => boolean = () => true): Promise<void> {
     const config = await this.readConfig();
     const wanted = [...this.places].filter(([name]) => isWanted(name, config));
@@ -99,7 +99,7 @@ export class SecretStore {
     this.isKnown = true;
   }
 
-  /** Loads secrets that only the keychain keeps, so that `read` knows them. */
+  /** Loads secrets that only the keychain contains, so that `read` can return them. */
   async load(names: readonly string[]): Promise<void> {
     await Promise.all(names.map(async (name) => this.cache.set(name, await this.readItem(name))));
   }
@@ -125,7 +125,7 @@ export class SecretStore {
     this.cache.delete(name);
   }
 
-  /** Stores a secret in the keychain and looks whether it is really there. */
+  /** Stores a secret in the keychain and checks whether it is really there. */
   async storeChecked(name: string, secret: string): Promise<boolean> {
     await this.items.write(name, secret);
     const isStored = (await this.items.read(name)) === secret;
@@ -143,7 +143,7 @@ export class SecretStore {
     return isStored;
   }
 
-  /** Designs are published by the team cloud now, so no machine needs a credential for it any more. */
+  /** Removes an old credential for publishing designs. The team cloud publishes them now, so no machine needs it. */
   private async retirePublishToken(config: AppConfig): Promise<boolean> {
     let wasThere = config.cloudflareApiToken !== undefined;
     const isInConfig = wasThere;
@@ -173,7 +173,7 @@ export class SecretStore {
     await this.changeConfig((config) => place.set(config, undefined));
   }
 
-  /** The keychain is never asked in here: it may take longer than others wait for the file. */
+  /** `change` must not ask the keychain, because that may take longer than other processes wait for the file. */
   private async changeConfig(change: (config: AppConfig) => void): Promise<void> {
     await updateJsonFile<AppConfig>(this.configPath, (current) => {
       const next = current ?? defaultConfig();

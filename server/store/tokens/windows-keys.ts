@@ -9,7 +9,7 @@ import { ensureDir } from "../json-file.js";
 type Run = (command: string, args: readonly string[], input?: string) => Promise<ProcessResult>;
 
 const LOST = 44;
-/** The key comes on standard input, since every user of this machine can read the arguments of a process. */
+/** The key is passed on standard input, because every user of this machine can read the arguments of a process. */
 const SCRIPT = (verb: "Protect" | "Unprotect") =>
   [
     "$ErrorActionPreference = 'Stop'",
@@ -20,7 +20,7 @@ const SCRIPT = (verb: "Protect" | "Unprotect") =>
     "[Console]::Out.Write([Convert]::ToBase64String($done))",
   ].join("; ");
 
-/** Keeps a key in a file that only the user's own account of Windows can read. */
+/** Keeps a key in a file that only the user's own Windows account can read. */
 export function windowsKeys(path: string, run: Run, env: NodeJS.ProcessEnv) {
   const ask = (verb: "Protect" | "Unprotect", input: string) =>
     run(windowsPowerShell(env), ["-NoProfile", "-NonInteractive", "-Command", SCRIPT(verb)], input);
@@ -32,7 +32,8 @@ export function windowsKeys(path: string, run: Run, env: NodeJS.ProcessEnv) {
       });
       if (kept === null) return null;
       const answer = await ask("Unprotect", kept);
-      // After its password was reset, the account can't read it either. Nobody ever will, so a new one may replace it.
+      // After a reset of its password, even this account can't read the key any more. Nobody ever will, so a new key
+      // may replace it.
       return answer.code === LOST ? null : answer;
     },
     async write(key: string): Promise<ProcessResult> {

@@ -6,7 +6,7 @@ import { getDataDir } from "../paths.js";
 import type { FolderTrustEntry, FolderTrustGroup } from "./types.js";
 import { contentSignature } from "./watched-file.js";
 
-/** What the user allowed one folder to run. */
+/** What the user has allowed one folder to run. */
 interface FolderApproval {
   displayName: string;
   /** When something was last allowed. */
@@ -17,11 +17,11 @@ interface FolderApproval {
 /** By approval key: a repository's common git folder, or a folder's real path. */
 type Approvals = Map<string, FolderApproval>;
 
-/** That an agent was let into a folder, also where nothing had to be allowed. */
+/** Notes that an agent was allowed to start in a folder, even if nothing had to be approved. */
 export interface FolderLook {
-  /** Ids of what the user has answered to Claude itself until the last look. */
+  /** Ids of the settings that the user had approved in Claude itself by then. */
   answers: readonly string[];
-  /** An agent that asks nobody has worked there since: what it notes is no answer of the user's. */
+  /** An agent that doesn't ask the user has worked there since. What it stores isn't the user's answer. */
   isOver?: boolean;
 }
 type Looks = Map<string, FolderLook>;
@@ -33,7 +33,7 @@ export interface FolderApprovalSummary {
   entryCount: number;
 }
 
-/** A person waits for the answer, so a lock that is held is told soon. */
+/** The user is waiting, so give up soon if another process holds the lock. */
 const LOCK: LockTimes = { staleMs: 30_000, patienceMs: 2_000 };
 const GROUPS: readonly FolderTrustGroup[] = [
   "git-settings",
@@ -45,12 +45,12 @@ const GROUPS: readonly FolderTrustGroup[] = [
 
 const approvalsPath = () => join(getDataDir(), "folder-trust.json");
 
-/** What was allowed for a folder, or null when nothing ever was. */
+/** Returns what the user has allowed for a folder. Null if there was never anything. */
 export async function approvedEntries(key: string): Promise<readonly FolderTrustEntry[] | null> {
   return (await readFile()).approvals.get(key)?.entries ?? null;
 }
 
-/** Null where no agent was ever let in. */
+/** Null if no agent was ever allowed to start there. */
 export async function lookAt(key: string): Promise<FolderLook | null> {
   return (await readFile()).looks.get(key) ?? null;
 }
@@ -72,7 +72,7 @@ export async function listFolderApprovals(): Promise<FolderApprovalSummary[]> {
   return approvals.sort((a, b) => a.displayName.localeCompare(b.displayName));
 }
 
-/** Adds to what was allowed before: a setting that changes back needs no new approval. */
+/** Keeps what was allowed before, so that a setting that changes back needs no new approval. */
 export async function saveFolderApproval(
   key: string,
   displayName: string,
@@ -86,7 +86,7 @@ export async function saveFolderApproval(
   });
 }
 
-/** False when there was nothing to remove. */
+/** False if there was nothing to remove. */
 export async function removeFolderApproval(key: string): Promise<boolean> {
   let isRemoved = false;
   await updateApprovals((approvals, looks) => {
@@ -97,7 +97,7 @@ export async function removeFolderApproval(key: string): Promise<boolean> {
   return isRemoved;
 }
 
-/** Changes the approvals while no other process can; a change that gives false writes nothing. */
+/** Changes the approvals while no other process can. If `change` returns false, writes nothing. */
 async function updateApprovals(change: (approvals: Approvals, looks: Looks) => boolean): Promise<void> {
   const path = approvalsPath();
   try {
@@ -122,7 +122,9 @@ async function updateApprovals(change: (approvals: Approvals, looks: Looks) => b
 
 let kept: { signature: string; approvals: Approvals; looks: Looks } | null = null;
 
-/** A file that can't be read allows nothing; it is the writers that must not replace it. */
+/**
+ * A file that can't be read allows nothing. Only `updateApprovals` must refuse it, because it would overwrite the file.
+ */
 async function readFile(): Promise<{ approvals: Approvals; looks: Looks }> {
   const path = approvalsPath();
   const signature = `${path}\0${await contentSignature(path)}`;
@@ -136,7 +138,7 @@ function isApprovalsFile(stored: JsonObject): boolean {
   return isObject(stored) && (stored.folders === undefined || isObject(stored.folders));
 }
 
-/** The file may have been edited by hand: what is not whole is left out, and the rest still counts. */
+/** Users may have edited the file by hand. So this skips what is incomplete and keeps the rest. */
 function toApprovals(stored: unknown): Approvals {
   const approvals: Approvals = new Map();
   for (const [key, folder] of ownEntries(isObject(stored) ? stored.folders : null)) {

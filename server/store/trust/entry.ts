@@ -2,7 +2,7 @@ import { digestOf } from "../../lib/digest.js";
 import type { FolderTrustEntry } from "./types.js";
 
 interface Finding extends Omit<FolderTrustEntry, "id"> {
-  /** Stands for the value where the shown one is not all of it, or must not count. */
+  /** Replaces the value in the entry's id, if the shown value is incomplete or must not count. */
   identity?: string;
 }
 
@@ -11,19 +11,21 @@ export function trustEntry({ identity, ...shown }: Finding): FolderTrustEntry {
   return Object.freeze({ id, ...shown });
 }
 
-/** Stands for exactly this list; the empty text for no entries. */
+/** Identifies exactly this list of entries. Empty if there are none. */
 export function fingerprintOf(entries: readonly FolderTrustEntry[]): string {
   return entries.length === 0 ? "" : digestOf(entries.map((entry) => entry.id).join("\n"));
 }
 
-/** The same thing found twice, as in two checkouts of one repository, is one thing to approve. */
+/**
+ * Removes duplicates. If the same thing is found in two checkouts of one repository, the user approves it only once.
+ */
 export function distinctEntries(entries: readonly FolderTrustEntry[]): FolderTrustEntry[] {
   const byId = new Map<string, FolderTrustEntry>();
   for (const entry of entries) if (!byId.has(entry.id)) byId.set(entry.id, entry);
   return [...byId.values()];
 }
 
-/** Error texts of git are shown, but not at any length. */
+/** Shortens an error text of git, because it can have any length. */
 export function shortReason(text: string): string {
   return text.trim().slice(0, 500);
 }

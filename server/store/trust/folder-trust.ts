@@ -17,7 +17,7 @@ export { listFolderApprovals, removeFolderApproval } from "./approvals.js";
 export { scanFolder } from "./scan-folder.js";
 export { FolderNotTrustedError, StaleFingerprintError } from "./trust-errors.js";
 
-/** What a folder would run, and whether the user allowed it. */
+/** Returns what a folder would run, and whether the user has allowed it. */
 export async function folderTrustState(
   path: string,
   scope: TrustScope = "all",
@@ -34,7 +34,10 @@ async function lookInto(path: string, scope: TrustScope, options: ScanOptions) {
   return { scan: renewed, status: await trustStateOfScan(renewed, scope) };
 }
 
-/** All that a person should see is listed, also what the scope leaves out: one "Allow" then does for every agent. */
+/**
+ * Lists everything that the user should see, even what the scope leaves out. So a single "Allow" is enough for every
+ * agent.
+ */
 export function trustStateOfScan(scan: FolderTrustScan, scope: TrustScope): Promise<FolderTrustStatus> {
   return compareWithApproval(scan, scope);
 }
@@ -47,7 +50,10 @@ export async function isFolderTrusted(
   return isTrusted(await folderTrustState(path, scope, options));
 }
 
-/** The gate before everything that could run a folder's own programs. */
+/**
+ * Throws unless the user has allowed what a folder would run. Call this before everything that could run the folder's
+ * own programs.
+ */
 export async function assertFolderTrusted(
   path: string,
   scope: TrustScope = "all",
@@ -55,11 +61,11 @@ export async function assertFolderTrusted(
 ): Promise<void> {
   const { scan, status } = await lookInto(path, scope, options);
   if (!isTrusted(status)) throw new FolderNotTrustedError(status, scope);
-  // Without the note, the next start asks about more than it has to.
+  // If this can't be stored, the next start only asks the user more than necessary.
   if (scope !== "git") await noteLook(scan).catch(() => undefined);
 }
 
-/** From now on, what Claude notes of its user's answers in this folder is known to be theirs. */
+/** Notes that an agent was allowed to start here. What Claude stores from now on counts as the user's answers. */
 async function noteLook({ key, entries }: FolderTrustScan): Promise<void> {
   const look = await lookAt(key);
   const answers = new Set(look?.answers);
@@ -69,8 +75,8 @@ async function noteLook({ key, entries }: FolderTrustScan): Promise<void> {
 }
 
 /**
- * To be called before an agent starts that asks nobody: it can write down answers that its user never gave. Those until
- * now still count.
+ * Call this before starting an agent that doesn't ask the user, because it can store answers that the user never gave.
+ * Earlier answers still count.
  */
 export async function expectNoAnswers(path: string): Promise<void> {
   const { key } = await scanFolder(path);
@@ -82,18 +88,21 @@ function isTrusted({ state }: Pick<FolderTrustStatus, "state">): boolean {
   return state === "nothing-found" || state === "allowed";
 }
 
-/** Arguments that make the agent leave a folder's settings and tool servers alone, where nobody can be asked. */
+/**
+ * Returns flags with which the agent ignores a folder's settings and tool servers. For agents that start when the user
+ * can't be asked. Empty if the folder is allowed.
+ */
 export async function untrustedAgentFlags(path: string): Promise<string[]> {
   const isAllowed = await isFolderTrusted(path, "all", { fresh: true });
   return isAllowed ? [] : ["--setting-sources", "user", "--strict-mcp-config"];
 }
 
-/** Allows exactly the list that the user was shown, known by its fingerprint. */
+/** Allows exactly the list that the user saw, which its fingerprint identifies. */
 export async function approveFolder(path: string, fingerprint: string): Promise<FolderTrustStatus> {
   const scan = await scanFolder(path, { fresh: true });
   if (scan.fingerprint !== fingerprint) throw new StaleFingerprintError();
   if (scan.entries.length > 0) await saveFolderApproval(scan.key, scan.displayName, scan.entries);
-  // Nobody should be asked again once git runs in such a repository itself.
+  // Also store this for the nested repositories. Otherwise the user would be asked again when git runs in one of them.
   for (const key of nestedKeys(scan.entries)) {
     const own = scan.entries.flatMap(({ nested }) => (nested?.key === key ? nested.entry : []));
     await saveFolderApproval(key, basename(basename(key) === ".git" ? dirname(key) : key), own);
@@ -126,7 +135,7 @@ async function compareWithApproval(scan: FolderTrustScan, scope: TrustScope): Pr
   return silence && !isTrusted({ state }) ? { ...status, state: "unread", silence } : { ...status, state };
 }
 
-/** The same for a setting whatever its value. */
+/** Identifies a setting without its value. */
 function settingOf({ group, key, source }: FolderTrustEntry): string {
   return [group, key, source].join("\0");
 }

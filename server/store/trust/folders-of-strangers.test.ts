@@ -11,7 +11,7 @@ const findings = async (folder: string) => {
   return entries.map(({ key, source }) => `${key} (${source})`);
 };
 
-/** A plain folder that git takes for a repository, with all that a commit can hold. */
+/** A plain folder that git treats as a repository, with everything that can be committed. */
 const asRepository = (folder: string, config = "") => ({
   [`${folder}/HEAD`]: "ref: refs/heads/main\n",
   [`${folder}/config`]: `[core]\n\trepositoryformatversion = 0\n\tbare = false\n${config}`,
@@ -20,7 +20,7 @@ const asRepository = (folder: string, config = "") => ({
 });
 const PROGRAM = '\tworktree = .\n\tfsmonitor = "touch ran; false"\n';
 
-/** Notes a file in git's index under another name of the same length. */
+/** Renames a file in git's index. Both names must have the same length. */
 async function renameInIndex(gitDir: string, from: string, to: string): Promise<void> {
   const path = join(gitDir, "index");
   const index = await readFile(path);
@@ -34,7 +34,7 @@ async function addSubmodule(repo: string, name = "lib"): Promise<string> {
   return join(repo, "lib");
 }
 
-/** A repository beside the folder, as an archive can bring it, with a hook. */
+/** Creates a repository with a hook next to the folder, as an archive could contain it. */
 async function makeNeighbour(repo: string): Promise<void> {
   await git(repo, "clone", "--quiet", "--bare", repo, "../b.git");
   await writeProgram(join(repo, "../b.git/hooks/post-receive"));
@@ -46,7 +46,7 @@ const PUSHES: [name: string, lead: (repo: string) => Promise<unknown>][] = [
   ["a submodule", async (repo) => git(await addSubmodule(repo), "config", "remote.b.url", "../../b.git")],
 ];
 
-describe("a folder of somebody else", () => {
+describe("somebody else's folder", () => {
   it.each<[string, (repo: string) => Promise<unknown>, string[]]>([
     [
       "a folder that git takes for a repository",
@@ -223,13 +223,13 @@ describe("a folder of somebody else", () => {
         appendFile(join(repo, ".git/config"), `[includeIf "onbranch:x"]\n\tpath = ${"a/".repeat(30_000)}\n`),
       ["includeif.onbranch:x.path (.git/config)"],
     ],
-  ])("is asked about for %s", async (_, prepare, expected) => {
+  ])("needs approval for %s", async (_, prepare, expected) => {
     const repo = await makeRepo();
     await prepare(repo);
     expect((await findings(repo)).sort()).toEqual(expected);
   });
 
-  it("is asked about for one beside it, where it is a part of a repository", async () => {
+  it("needs approval for a folder next to it that git treats as a repository", async () => {
     const repo = await makeRepo({ files: { ...asRepository("docs", PROGRAM), "packages/a/a.ts": "" } });
     expect(await findings(join(repo, "packages/a"))).toEqual(["core.fsmonitor (docs/config)"]);
   });
@@ -311,10 +311,10 @@ describe("a folder of somebody else", () => {
         return repo;
       },
     ],
-  ])("is let in without a question: %s", async (_, prepare) => {
+  ])("needs no approval: %s", async (_, prepare) => {
     const folder = await prepare(await makeRepo({ origin: true }));
     expect(await findings(folder)).toEqual([]);
-    // A project can be a part of it.
+    // A project's folder can be just a part of it.
     await mkdir(join(folder, "part"));
     expect(await findings(join(folder, "part"))).toEqual([]);
   });

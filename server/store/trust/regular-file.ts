@@ -13,12 +13,12 @@ export class NotRegularFileError extends Error {
 }
 
 /**
- * Opens a file of a folder that nobody vouched for. A named pipe there would hold up a plain read for ever,
- * and four of them all file access of this process; so it opens without blocking and looks before it reads.
+ * Opens a file in an unknown folder. Reading a named pipe there would never end, and four of them would block all file
+ * access of this process. So this opens the file without blocking, and checks it before anything is read.
  */
 export async function openRegularFile(path: string): Promise<{ file: FileHandle; stats: Stats }> {
   assertRegular(await stat(path));
-  // Windows lacks the flag, and such pipes.
+  // Windows has neither this flag nor such pipes.
   const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
   try {
     const stats = await file.stat();
@@ -63,7 +63,7 @@ export function sizeAndChange(stats: Stats): string {
   return `${stats.size} bytes, changed ${stats.ctime.toISOString()}`;
 }
 
-/** True for a pipe, a device, a socket or a folder; false for a file and where nothing is. */
+/** True for a pipe, a device, a socket or a folder. False for a file, or if there is nothing. */
 export async function isIrregular(path: string): Promise<boolean> {
   const stats = await stat(path).catch(() => null);
   return stats !== null && !stats.isFile();

@@ -7,7 +7,7 @@ import { wait } from "../../lib/wait.js";
 import { scanFolder } from "./scan-folder.js";
 import { makeFolder, makePipe, writeFiles, writeProgram } from "./trust.fixture.js";
 
-/** Files that changed right before a scan are not taken on trust, so the cache needs them a little older. */
+/** The cache doesn't trust files that changed right before a scan, so they must be a little older. */
 const settle = () => wait(40);
 
 afterEach(async () => {
@@ -16,7 +16,7 @@ afterEach(async () => {
 });
 
 describe("scanFolder", () => {
-  it("names a repository the same for each of its checkouts and folders", async () => {
+  it("uses the same name for a repository in each of its checkouts and folders", async () => {
     const repo = await makeRepo({ files: { "docs/a.md": "" }, run: ["config core.pager less"] });
     const other = join(dirname(repo), "other");
     await git(repo, "worktree", "add", "--quiet", other);
@@ -35,7 +35,7 @@ describe("scanFolder", () => {
     expect(sources).toEqual(["docs/.mcp.json", ".mcp.json"]);
   });
 
-  it("takes a folder without repository as it is, and finds nothing where there is none", async () => {
+  it("scans a folder outside a repository, and finds nothing if the folder doesn't exist", async () => {
     const folder = await makeFolder({ ".mcp.json": '{"mcpServers":{"a":{}}}' });
     const scan = await scanFolder(folder);
     expect(scan).toMatchObject({ key: folder, displayName: basename(folder), git: null, gitEntries: [] });
@@ -46,7 +46,7 @@ describe("scanFolder", () => {
   it.each([
     ["no git", null],
     ["Apple's stand-in alone", "#!/bin/sh\necho 'xcrun: error: invalid active developer path' >&2; exit 1\n"],
-  ])("blames no folder where there is %s, and looks again once git is there", async (_, standIn) => {
+  ])("blames no folder if there is %s, and scans again once git is there", async (_, standIn) => {
     const repo = await makeRepo();
     const bin = await makeFolder();
     if (standIn) await writeProgram(join(bin, "git"), standIn);
@@ -70,7 +70,7 @@ describe("scanFolder", () => {
     ["a link in its git folder", (repo) => symlink("/tmp/x", join(repo, ".git/FETCH_HEAD")), false],
     ["a submodule in the index", (repo) => embed(repo), false],
     ["the repository itself", (repo) => rename(join(repo, ".git"), join(repo, "git")), false],
-  ])("scans again only for what it looked at: %s", async (_, change, isKept) => {
+  ])("scans again only if something that it read has changed: %s", async (_, change, isKept) => {
     const repo = await makeRepo({ run: ["branch old"] });
     await writeProgram(join(repo, ".git/hooks/pre-commit"), "one");
     await settle();
@@ -83,7 +83,7 @@ describe("scanFolder", () => {
   it.each<[string, (folder: string) => Promise<unknown>]>([
     ["an empty .git is filled", (folder) => copy(folder, ".git")],
     ["a folder gets the files of a repository", (folder) => copy(folder, ".")],
-  ])("finds a repository that is there later: %s", async (_, fill) => {
+  ])("finds a repository that appears later: %s", async (_, fill) => {
     const outer = await makeRepo();
     const folder = join(outer, "sub");
     await mkdir(join(folder, ".git"), { recursive: true });
@@ -110,14 +110,14 @@ describe("scanFolder", () => {
     await git(repo, "add", "inner");
   }
 
-  it("scans once for all that ask at the same time", async () => {
+  it("scans only once for all callers at the same time", async () => {
     const repo = await makeRepo();
     await settle();
     const scans = await Promise.all(Array.from({ length: 5 }, () => scanFolder(repo)));
     expect(new Set(scans).size).toBe(1);
   });
 
-  it("asks again after 30 seconds for what could not be read", async () => {
+  it("tries again after 30 seconds if something could not be read", async () => {
     const repo = await makeRepo();
     await rm(join(repo, ".git/config"));
     makePipe(join(repo, ".git/config"));
@@ -129,7 +129,7 @@ describe("scanFolder", () => {
     expect(await scanFolder(repo)).not.toBe(first);
   });
 
-  it("lets everything else go on while it works", async () => {
+  it("doesn't block other work", async () => {
     const repo = await makeRepo();
     let turns = 0;
     const count = setInterval(() => turns++, 1);

@@ -20,13 +20,13 @@ export interface ScanOptions {
 }
 
 const CACHED_SCANS = 256;
-/** What could not be read now may be readable soon. */
+/** After this time, a scan that couldn't read everything is repeated. */
 const FAILED_SCAN_MS = 30_000;
 
 const cache = new Map<string, { scan: FolderTrustScan; failedAt?: number }>();
 const scanning = new KeyedQueue();
 
-/** What a folder's own settings would make git and the agent run. Fails only where there is no git. */
+/** Finds what a folder's own settings would make git and the agent run. Throws only if git isn't installed. */
 export async function scanFolder(
   path: string,
   { fresh = false }: ScanOptions = {},
@@ -34,7 +34,7 @@ export async function scanFolder(
   const root = await realpath(path).catch(() => null);
   if (root === null) return emptyScan(resolve(path));
   if (fresh) return scanAndKeep(root);
-  // Whoever waited for another's scan of the same folder takes that one.
+  // A caller that has waited for another scan of the same folder uses its result.
   return (
     (await cachedScan(root)) ?? scanning.run(root, async () => (await cachedScan(root)) ?? scanAndKeep(root))
   );
@@ -99,7 +99,7 @@ async function buildScan(root: string): Promise<{ scan: FolderTrustScan; failed:
   return { scan, failed: agent.failed || (git?.failed ?? false) };
 }
 
-/** Git reads them in every repository. */
+/** Returns the user's own settings files, which git reads in every repository. */
 function userSettingsFiles(): string[] {
   const config = process.env.XDG_CONFIG_HOME || join(homedir(), ".config");
   const global = process.env.GIT_CONFIG_GLOBAL;
@@ -118,7 +118,7 @@ async function scanAgentPart(root: string, repository: RepositoryPlace | null, l
   return scanAgentSettings(chain, top, { top, mainCheckout: main === top ? null : main, listIndex });
 }
 
-/** The root as the agent finds it, which goes by the files and not by git's settings. */
+/** Returns the root of the checkout as the agent finds it: by the files, not by git's settings. */
 async function findCheckoutRoot(
   root: string,
   { commonDir, topLevel }: RepositoryPlace,
@@ -130,13 +130,13 @@ async function findCheckoutRoot(
   return isInside(root, topLevel) ? topLevel : null;
 }
 
-/** All checkouts of a repository carry the name of its main one. */
+/** All checkouts of a repository have the name of its main one. */
 function displayNameOf(root: string, git: GitPart | null): string {
   if (!git) return basename(root);
   return basename(basename(git.commonDir) === ".git" ? dirname(git.commonDir) : git.topLevel);
 }
 
-/** Several parts of a scan note the same file; one look at it is enough. */
+/** Removes duplicates, because several parts of a scan record the same file. */
 function distinct(watched: readonly WatchedFile[]): WatchedFile[] {
   const byState = new Map(watched.map((record) => [`${record.kind}\0${record.path}\0${record.sig}`, record]));
   return [...byState.values()];

@@ -1,6 +1,6 @@
 /**
- * Works on several items at once, never on more than `width`, and gives the results in the items' order: what
- * a scan finds must not depend on which file was read first.
+ * Runs a task for several items in parallel, but never for more than `width` at once. Returns the results in the items'
+ * order, because what a scan finds must not depend on which file was read first.
  */
 export async function mapSideBySide<Item, Result>(
   items: readonly Item[],
@@ -16,7 +16,7 @@ export async function mapSideBySide<Item, Result>(
   return results;
 }
 
-/** For file access: the system's own thread pool is not wider than this by much. */
+/** For file access. The system's own thread pool isn't much wider. */
 export const FILES_AT_ONCE = 8;
-/** For git processes, which other work on this machine should survive. */
+/** For git processes. More would slow down other work on this machine. */
 export const GIT_CALLS_AT_ONCE = 4;

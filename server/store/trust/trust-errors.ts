@@ -11,8 +11,8 @@ const PURPOSES: Record<TrustScope, string> = {
 };
 
 /**
- * Refuses to run git or the agent where the folder's own settings would run programs. It passes through every
- * catch unchanged: its cause makes the page offer to allow the folder.
+ * Refuses to run git or the agent where the folder's own settings would run programs. Every catch must pass this error
+ * on unchanged, because its cause makes the page offer to allow the folder.
  */
 export class FolderNotTrustedError extends RpcError {
   override name = "FolderNotTrustedError";
@@ -33,7 +33,7 @@ export class FolderNotTrustedError extends RpcError {
   }
 }
 
-/** What the user was shown is no longer what the folder holds. */
+/** The folder's settings have changed since the user saw them. */
 export class StaleFingerprintError extends Error {
   override name = "StaleFingerprintError";
 

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { FolderTrustEntry } from "./types.js";
 
-/** An empty folder in no repository. */
+/** Creates a folder outside any repository. */
 export async function makeFolder(files: Record<string, string> = {}): Promise<string> {
   const folder = await realpath(await mkdtemp(join(tmpdir(), "f-")));
   await writeFiles(folder, files);
@@ -28,7 +28,7 @@ export function makePipe(path: string): void {
   execFileSync("mkfifo", [path]);
 }
 
-/** One line for each finding, as "<key> = <value> (<source>)". */
+/** Returns one line for each finding, as "<key> = <value> (<source>)". */
 export function linesOf(entries: readonly FolderTrustEntry[] = []): string[] {
   return entries.map(({ key, value, source }) => `${key} = ${value} (${source})`);
 }

@@ -8,32 +8,32 @@ import { MAX_INDEX_BYTES, runScanGit } from "./git-scan/run-scan-git.js";
 import { isRegular, openRegularFile, readRegularFile } from "./regular-file.js";
 import { FILES_AT_ONCE, mapSideBySide } from "./side-by-side.js";
 
-/** A path that a scan depended on, and what it looked like then. */
+/** A path that a scan depended on, and its state at that time. */
 export type WatchedFile = ContentRecord | PresenceRecord | SignRecord | GitlinksRecord;
 
 interface ContentRecord {
   readonly kind: "content";
   readonly path: string;
   readonly sig: string;
-  /** What the file held during the whole scan. */
+  /** The digest of what the file contained during the whole scan. */
   readonly digest?: string;
 }
 
-/** For a `.git`: whether one is there matters, not what happens inside it. */
+/** For a `.git`: it only matters whether there is one, not what happens inside it. */
 interface PresenceRecord {
   readonly kind: "presence";
   readonly path: string;
   readonly sig: string;
 }
 
-/** Of a path, whether anything is there, or whether it is a link; all else about it may change. */
+/** Records only whether something exists at a path, or whether it is a link. Everything else may change. */
 interface SignRecord {
   readonly kind: "existence" | "link";
   readonly path: string;
   readonly sig: string;
 }
 
-/** A repository's index: it changes all the time, its submodules hardly ever. */
+/** For a repository's index, which changes all the time, while its submodules hardly ever do. */
 interface GitlinksRecord {
   readonly kind: "gitlinks";
   readonly path: string;
@@ -46,12 +46,12 @@ interface GitlinksRecord {
 
 const MISSING = "missing";
 const THERE = "there";
-/** File systems keep times in steps; two changes within one step look the same. */
+/** File systems store times in steps, so two changes within one step look the same. */
 const TIME_STEP_MS = 20;
 
 /**
- * Notes a file or folder whose content is read from `readSince` on. One that changed about then gets a mark
- * that never matches again, since what was read may be older than what it now looks like.
+ * Records the state of a file or folder that is read after `readSince`. If it changed around that time, its signature
+ * never matches again, because what was read may be older than the recorded state.
  */
 export async function watchContent(path: string, readSince = Date.now()): Promise<WatchedFile> {
   const stats = await stat(path, { bigint: true }).catch(() => null);
@@ -68,7 +68,7 @@ export async function watchPresence(path: string): Promise<WatchedFile> {
   return { kind: "presence", path, sig: await presenceSignature(path) };
 }
 
-/** For a file of which it counts that it is there, and not what it says. */
+/** For a file whose existence matters, but not its content. */
 export function asExistence({ path, sig }: WatchedFile): WatchedFile {
   return { kind: "existence", path, sig: sig === MISSING ? MISSING : THERE };
 }
@@ -77,7 +77,7 @@ export function watchLink(path: string): WatchedFile {
   return { kind: "link", path, sig: signatureNow({ kind: "link", path }) };
 }
 
-/** The index at `path`, whose signature was taken before `listing` was asked for. */
+/** Records the index at `path`. Its signature must be older than `listing`. */
 export async function watchGitlinks(
   { path, sig }: WatchedFile,
   repository: { top: string; gitArgs: readonly string[] },
@@ -89,8 +89,9 @@ export async function watchGitlinks(
 }
 
 /**
- * Lets a file count as unchanged when it was only written anew, as git does with a repository's settings whenever a
- * branch is deleted. For the end of a scan: what stayed the same from its beginning until now is what it read.
+ * Adds a digest, so that a file counts as unchanged if it was only rewritten. Git does that with a repository's
+ * settings whenever a branch is deleted. Call this at the end of a scan: if the file hasn't changed since the
+ * beginning, the digest is that of what the scan read.
  */
 export async function withDigest(record: WatchedFile): Promise<WatchedFile> {
   if (record.kind !== "content") return record;
@@ -124,8 +125,8 @@ function presenceSig(stats: BigIntStats): string {
 const LOOKS_AT_A_TIME = 500;
 
 /**
- * Whether a new scan would read the same again. Asked before every git command, and there are a dozen files to look
- * at: that is over long before asynchronous looks would have begun.
+ * Checks whether a new scan would read the same. This runs before every git command. It only checks about a dozen
+ * files, and for so few, synchronous calls are faster than asynchronous ones.
  */
 export async function areUnchanged(watched: readonly WatchedFile[]): Promise<boolean> {
   const changed: [record: WatchedFile, sig: string][] = [];
@@ -156,7 +157,7 @@ function signatureNow({ kind, path }: Pick<WatchedFile, "kind" | "path">): strin
   }
 }
 
-/** For a file that looks other than before: whether what counts in it is still the same. */
+/** Checks whether a file that has changed is still the same in what matters. */
 async function isSameInEffect(record: WatchedFile, sig: string): Promise<boolean> {
   if (record.kind === "content") {
     return record.digest !== undefined && (await digestOfFile(record.path)) === record.digest;
@@ -170,7 +171,7 @@ async function isSameInEffect(record: WatchedFile, sig: string): Promise<boolean
   return true;
 }
 
-/** At least the lines that count. Null when the index can't be read. */
+/** Returns at least the lines that matter. Null if the index can't be read. */
 async function listGitlinks({ path, top, gitArgs, tracked }: GitlinksRecord): Promise<string | null> {
   if (!(await isRegular(path))) return null;
   const lines = await readIndex(path, tracked).catch(() => null);

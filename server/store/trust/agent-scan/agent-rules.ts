@@ -1,6 +1,6 @@
 import { isObject, type JsonObject } from "../../../../common/json.js";
 
-/** Settings of the agent that name a program or feed one. */
+/** Agent settings that name a program or pass values to one. */
 export const PROGRAM_KEYS = [
   "env",
   "apiKeyHelper",
@@ -20,7 +20,7 @@ export const PROGRAM_KEYS = [
   "sandbox.socatPath",
 ] as const;
 
-/** Settings that let the agent do more without asking. */
+/** Agent settings that let the agent do more without asking. */
 export const PERMISSION_KEYS = [
   "permissions.allow",
   "permissions.additionalDirectories",
@@ -58,7 +58,7 @@ export const PERMISSION_KEYS = [
   "sandbox.network.socksProxyPort",
 ] as const;
 
-/** Protections that only matter when a folder switches them off. */
+/** Protections that only matter if a folder switches them off. */
 export const PROTECTION_KEYS = ["sandbox.enabled", "sandbox.failIfUnavailable"] as const;
 
 export const SKILL_KEYS = ["hooks", "mcpServers", "allowed-tools"] as const;
@@ -67,7 +67,7 @@ export const AGENT_KEYS = [...SKILL_KEYS, "permissionMode"] as const;
 export const WHEN_USED = "applies when Claude uses this agent or skill";
 export const WHEN_COMMAND_USED = "applies when Claude uses this command";
 
-/** Reaches into nested objects, by own keys only. */
+/** Returns a nested value. Ignores inherited keys. */
 export function valueAt(settings: JsonObject, dottedKey: string): unknown {
   return dottedKey
     .split(".")
@@ -77,7 +77,7 @@ export function valueAt(settings: JsonObject, dottedKey: string): unknown {
     );
 }
 
-/** Whether a setting says anything: an empty list grants nothing, but 0 and true do. */
+/** Checks whether a setting has any effect. An empty list has none, but 0 and true do. */
 export function counts(value: unknown): boolean {
   if (value === undefined || value === null || value === false || value === "") return false;
   return typeof value !== "object" || Object.keys(value).length > 0;

@@ -19,8 +19,8 @@ const WHEN_LOOSENED = "lets Claude do more without asking";
 const WHEN_UNPROTECTED = "switches off a protection of Claude";
 
 /**
- * Reads one settings file of the agent. Hooks that `isAppHook` knows are this program's own; it writes them into
- * the local file only, so anywhere else they count like all others.
+ * Reads one settings file of the agent. Hooks that `isAppHook` recognises are Plenara's own. Plenara writes them only
+ * into the local file, so in other files they count like all others.
  */
 export async function readSettingsFile(
   path: string,
@@ -38,7 +38,7 @@ export async function readSettingsFile(
   return { entries: await markAnswers(path, entries), watched };
 }
 
-/** Reads the tool servers that a folder's `.mcp.json` would start. */
+/** Finds the tool servers that a folder's `.mcp.json` would start. */
 export function readMcpFile(folder: string, base: string): Promise<AgentFindings> {
   const path = join(folder, ".mcp.json");
   const source = shownPath(path, base);
@@ -79,19 +79,25 @@ function hookEntries(
   });
 }
 
-/** The command, where that is what the hook runs: beside another type it would only hide what happens. */
+/**
+ * Returns the hook's command if the hook runs it. If the hook has another type, showing the command would hide what
+ * really happens.
+ */
 function commandOf(hook: unknown): string | null {
   if (!isObject(hook) || typeof hook.command !== "string") return null;
   return hook.type === undefined || hook.type === "command" ? hook.command : null;
 }
 
-/** Exactly as this program writes it: one more key could change what the hook does. */
+/** Checks whether a hook is exactly as Plenara writes it, because one more key could change what it does. */
 function isOwn(hook: unknown, isOwnHook: (command: string) => boolean): boolean {
   if (!isObject(hook) || hook.type !== "command" || Object.keys(hook).length !== 2) return false;
   return typeof hook.command === "string" && isOwnHook(hook.command);
 }
 
-/** Claude goes by the folder in which it starts, and then deletes in all projects. */
+/**
+ * Reports a setting that makes Claude delete conversations earlier. Claude uses the setting of the folder in which it
+ * starts, but deletes in all projects.
+ */
 function deletionEntries(settings: JsonObject, source: string, usersDays: number): FolderTrustEntry[] {
   const key = "cleanupPeriodDays";
   const value = valueAt(settings, key);

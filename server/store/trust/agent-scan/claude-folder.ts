@@ -21,11 +21,14 @@ import { walkFolder } from "./walk-folder.js";
 
 const MAX_NAMES = 2_048;
 
-/** What a `.claude` folder may hold beside settings. */
+/** What a `.claude` folder can contain besides settings. */
 export type AgentFolderName = "agents" | "skills" | "commands";
 export const AGENT_FOLDERS: readonly AgentFolderName[] = ["agents", "skills", "commands"];
 
-/** Reads agents, skills and commands of one `.claude` folder: each may bring hooks, servers or tools along. */
+/**
+ * Reads the agents, skills and commands of a `.claude` folder, because each can bring hooks, servers or permissions for
+ * tools.
+ */
 export async function readAgentFolders(
   claudeFolder: string,
   base: string,
@@ -96,7 +99,7 @@ async function readSkills(folder: string, base: string, readPlugin: PluginReader
   const onUnlisted = (path: string, error: unknown) => {
     if (!isAbsent(error)) entries.push(unreadable(path, base, errorMessage(error)));
   };
-  // Only the entries themselves are skills; what lies in them belongs to them.
+  // Only the direct entries are skills. Everything inside them belongs to them.
   for await (const item of walkFolder(folder, { enters: () => false, onUnlisted })) skills.push(item.path);
   const read = await mapSideBySide(skills, FILES_AT_ONCE, async (skill) => {
     const about = await readMarkdown(join(skill, "SKILL.md"), base, SKILL_KEYS, WHEN_USED);

@@ -6,7 +6,7 @@ import { type AgentFindings, joinFindings, readWatchedJson, shownPath } from "./
 
 const GROUP = "cursor-settings";
 
-/** What Cursor would load from one folder's `.cursor`: hooks, tool servers, and what it may do without asking. */
+/** Finds what Cursor would load from a folder's `.cursor`: hooks, tool servers, and what it may do without asking. */
 export async function readCursorFolder(folder: string, base: string): Promise<AgentFindings> {
   const read = (name: string, judge: (settings: JsonObject) => Found[]) => {
     const path = join(folder, ".cursor", name);

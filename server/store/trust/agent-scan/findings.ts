@@ -9,7 +9,7 @@ import { readRegularFile } from "../regular-file.js";
 import type { FolderTrustEntry, FolderTrustGroup } from "../types.js";
 import { type WatchedFile, watchContent } from "../watched-file.js";
 
-/** What one file or folder contributes to the agent's part of a scan. */
+/** What the scan of the agent's settings found in one file or folder. */
 export interface AgentFindings {
   entries: FolderTrustEntry[];
   watched: WatchedFile[];
@@ -22,13 +22,13 @@ export function joinFindings(parts: readonly AgentFindings[]): AgentFindings {
   };
 }
 
-/** Files are named from the checkout's root, so that a finding is the same in each checkout. */
+/** Returns a path relative to the checkout, so that a finding is the same in each checkout. */
 export function shownPath(path: string, base: string): string {
   if (path === base) return basename(base);
   return isInside(path, base) ? relative(base, path) : path;
 }
 
-/** Nothing there, or a file stands where a folder would have to be. */
+/** True if there is nothing, or if a file is where a folder would have to be. */
 export function isAbsent(error: unknown): boolean {
   return errorCode(error) === "ENOENT" || errorCode(error) === "ENOTDIR";
 }
@@ -44,7 +44,7 @@ export function unreadable(
   return trustEntry({ group, key: "(unreadable)", value, source: shownPath(path, base), when, identity });
 }
 
-/** Reads a watched file and hands its bytes on; a missing one is no finding, an unreadable one is. */
+/** Reads a watched file and passes its bytes to `judge`. A missing file is no finding, but an unreadable one is. */
 export async function readWatched(
   path: string,
   base: string,
@@ -64,7 +64,7 @@ export async function readWatched(
 
 const SHOWN_CHARACTERS = 300;
 
-/** As `readWatched`, for a file that has to hold one JSON object. */
+/** Like `readWatched`, for a file that must contain a JSON object. */
 export function readWatchedJson(
   path: string,
   base: string,

@@ -3,18 +3,19 @@ export interface FrontMatterEntry {
   text: string;
 }
 
-/** Stands for a front matter as a whole, where only a complete YAML reader could tell its keys apart. */
+/** Used as the key for the whole front matter if only a complete YAML parser could find the keys in it. */
 export const WHOLE_FRONT_MATTER = "(front matter)";
 
 const FENCE = /^---[ \t]*$/;
 const BLANK_OR_COMMENT = /^\s*(?:#.*)?$/s;
 const NAME = /^(?:"([A-Za-z][\w-]*)"|'([A-Za-z][\w-]*)'|([A-Za-z][\w-]*))[ \t]*:(.*)$/s;
-/** An alias stands where a value begins: behind a name, a dash, a bracket or a comma, or first in its line. */
+/** Matches an alias where a value can begin: after a name, a dash, a bracket or a comma, or at the start of a line. */
 const ALIAS = /(?:^[ \t]*|[:?-][ \t]+|[,[{][ \t]*)\*[^\s,[\]{}]/m;
 
 /**
- * Finds the listed keys in the front matter of a Markdown file. The agent reads it as YAML, which can write a
- * key in many ways; whatever goes beyond plain `name: value` lines is reported whole rather than understood.
+ * Finds the listed keys in the front matter of a Markdown file. The agent reads it as YAML, in which a key can be
+ * written in many ways. If there is anything but plain `name: value` lines, this reports the whole front matter instead
+ * of interpreting it.
  */
 export function readFrontMatter(text: string, listedKeys: readonly string[]): FrontMatterEntry[] {
   const lines = text.replace(/^\uFEFF/, "").split(/\r\n|\n|\r/);
@@ -27,7 +28,7 @@ export function readFrontMatter(text: string, listedKeys: readonly string[]): Fr
     .filter(({ key }) => listedKeys.includes(key))
     .map((block) => ({ key: block.key, text: withoutTail(block.lines).join("\n").trim() }))
     .filter((entry) => entry.text !== "");
-  // What an alias stands for is written elsewhere in the front matter.
+  // The text that an alias refers to is elsewhere in the front matter.
   const isWhole = isPlain && !entries.some((entry) => ALIAS.test(entry.text));
   return isWhole ? entries : [...entries, { key: WHOLE_FRONT_MATTER, text: inside.join("\n") }];
 }

@@ -5,23 +5,28 @@ import { type WalkItem, walkFolder } from "./walk-folder.js";
 
 const MAX_NAMES = 20_000;
 
-/** For what a scan could not read to its end: such a finding has to be new on every check. */
+/**
+ * For folders that a scan couldn't read completely. Such a finding must be new at each check, because the unread part
+ * may have changed.
+ */
 export const CHANGING_NOTE =
   "This entry changes on every check, so allowing it does not carry over, and Claude does not start here until " +
   "the scan can read all of it.";
 
-/** No two scans give the same one. */
+/** Returns a different text for each scan. */
 export function uniqueMark(): string {
   return `scanned at ${new Date().toISOString()} (${process.hrtime.bigint()})`;
 }
 
 export interface ListingDigest {
   digest: string;
-  /** False when the folder holds too many names; the digest is then another one each time. */
+  /** False if the folder contains too many files. The digest then differs each time. */
   isComplete: boolean;
 }
 
-/** Stands for the names, sizes and times of everything below a folder, where reading it all would be too much. */
+/**
+ * Returns a digest of the names, sizes and times of everything below a folder. Reading all files would take too long.
+ */
 export async function digestListing(folder: string): Promise<ListingDigest> {
   const items: WalkItem[] = [];
   let isComplete = true;

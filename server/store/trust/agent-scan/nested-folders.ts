@@ -19,9 +19,9 @@ const MAX_REPOSITORIES = 2_048;
 const LISTING_MS = 6_000;
 
 /**
- * Everything in a `.claude` folder, such folders that are links, nested repositories, and by what git knows other
- * folders for one, all of them tracked, ignored or neither. Where the system tells no small letters from capitals, the
- * agent finds them by either.
+ * Lists everything in `.claude` folders, links with that name, nested repositories, and `HEAD` files, by which git
+ * recognises other repositories. Lists them whether they are tracked, ignored or neither. Ignores upper and lower case,
+ * because the agent does so on some systems.
  */
 const LIST_AGENT_FILES = [
   "ls-files",
@@ -33,16 +33,16 @@ const LIST_AGENT_FILES = [
   ":(glob)**/",
   ":(glob,icase)**/HEAD",
 ];
-/** Of all that the repository tracks, wherever in it git runs. */
+/** Lists the `HEAD` files that the repository tracks. */
 const LIST_TRACKED_HEADS = ["ls-files", "-z", "--", ":(glob,icase)**/HEAD"];
 const LIST_PLUGINS = ":(glob,icase)**/.claude-plugin/plugin.json";
 const CLAUDE_FOLDER = ".claude";
 
-/** A place from which the agent may load something, and from where its files are named. */
+/** A path from which the agent may load something, and the folder that paths in its findings are relative to. */
 export interface NestedPlace {
   path: string;
   base: string;
-  /** The linked worktree that it lies in, if any. */
+  /** The linked worktree that contains it. Null if there is none. */
   worktree: string | null;
 }
 
@@ -51,9 +51,9 @@ export interface NestedListing {
   plugins: NestedPlace[];
   repositories: FoundRepository[];
   entries: FolderTrustEntry[];
-  /** More nested repositories than are listed. */
+  /** There are more nested repositories than are listed. */
   isCapped: boolean;
-  /** False when a walk without git's help stopped early. */
+  /** False if a search without git's help stopped early. */
   isWalkComplete: boolean;
   failed: boolean;
 }
@@ -63,11 +63,11 @@ interface NestedRepository extends GitFolders {
   workTree: string;
   base: string;
   worktree: string | null;
-  /** Whether the look at git's settings comes here by itself, as it does to all that an index names. */
+  /** Whether the scan of git's settings also finds this repository, as it does if an index names it. */
   isKnown: boolean;
 }
 
-/** Finds the `.claude` folders and plugins below a folder, in the repositories nested in it too. */
+/** Finds the `.claude` folders and plugins below a folder, including those in nested repositories. */
 export async function listNested(
   folder: string,
   base: string,
@@ -82,7 +82,7 @@ export async function listNested(
   return search.result(git?.commonDir);
 }
 
-/** What another checkout has too is then told as this one's. */
+/** Puts this checkout first, so that what other checkouts also contain is reported as this one's. */
 function ownFirst(a: NestedPlace, b: NestedPlace): number {
   const difference = Number(a.worktree !== null) - Number(b.worktree !== null);
   return difference || (a.path < b.path ? -1 : 1);
@@ -122,7 +122,7 @@ class NestedSearch {
     };
   }
 
-  /** Looks through folders that git lists nothing about. */
+  /** Searches folders about which git lists nothing. */
   async walk({ path, base, worktree }: NestedPlace): Promise<void> {
     const enters = ({ name }: { name: string }) => !name.startsWith(".") && name !== "node_modules";
     for await (const item of walkFolder(path, { followLinks: true, enters })) {
@@ -144,7 +144,7 @@ class NestedSearch {
     if (folders) this.repositories.set(folders.commonDir, { ...folders, folder, workTree: folder });
   }
 
-  /** Asks git level by level, since each repository knows only those directly inside it. */
+  /** Asks git level by level, because each repository knows only those directly inside it. */
   async listRepositories(top: NestedRepository): Promise<void> {
     const deadline = Date.now() + LISTING_MS;
     const seen = new Set([top.folder]);
@@ -165,7 +165,7 @@ class NestedSearch {
           this.addPath(path, repository);
           if (path.includes("\uFFFD")) this.tellUnread(repository, `the name of ${path} is not UTF-8 text`);
         }
-        // Of other repositories it is told with their settings.
+        // For other repositories, this is reported with their settings.
         const isWorktree = repository !== top && repository.commonDir === top.commonDir;
         if (isWorktree && list.leadingOut.length > 0) {
           const source = shownPath(join(repository.folder, ".git/index"), this.base);
@@ -226,7 +226,10 @@ class NestedSearch {
   }
 }
 
-/** Another checkout of the same repository names its files as this one does, so what is allowed here is there. */
+/**
+ * In another checkout of the same repository, paths are relative to that checkout. So what the user has allowed here is
+ * allowed there, too.
+ */
 function nestedRepository(
   folder: string,
   git: GitFolders,
@@ -262,15 +265,15 @@ async function listOne(
     };
   }
   const gitArgs = repositoryArgs(gitDir, workTree);
-  // To an empty index each repository is one, also where another one tracks files beside its `.git`.
+  // With an empty index, git lists every nested repository, even if another repository tracks files next to its `.git`.
   const options = { deadline, maxBytes: MAX_INDEX_BYTES, withoutIndex: true };
-  // A clone inside a `.claude` folder does not know that all of it lies there.
+  // A clone inside a `.claude` folder doesn't know that it is in one, so ask it for its plugins as well.
   const isBelow = relative(base, folder).split(sep).includes(CLAUDE_FOLDER);
   const [files, index, elsewhere] = await Promise.all([
     runScanGit(folder, [...gitArgs, ...LIST_AGENT_FILES, ...(isBelow ? [LIST_PLUGINS] : [])], options),
     listIndex({ folder, gitDir, workTree }),
-    // An agent uses git in the whole repository, also where its folder is a part of one. To look through all files there
-    // would take seconds, and a clone brings none but these.
+    // An agent uses git in the whole repository, even if its folder is only a part of it. Searching all files there
+    // would take seconds, and a clone only brings tracked ones.
     folder === workTree ? null : runScanGit(workTree, [...gitArgs, ...LIST_TRACKED_HEADS], { deadline }),
   ]);
   for (const { code, stderr } of [files, index, ...(elsewhere ? [elsewhere] : [])]) {

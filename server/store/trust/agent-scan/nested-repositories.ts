@@ -11,18 +11,18 @@ import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
 import { type AgentFindings, shownPath } from "./findings.js";
 
-/** A repository below the folder that git there knows nothing of. */
+/** A repository below the folder that the folder's own repository doesn't include. */
 export interface FoundRepository extends GitFolders {
   folder: string;
-  /** Null for a plain folder that git takes for one, since it holds what a git folder does. */
+  /** Null for a plain folder that git treats as a repository because it contains the same files as a git folder. */
   workTree: string | null;
 }
 
 const LIMIT_MS = 10_000;
 
 /**
- * Finds what git would do for an agent that uses it in a subfolder: git then goes by the settings of the repository
- * there. Those of the folder's own submodules are part of what git runs in the folder itself.
+ * Finds what git would run for an agent that uses it in a subfolder with its own repository, because git uses that
+ * repository's settings there. The scan of the folder itself covers its own submodules.
  */
 export async function readNestedRepositories(
   repositories: readonly FoundRepository[],
@@ -48,13 +48,13 @@ export async function readNestedRepositories(
   });
 }
 
-/** One that git refuses keeps it from doing anything there. */
+/** If git can't read the index, it can't do anything in that repository, so this isn't reported. */
 function judgeIndex({ code, leadingOut }: ListedIndex, source: string): FolderTrustEntry[] {
   if (code === -1) return [unreadableIndex(NOT_LISTED, source)];
   return leadingOut.length > 0 ? [pathsLeadingOut(leadingOut, source)] : [];
 }
 
-/** What somebody has allowed in that repository itself is known by the entry as it stands there. */
+/** Keeps the original entry, so that what the user has allowed in that repository itself also counts here. */
 function nestedEntry(
   entry: FolderTrustEntry,
   { folder, commonDir, workTree }: FoundRepository,
@@ -66,14 +66,17 @@ function nestedEntry(
   return Object.freeze({ ...entry, id, source, nested: { key: commonDir, entry } });
 }
 
-/** The folders that git takes for a repository by what lies in them, from the files called `HEAD`. */
+/**
+ * Finds the folders that git treats as repositories because of their content. `heads` are the paths of the files called
+ * `HEAD`.
+ */
 export async function findPlainRepositories(
   heads: readonly string[],
   known: readonly Pick<FoundRepository, "folder" | "commonDir">[],
 ): Promise<FoundRepository[]> {
   const isKnown = (gitDir: string) =>
     known.some(({ folder, commonDir }) => {
-      // With the work tree in its git folder everything would be git's own.
+      // If the work tree is inside its git folder, everything would seem to be git's own.
       const isAround = folder !== commonDir && isInside(folder, commonDir);
       return isAround ? gitDir === commonDir : isInside(gitDir, commonDir);
     });

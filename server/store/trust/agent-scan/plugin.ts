@@ -20,7 +20,7 @@ export function pluginManifest(folder: string): string {
   return join(folder, ".claude-plugin", "plugin.json");
 }
 
-/** Reads each plugin once, however many ways of a scan lead to it. */
+/** Returns a reader that reads each plugin only once, even if the scan finds it in several ways. */
 export function createPluginReader(): PluginReader {
   const read = new Map<string, Promise<AgentFindings>>();
   return (folder, base) => {
@@ -31,7 +31,7 @@ export function createPluginReader(): PluginReader {
   };
 }
 
-/** A plugin may run any of its files, so what is approved is all of them as they are. */
+/** A plugin can run any of its files, so the user approves all of them as they are now. */
 async function readPlugin(folder: string, base: string): Promise<AgentFindings> {
   const readSince = Date.now();
   const manifestPath = pluginManifest(folder);
@@ -82,7 +82,7 @@ async function listItems(folder: string): Promise<{ items: WalkItem[]; isComplet
   return { items, isComplete: true };
 }
 
-/** Links to what lies outside the plugin's folder, or to nothing, as "<link> -> <target>" by the link's path. */
+/** Finds links that lead out of the plugin's folder, or to nothing. Returns "<link> -> <target>" by the link's path. */
 async function findLinksOut(files: readonly WalkItem[], folder: string): Promise<Map<string, string>> {
   const links = files.filter((item) => item.kind === "link");
   const root = await realpath(folder).catch(() => folder);
@@ -96,12 +96,15 @@ async function findLinksOut(files: readonly WalkItem[], folder: string): Promise
   return found;
 }
 
-/** One line for each file; past a sum of bytes, its size and time have to do. */
+/**
+ * Returns one line for each file, with a digest of its content. After a certain number of bytes, uses the file's size
+ * and time instead.
+ */
 async function digestFiles(files: readonly WalkItem[], links: Map<string, string>): Promise<string[]> {
   const stats = await mapSideBySide(files, FILES_AT_ONCE, ({ path }) => stat(path).catch(() => null));
   let left = MAX_READ_BYTES;
   const tooMuch = stats.map((file) => {
-    // Too large on its own: it is not read, and takes nothing from the others.
+    // A file that is too large by itself isn't read, so it doesn't count towards the limit.
     if (!file?.isFile() || file.size > MAX_FILE_BYTES) return null;
     left -= file.size;
     return left >= 0

@@ -18,7 +18,7 @@ export async function renewOwnHooks({ watched }: FolderTrustScan): Promise<boole
       isChanged = true;
       return `${text}\n`;
     });
-    // What can't be written stays for the user to decide.
+    // If the file can't be written, the user has to decide.
     await renew.catch(() => undefined);
   }
   return isChanged;

@@ -72,7 +72,7 @@ describe("settings of the agent", () => {
     ],
     ["hooks of another shape", { hooks: { Stop: "x", Start: {} } }, ["hooks.Stop = x"]],
     ["hooks that are no object", { hooks: ["x"] }, ['hooks = ["x"]']],
-  ])("gives %s", async (_, value, expected) => {
+  ])("finds %s", async (_, value, expected) => {
     expect(await scan({ [settings]: `\uFEFF${json(value)}` })).toEqual(
       expected.map((line) => `${line} (${settings})`),
     );
@@ -93,7 +93,7 @@ describe("settings of the agent", () => {
     expect(await scan({})).toEqual(["(unreadable) = not a regular file, so it was not read (.mcp.json)"]);
   });
 
-  it("leaves out this program's own hooks, in the local file and as it writes them", async () => {
+  it("ignores Plenara's own hooks, but only in the local file and exactly as it writes them", async () => {
     const own = { type: "command", command: "own" };
     const hooks = { Stop: [{ hooks: [own, { ...own, command: "other" }, { ...own, shell: "x" }] }] };
     await writeFiles(folder, { [settings]: json({ hooks }), ".claude/settings.local.json": json({ hooks }) });
@@ -107,7 +107,7 @@ describe("settings of the agent", () => {
     ]);
   });
 
-  it("takes the home folder's settings for the user's own, but not its tool servers", async () => {
+  it("treats the home folder's settings as the user's own, but not its tool servers", async () => {
     const files = {
       [settings]: json({ apiKeyHelper: "x" }),
       ".claude/skills/a/SKILL.md": skill("Bash"),
@@ -139,7 +139,7 @@ describe("agents, skills, commands and plugins", () => {
     ]);
   });
 
-  it("ends in a circle of links, and at its bound", async () => {
+  it("stops at a circle of links, and at its limit", async () => {
     await mkdir(join(folder, ".claude/agents"), { recursive: true });
     await symlink("..", join(folder, ".claude/agents/up"));
     expect(await scan({ ".claude/agents/a.md": skill("Read") })).toEqual([
@@ -174,7 +174,7 @@ describe("agents, skills, commands and plugins", () => {
     expect(after?.value).toBe(before?.value);
   });
 
-  it("names a plugin that is too large to read", async () => {
+  it("reports a plugin that is too large to read", async () => {
     const files = Array.from({ length: 512 }, (_, index) => [`.claude/skills/p/f${index}`, ""]);
     const [line] = await scan({
       ...Object.fromEntries(files),
@@ -193,7 +193,7 @@ describe("what a repository brings along", () => {
     return entries;
   };
 
-  it("finds nested folders, ignored ones, links and nested repositories", async () => {
+  it("finds nested folders, even ignored ones, links and nested repositories", async () => {
     const repo = await makeRepo({
       files: {
         ".gitignore": "build",
@@ -220,12 +220,12 @@ describe("what a repository brings along", () => {
       "allowed-tools pinned/.claude/commands/e.md",
       "plugin .claude/plugins/p/q/.claude-plugin/plugin.json",
     ]);
-    // Committed, but no repository any more: git lists nothing below it.
+    // The folder is committed, but it is no longer a repository, so git lists nothing below it.
     await rm(join(pinned, ".git"), { recursive: true });
     expect(await found()).toContain("allowed-tools pinned/.claude/commands/e.md");
   });
 
-  it("takes what another checkout shares with this one for the same", async () => {
+  it("counts what another checkout shares with this one only once", async () => {
     const files = { "docs/.claude/skills/a/SKILL.md": skill("a") };
     const repo = await makeRepo({ files });
     await writeFiles(repo, {
@@ -254,7 +254,7 @@ describe("what a repository brings along", () => {
     });
   });
 
-  it("reports a nested repository that git can't list, and goes on", async () => {
+  it("reports a nested repository that git can't list, and continues", async () => {
     const repo = await makeRepo();
     const inner = await makeRepo({ at: join(repo, "a/inner") });
     await makeRepo({ at: join(repo, "b/inner"), files: { ".claude/commands/e.md": skill("e") } });

@@ -19,11 +19,11 @@ import { createPluginReader, type PluginReader } from "./plugin.js";
 const MAX_PLACES = 2_048;
 
 export interface AgentScanOptions {
-  /** Recognises this program's own hook commands. */
+  /** Recognises Plenara's own hook commands. */
   isAppHook?: (command: string) => boolean;
-  /** The root of the checkout that the folder lies in; null outside a repository. */
+  /** The root of the checkout that contains the folder. Null outside a repository. */
   top?: string | null;
-  /** The checkout that a linked worktree was made from. */
+  /** The main checkout, if the folder is in a linked worktree. */
   mainCheckout?: string | null;
   /** Shared with the git part of the same scan. */
   listIndex?: IndexLister;
@@ -34,8 +34,8 @@ export interface AgentPart extends AgentFindings {
 }
 
 /**
- * What the agent would load in the first of the folders, from there, from the folders above it that are given
- * too, and from below. Never throws.
+ * Finds what the agent would load in the first folder: from there, from the other given folders, which are above it,
+ * and from below. Never throws.
  */
 export async function scanAgentSettings(
   folders: readonly string[],
@@ -64,7 +64,7 @@ export async function scanAgentSettings(
 
 const claudeFolderOf = (folder: string) => join(folder, ".claude");
 
-/** The home folder's own `.claude` and `.cursor` are the user's, and loaded everywhere. */
+/** Skips the home folder's own `.claude` and `.cursor`, because they are the user's and are loaded everywhere. */
 async function readFolder(
   folder: string,
   base: string,
@@ -83,7 +83,7 @@ async function readFolder(
   return joinFindings(await Promise.all([...own, readMcpFile(folder, base), ...folders]));
 }
 
-/** In a linked worktree the agent also takes what only the main checkout has. */
+/** In a linked worktree, the agent also loads what only the main checkout has. */
 async function readMainCheckout(
   mainCheckout: string,
   top: string,
@@ -101,7 +101,7 @@ async function readMainCheckout(
 }
 
 function withNote({ entries, watched }: AgentFindings, note: string): AgentFindings {
-  // The id does not hold the time, so an approval counts for every checkout.
+  // An entry's id doesn't include `when`, so an approval counts for every checkout.
   return {
     entries: entries.map((entry) => Object.freeze({ ...entry, when: `${entry.when}; ${note}` })),
     watched,

@@ -5,16 +5,18 @@ import { isSoundGitFolder, resolveGitEntry } from "../git-scan/git-folders.js";
 import { repositoryArgs, runScanGit } from "../git-scan/run-scan-git.js";
 import type { FolderTrustEntry } from "../types.js";
 
-/** Tools that say themselves where they reach; those that take any command, file or host are not among them. */
+/**
+ * Permissions for tools whose names say what they reach. Tools that accept any command, file or host aren't among them.
+ */
 const PLAIN_TOOL = /^(?:WebSearch|mcp__[\w-](?:(?!__)[\w-])*__[\w-]+|Skill\([\w:.-]+\))$/;
 const HOST = /^WebFetch\(domain:[\w.-]+\)$/;
 const FOLDER = /^Read\(\/\/+[^*/][^*]*(?:\/\*\*)?\)$/;
-/** "Bash(npm test)" and "Bash(npm test:*)", but neither "Bash(*)" nor "Bash(n*)". */
+/** Matches "Bash(npm test)" and "Bash(npm test:*)", but neither "Bash(*)" nor "Bash(n*)". */
 const COMMAND = /^Bash\([^\s*:()][^\s*:]*(?:[\s:].*)?\)$/s;
 
 /**
- * Whether Claude may have noted this finding when its user answered "don't ask again". Of tool servers it is the name
- * alone that stands here; what they run is asked about where it is written.
+ * Checks whether Claude may have stored this setting when the user answered "don't ask again". For tool servers, it
+ * contains only the name. The user is asked about what they run where that is defined.
  */
 function looksLikeAnswer({ key, value }: FolderTrustEntry): boolean {
   if (key === "enableAllProjectMcpServers" || key.startsWith("enabledMcpjsonServers: ")) return true;
@@ -22,7 +24,10 @@ function looksLikeAnswer({ key, value }: FolderTrustEntry): boolean {
   return [PLAIN_TOOL, HOST, FOLDER, COMMAND].some((form) => form.test(value));
 }
 
-/** Marks the findings of a local settings file that can be its user's own answers: git doesn't bring the file. */
+/**
+ * Marks the settings in a local file that may be the user's own answers. They can be, because git doesn't bring this
+ * file.
+ */
 export async function markAnswers(
   path: string,
   entries: readonly FolderTrustEntry[],
@@ -52,14 +57,14 @@ export async function isTracked(path: string): Promise<boolean> {
 }
 
 /**
- * Asks the nearest repository from a folder on. Git is told which one is meant: a folder that is made to look like one, be
- * it `.claude` itself, would track nothing.
+ * Asks the nearest repository above a folder. Tells git which one that is, because a folder that looks like a
+ * repository, maybe `.claude` itself, would track nothing.
  */
 async function isTrackedAbove(folder: string, path: string): Promise<boolean> {
   for (const top of foldersUpwards(folder)) {
     const git = await resolveGitEntry(top);
     if (!git || !(await isSoundGitFolder(git))) continue;
-    // Where the system tells no small letters from capitals, Claude finds the file by either.
+    // Ignore upper and lower case, because Claude finds the file in either on some systems.
     const name = `:(icase,literal)${relative(top, path).split(sep).join("/")}`;
     const args = [...repositoryArgs(git.gitDir, top), "ls-files", "-z", "--", name];
     const { code, stdout } = await runScanGit(top, args);

@@ -4,25 +4,25 @@ import { join } from "node:path";
 
 export interface WalkItem {
   path: string;
-  /** Below the folder where the walk began. */
+  /** The path relative to the folder where the walk began. */
   relative: string;
   name: string;
-  /** A link that the walk follows counts as what it leads to. */
+  /** A link that the walk follows has the kind of its target. */
   kind: "folder" | "file" | "link";
 }
 
 export interface WalkOptions {
-  /** Whether links to folders are entered; each folder once, so that a circle of links ends. */
+  /** Also enters links to folders. Enters each folder only once, so that a circle of links ends. */
   followLinks?: boolean;
-  /** Whether to go into a folder that was just given. */
+  /** Decides whether to enter a folder that was just returned. */
   enters?: (item: WalkItem) => boolean;
-  /** Told of folders that can't be listed, the first one included. */
+  /** Called for each folder that can't be listed, including the first one. */
   onUnlisted?: (path: string, error: unknown) => void;
 }
 
 /**
- * Gives everything below a folder, in name order, each folder right before what it holds. The caller stops when
- * it has seen enough: folders that nobody vouched for can be of any size.
+ * Yields everything below a folder, sorted by name, with each folder right before its content. The caller must stop
+ * when it has enough, because an unknown folder can have any size.
  */
 export async function* walkFolder(folder: string, options: WalkOptions = {}): AsyncGenerator<WalkItem> {
   yield* walk(folder, "", options, new Set([await folderIdentity(folder)]));

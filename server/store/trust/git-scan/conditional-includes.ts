@@ -5,24 +5,24 @@ import { isInclude, isTooLong } from "./git-rules.js";
 import { leadsThroughProcess } from "./process-places.js";
 import { runScanGit } from "./run-scan-git.js";
 
-/** A setting, and the file that it stands in. */
+/** A setting and the file that contains it. */
 export interface FiledSetting extends GitSetting {
   file: string;
 }
 
 export interface Included {
   settings: FiledSetting[];
-  /** All files that an include names, also missing ones. */
+  /** All files that an include names, even missing ones. */
   files: string[];
-  /** Files that git did not read in time. */
+  /** Files that git didn't read in time. */
   unread: string[];
-  /** Where git finds another file than the scan does. */
+  /** Includes for which git may read another file than the scan does. */
   moving: string[];
 }
 
 /**
- * Reads what a repository's settings include under a condition that does not hold here. It may hold on the branch of a
- * card, and git runs what stands there while it still makes the card's worktree.
+ * Reads what a repository's settings include under a condition that isn't met here. It may be met on a card's branch,
+ * and git would run those settings while it creates the card's worktree.
  */
 export async function readOtherIncludes(
   own: readonly FiledSetting[],
@@ -50,12 +50,18 @@ export async function readOtherIncludes(
   return found;
 }
 
-/** Git alone knows where it was installed, and where others have their home folder. */
+/**
+ * Checks whether git may read another file than the scan does. Only git knows where it is installed and where other
+ * users have their home folders.
+ */
 async function isMoving({ value, file }: FiledSetting): Promise<boolean> {
   return /^(?:%\(prefix\)|~[^/])/.test(value) || leadsThroughProcess(includeTarget(value, dirname(file)));
 }
 
-/** None in a file that git would refuse: it then refuses every command, and runs nothing. Null for no answer. */
+/**
+ * Null if git didn't answer in time. Empty if git would refuse the file, because it then refuses every command and runs
+ * nothing.
+ */
 async function readSettings(file: string, deadline: number): Promise<FiledSetting[] | null> {
   const args = ["config", "--file", file, "--no-includes", "--list", "-z"];
   const { code, stdout } = await runScanGit(parse(resolve(file)).root, args, { deadline });

@@ -7,17 +7,17 @@ const MAX_GIT_FOLDERS = 64;
 const MAX_FOLDERS = 2_048;
 const MAX_DEPTH = 8;
 
-/** How far the search for git folders below a repository has come. */
+/** The progress of the search for git folders below a repository. */
 export interface SubmoduleSearch {
   /** Git folders to read, by their real path. */
   gitFolders: Set<string>;
-  /** Every folder that was looked through. */
+  /** Every folder that was searched. */
   lookedThrough: string[];
-  /** False once a bound was hit: git may then read more than the scan did. */
+  /** False once a limit was reached. Git may then read more than the scan did. */
   isComplete: boolean;
 }
 
-/** Looks for the git folders of submodules, which stay behind even where no submodule is checked out. */
+/** Searches for the git folders of submodules. They stay even if no submodule is checked out any more. */
 export async function findModules(
   { gitDir, commonDir }: GitFolders,
   deadline: number,
@@ -54,7 +54,7 @@ async function searchModules(
   }
 }
 
-/** False once there are too many. */
+/** False if there are too many folders. */
 export function countFolder(search: SubmoduleSearch, path: string): boolean {
   if (search.lookedThrough.length >= MAX_FOLDERS) search.isComplete = false;
   else search.lookedThrough.push(path);

@@ -29,25 +29,25 @@ import { repositoryArgs, runScanGit } from "./run-scan-git.js";
 import { findWaitingCommands } from "./waiting-commands.js";
 
 export interface ConfigPlace extends GitFolders {
-  /** Null where the repository's own settings say it, as for a submodule's git folder. */
+  /** Null if the repository's own settings name it, as for a submodule's git folder. */
   workTree: string | null;
-  /** The repository that the user asked about, for how files are named. */
+  /** The repository that the user asked about. Shown paths are relative to it. */
   shownIn: { commonDir: string; topLevel: string };
   deadline: number;
-  /** Where a pull writes. */
+  /** The folders that a pull writes to. */
   workTrees: readonly string[];
-  /** Its files were looked at just before: none of them is a pipe or a device. */
+  /** Its files were just checked, so none of them is a pipe or a device. */
   isChecked?: boolean;
 }
 
-/** What one git folder contributes to a scan. */
+/** What the scan of one git folder found. */
 export interface GitFindings {
   entries: FolderTrustEntry[];
   watched: WatchedFile[];
   filterDrivers: string[];
   configHooks: string[];
   trackedHooks: string[];
-  /** All that count here, the user's own included. */
+  /** All settings that apply here, including the user's own. */
   settings: readonly ListedSetting[];
   failed: boolean;
 }
@@ -57,7 +57,7 @@ export function nothingFound(): GitFindings {
   return { entries: [], watched: [], ...names, settings: [], failed: false };
 }
 
-/** Of the settings it keeps none: they belong to one repository. */
+/** Leaves out `settings`, because they belong to a single repository. */
 export function joinFound(parts: readonly GitFindings[]): GitFindings {
   return {
     entries: parts.flatMap(({ entries }) => entries),
@@ -123,7 +123,7 @@ export async function scanConfig(place: ConfigPlace): Promise<GitFindings> {
       ...pulled,
       ...hooks.flatMap(({ entries }) => entries),
     ],
-    // Files that only the listing named: a change since it began is caught by the time it began.
+    // Only the listing named these files. `readSince` catches changes since it began.
     watched: [
       ...watched,
       ...(await watchAll([...new Set(included)], readSince)),
@@ -161,7 +161,7 @@ function movingInclude(value: string, source: string): FolderTrustEntry {
   return trustEntry({ group: "git-settings", key: "include.path", value, source, when, isRare: true });
 }
 
-/** All settings that count in a git folder, or the reason why they can't be told. */
+/** Returns all settings that apply in a git folder, or the reason why they can't be read. */
 async function listSettings(place: ConfigPlace): Promise<ListedSetting[] | string> {
   const irregular = place.isChecked ? null : await findIrregularFile(place, place.deadline);
   if (irregular) return `${showPath(place)(irregular)} is not a regular file, so it was not read`;
@@ -181,7 +181,10 @@ async function listSettings(place: ConfigPlace): Promise<ListedSetting[] | strin
   return settings;
 }
 
-/** Keeps its approval until the configuration file changes, whatever git says about it each time. */
+/**
+ * Identifies the entry by the content of the configuration file, because git's message may vary. So an approval is
+ * valid until the file changes.
+ */
 export async function identityOfConfig(commonDir: string, otherwise: string): Promise<string> {
   return digestOf(await readRegularFile(join(commonDir, "config")).catch(() => otherwise));
 }
@@ -201,7 +204,7 @@ function showPath({ shownIn }: ConfigPlace): (path: string) => string {
   return (path) => shownGitPath(path, shownIn.commonDir, shownIn.topLevel);
 }
 
-/** Only what the repository itself sets is judged: the rest is the user's own. */
+/** Only the repository's own settings are checked. All others are the user's. */
 export const isOwnScope = (scope: string) => scope === "local" || scope === "worktree";
 
 function judgeSettings(settings: readonly ListedSetting[], place: ConfigPlace) {
@@ -246,7 +249,9 @@ function tooLong(key: string, value: string, source: string): FolderTrustEntry {
   });
 }
 
-/** Where git reads a folder that is not allowed, such programs are switched off by name. This one has none. */
+/**
+ * In a folder that isn't allowed, git runs with such programs switched off by name. That is impossible for this one.
+ */
 function unnameable(key: string, source: string): FolderTrustEntry {
   const value = `The name of ${key} is not UTF-8 text, so the program can't be switched off.`;
   const when = READ_ON_EVERY_COMMAND;
@@ -267,13 +272,13 @@ export function ownWorkTree(settings: readonly ListedSetting[], commonDir: strin
   return chosenWorkTree(settings, commonDir) ?? commonDir;
 }
 
-/** The one that a repository's own settings name. */
+/** Returns the work tree that the repository's own settings name. Null if they name none. */
 export function chosenWorkTree(settings: readonly ListedSetting[], commonDir: string): string | null {
   const set = lastOf(settings, "core.worktree", true)?.value;
   return set ? resolve(commonDir, set) : null;
 }
 
-/** None where the user's own settings name one folder of hooks for all repositories. */
+/** Leaves out a folder of hooks that the user's own settings name for all repositories. */
 function hooksFoldersOf(
   settings: readonly ListedSetting[],
   others: readonly GitSetting[],

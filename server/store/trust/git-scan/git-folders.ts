@@ -8,14 +8,14 @@ import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import { isInclude, isTooLong } from "./git-rules.js";
 import { runScanGit } from "./run-scan-git.js";
 
-/** Where a repository keeps its things, as its files say; git itself was not asked. */
+/** Where a repository keeps its data, as its files say. Git itself wasn't asked. */
 export interface GitFolders {
   gitDir: string;
-  /** Shared by all work trees of a repository. */
+  /** Shared by all worktrees of a repository. */
   commonDir: string;
 }
 
-/** The nearest repository as git will find it: by a `.git` entry, or by a folder that is a repository itself. */
+/** Finds the nearest repository as git does: by a `.git` entry, or by a folder that is a repository itself. */
 export async function findRepository(folder: string): Promise<{ top: string; folders: GitFolders | null }> {
   for (const top of foldersUpwards(folder)) {
     if (await entryExists(join(top, ".git"))) return { top, folders: await resolveGitEntry(top) };
@@ -25,12 +25,12 @@ export async function findRepository(folder: string): Promise<{ top: string; fol
   return { top: folder, folders: null };
 }
 
-/** Follows a folder's `.git`, be it a folder or a file that names one; null when it leads nowhere. */
+/** Follows a folder's `.git`, which is a folder or a file that names one. Null if it leads nowhere. */
 export function resolveGitEntry(workTree: string): Promise<GitFolders | null> {
   return followGitEntry(join(workTree, ".git"));
 }
 
-/** The same for one that may have any name. */
+/** The same for an entry with any name. */
 export async function followGitEntry(entry: string): Promise<GitFolders | null> {
   try {
     const isFolder = (await stat(entry)).isDirectory();
@@ -42,7 +42,7 @@ export async function followGitEntry(entry: string): Promise<GitFolders | null> 
   }
 }
 
-/** The first folder that is missing on the way to the repository of a linked worktree; null where all are there. */
+/** Returns the topmost missing folder on the path to a linked worktree's repository. Null if none is missing. */
 export async function missingOnWay(workTree: string): Promise<string | null> {
   const gitDir = await readGitLink(join(workTree, ".git"), workTree).catch(() => null);
   let missing: string | null = null;
@@ -67,7 +67,7 @@ async function readFirstLine(file: string): Promise<string> {
   return (await readRegularFile(file)).toString("utf8").split(/\r?\n/, 1)[0] ?? "";
 }
 
-/** The files that git reads as soon as it works in a repository. */
+/** Returns the configuration files that git reads for every command in a repository. */
 export function configFilesOf({ gitDir, commonDir }: GitFolders): string[] {
   const files = [
     join(commonDir, "config"),
@@ -78,8 +78,8 @@ export function configFilesOf({ gitDir, commonDir }: GitFolders): string[] {
 }
 
 /**
- * A pipe or device where git expects a file would hold git up until it is stopped. Gives the first one that a
- * repository would lead git to, through includes too.
+ * Finds a pipe or device where git expects a file, also through includes. Git would wait for it until it is stopped.
+ * Null if there is none.
  */
 export async function findIrregularFile(folders: GitFolders, deadline?: number): Promise<string | null> {
   const configFiles = configFilesOf(folders);
@@ -88,7 +88,7 @@ export async function findIrregularFile(folders: GitFolders, deadline?: number):
   return findIrregularInclude(configFiles, deadline);
 }
 
-/** Git itself follows includes ten deep. */
+/** Git itself follows includes ten levels deep. */
 export const INCLUDE_ROUNDS = 11;
 
 async function findIrregularInclude(configFiles: string[], deadline?: number): Promise<string | null> {
@@ -111,10 +111,10 @@ async function readIncludes(file: string, deadline?: number): Promise<string[]> 
   try {
     if (!/include/i.test((await readRegularFile(file)).toString("latin1"))) return [];
   } catch (error) {
-    // Turned into something else since it was looked at; the caller looks again and stops there.
+    // The file was replaced by something else since it was checked. The caller checks it again and stops there.
     return error instanceof NotRegularFileError ? [file] : [];
   }
-  // From the root of the file system, where no repository's settings play a part.
+  // Run git in the root of the file system, where no repository's settings apply.
   const args = ["config", "--file", file, "--no-includes", "--list", "-z"];
   const { stdout } = await runScanGit(parse(file).root, args, { deadline });
   return parseSettings(stdout)
@@ -137,7 +137,7 @@ export function parseSetting(text: string): GitSetting {
   return end === -1 ? { key: text, value: "" } : { key: text.slice(0, end), value: text.slice(end + 1) };
 }
 
-/** Not normalised: behind a link, ".." leads elsewhere than the text says. */
+/** Doesn't normalise the path, because ".." after a link leads elsewhere than the text says. */
 export function includeTarget(value: string, folder: string): string {
   const path = expandHome(value);
   return isAbsolute(path) ? path : `${folder}${sep}${path}`;
@@ -147,14 +147,14 @@ export function expandHome(path: string): string {
   return path.startsWith("~/") ? join(process.env.HOME || homedir(), path.slice(2)) : path;
 }
 
-/** How a file of a repository is named to the user, the same in each of its checkouts. */
+/** Returns a repository's file as the user sees it. The name is the same in each checkout. */
 export function shownGitPath(path: string, commonDir: string, topLevel: string): string {
   const plain = resolve(path);
   if (isInside(plain, commonDir)) return join(".git", relative(commonDir, plain));
   return isInside(plain, topLevel) ? relative(topLevel, plain) || "." : plain;
 }
 
-/** Whether git would take this for a repository; the agent decides by the same signs. */
+/** Checks whether git would treat this as a repository. The agent uses the same criteria. */
 export async function isSoundGitFolder({ gitDir, commonDir }: GitFolders): Promise<boolean> {
   const head = join(gitDir, "HEAD");
   try {

@@ -14,9 +14,9 @@ export interface HooksFolder {
   folder: string;
   gitDir: string;
   commonDir: string;
-  /** Null where nothing is checked out. */
+  /** Null if nothing is checked out. */
   workTree: string | null;
-  /** How a hook's file is named to the user. */
+  /** Returns a hook's file as the user sees it. */
   shown: (path: string) => string;
   deadline: number;
 }
@@ -24,7 +24,7 @@ export interface HooksFolder {
 export interface HooksFound {
   entries: FolderTrustEntry[];
   watched: WatchedFile[];
-  /** Paths below the work tree of hooks that are under version control. */
+  /** Paths of the hooks that are under version control, relative to the work tree. */
   tracked: string[];
   failed: boolean;
 }
@@ -60,7 +60,10 @@ async function isRunnable(path: string): Promise<boolean> {
   return process.platform === "win32" || (stats.mode & 0o111) !== 0;
 }
 
-/** Hooks that came with the repository's commits change with them, and are not asked about each time. */
+/**
+ * Finds the hooks that are under version control. They change with the repository's commits, so the user isn't asked
+ * about each change.
+ */
 async function findTracked(
   hooks: readonly string[],
   { gitDir, commonDir, workTree, deadline }: HooksFolder,

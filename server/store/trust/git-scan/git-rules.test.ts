@@ -84,7 +84,7 @@ describe("judgeGitSetting", () => {
     ["http.extraheader", "Authorization: x"],
     ["core.protecthfs", "1"],
     ["lfs.https://git.example/a/info/lfs.access", "basic"],
-  ])("leaves %s = %j alone", (key, value) => {
+  ])("accepts %s = %j", (key, value) => {
     expect(judgeGitSetting(key, value)).toBeNull();
   });
 });
@@ -92,7 +92,7 @@ describe("judgeGitSetting", () => {
 it.each([
   ["https://me:pass@proxy.example:8080", "https://proxy.example:8080"],
   ["me:p@ss@proxy.example", "proxy.example"],
-  // What stands behind the host is no part of it.
+  // What follows the host isn't a part of it.
   ["http://stranger.example/@proxy.example", "http://stranger.example"],
 ])("shows a proxy without its password: %s", (value, shown) => {
   expect(shownSetting("http.proxy", value)).toBe(shown);

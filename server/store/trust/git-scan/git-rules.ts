@@ -4,9 +4,9 @@ interface GitRule {
   keys: RegExp;
   when: string;
   group?: FolderTrustGroup;
-  /** Whether this value has such an effect; by default every value that is not blank does. */
+  /** Checks whether this value has the effect. Defaults to all values that aren't blank. */
   runs?: (value: string) => boolean;
-  /** Nobody's tools write it, so it came with the folder or by its user's own hand. */
+  /** No common tool writes this setting. So it came with the folder, or the user wrote it by hand. */
   isRare?: true;
 }
 
@@ -14,30 +14,39 @@ const SWITCH = /^(?:true|false|yes|no|on|off|1|0|)$/i;
 const runsUnlessSwitch = (value: string) => !SWITCH.test(value);
 const runsUnlessSwitchOrNumber = (value: string) => !SWITCH.test(value) && !/^[+-]?\d+$/.test(value);
 const runsAsShellCommand = (value: string) => value.startsWith("!");
-/** What an alias may stand for unasked: these run nothing and write no other files, but with some of their options. */
+/**
+ * Commands that an alias may run without approval. They run no programs and write no other files, except with some
+ * options.
+ */
 const PLAIN_COMMAND =
   /^(?:add|blame|branch|checkout|cherry-pick|clean|commit|describe|diff|fetch|log|merge|pull|push|reflog|remote|reset|restore|revert|show|stash|status|switch|tag|worktree)(?!\S)/;
-/** `--exec`, `--file`, `--output`, `--receive-pack`, `--upload-pack` and `-F`, also shortened as git takes them. */
+/**
+ * Matches `--exec`, `--file`, `--output`, `--receive-pack`, `--upload-pack` and `-F`, including the short forms that
+ * git accepts.
+ */
 const TELLING_OPTION = /\s-(?:-(?:ex(?![ct])|fi|ou|rece|upl)|[a-zA-Z]*F)/;
 const isTellingAlias = (value: string) => {
   const words = value.replace(/["'\\]/g, "").trim();
   return words !== "" && (!PLAIN_COMMAND.test(words) || TELLING_OPTION.test(words));
 };
-/** With `-F` git commits the text of any file, and a push publishes it. */
+/** Only these options are safe. With `-F`, for example, git commits the text of any file, and a push publishes it. */
 const PLAIN_MERGE_OPTION =
   /^(?:-[en]|--(?:no-)?(?:commit|edit|ff|ff-only|log|signoff|squash|stat)|--log=\d+|)$/;
 const isTellingMerge = (value: string) =>
   value.split(/\s/).some((option) => !PLAIN_MERGE_OPTION.test(option));
-/** Git puts such a text into its list of steps, of which each line can be a command. A name can stand for several lines. */
+/**
+ * Git writes this text into its list of steps, in which each line can be a command. A value without "%" is the name of
+ * a format, which can have several lines.
+ */
 const canBreakLine = (value: string) =>
   value.trim() !== "" &&
   !(value.includes("%") && /^(?:[^%\n]|%(?:[ac][neEdDrtiIsl]|[hHsdD%]|C[a-z]|C\([\w ]+\)))+$/.test(value));
-/** Otherwise git commits no text that nobody has changed. */
+/** With any other value, git doesn't commit a text that nobody has changed. */
 const takesAnyText = (value: string) => /^(?:verbatim|whitespace)$/i.test(value.trim());
 const isPath = (value: string) => /^[~/]|^[a-z]:/i.test(value.trim());
-/** Such an address is a command line that git runs to reach the repository. */
+/** Git runs such an address as a command line to reach the repository. */
 const isCommandAddress = (value: string) => /^ext::/i.test(value);
-/** As git reads a switch, for which a blank value is off. */
+/** Reads a switch as git does. A blank value is off. */
 const isOn = (value: string) => /^(?:true|yes|on|[+-]?0*[1-9]\d*)$/i.test(value.trim());
 const isOff = (value: string) => !isOn(value);
 const isDelegated = (value: string) => !/^(?:none|)$/i.test(value.trim());
@@ -49,9 +58,9 @@ const SIGN_IN = { when: "decides who gets to see your sign-in", isRare: true } a
 const PROTECTION = { when: "switches off a protection of git", runs: isOff, isRare: true } as const;
 
 /**
- * The settings that make git run a program, show somebody the user's sign-in, write to other files, or do without a
- * protection; the first rule that fits a key counts. Keys come as git lists them:
- * in lower case but for the name in the middle, which may hold any character but a line feed.
+ * Settings that make git run a program, show the user's sign-in to others, write to other files, or switch off a
+ * protection. The first rule that matches a key counts. Keys are as git lists them: in lower case, except for the name
+ * in the middle, which can contain any character but a line feed.
  */
 const RULES: readonly GitRule[] = [
   { keys: /^core\.hookspath$/, when: "chooses where hooks are read from" },
@@ -123,7 +132,7 @@ export interface RiskySetting {
   isRare?: true;
 }
 
-/** What a repository's own setting would do, or null when there is nothing to ask about. */
+/** Returns what a repository's own setting would do. Null if the user needn't approve it. */
 export function judgeGitSetting(key: string, value: string): RiskySetting | null {
   const rule = RULES.find(({ keys }) => keys.test(key));
   const runs = rule?.runs ?? ((text: string) => text.trim() !== "");
@@ -132,33 +141,33 @@ export function judgeGitSetting(key: string, value: string): RiskySetting | null
   return { group, when, ...(isRare && { isRare }) };
 }
 
-/** What of a setting may be shown and stored: the address of a proxy can hold its user's password. */
+/** Returns what may be shown and stored of a setting, because a proxy's address can contain the user's password. */
 export function shownSetting(key: string, value: string): string {
   if (!key.endsWith(".proxy")) return value;
   const [, scheme = "", host = ""] = /^([a-z][a-z0-9+.-]*:\/\/)?([^/?#]*)/i.exec(value.trim()) ?? [];
   return scheme + host.slice(host.lastIndexOf("@") + 1);
 }
 
-/** The filter driver that a setting belongs to. */
+/** Returns the filter driver that a setting belongs to. */
 export function filterDriverOf(key: string): string | undefined {
   return /^filter\.(.+)\.(?:clean|smudge|process)$/s.exec(key)?.[1];
 }
 
-/** The hook that a setting defines, which may lie in several settings. */
+/** Returns the hook that a setting belongs to. A hook can have several settings. */
 export function configHookOf(key: string): string | undefined {
   return /^hook\.(.+)\.[^.]+$/s.exec(key)?.[1];
 }
 
-/** No path or address has as many characters, and to follow one would only hold everybody up. */
+/** No path or address is this long, and following it would only take time. */
 const MAX_PLACE_CHARACTERS = 4_096;
 
-/** Whether a setting says where something lies, in a text that leads nowhere. */
+/** Checks whether a setting has a path or address that is too long to lead anywhere. */
 export function isTooLong({ key, value }: { key: string; value: string }): boolean {
   if (key.length + value.length <= MAX_PLACE_CHARACTERS) return false;
   return isInclude(key) || /^(?:remote\.|url\.|core\.(?:hookspath|worktree)$)/.test(key);
 }
 
-/** The file that an include setting names, whatever its condition. */
+/** Checks whether a setting includes a file, under whatever condition. */
 export function isInclude(key: string): boolean {
   return key === "include.path" || /^includeif\..+\.path$/s.test(key);
 }

@@ -10,11 +10,11 @@ const odd = `160000 ${sha("c")} 0\tod\td/160000 x`;
 const hook = `100755 ${sha("d")} 0\t.githooks/pre-commit`;
 const decoy = `100644 ${sha("e")} 0\tx\t.githooks/pre-commit`;
 
-describe("listing of an index", () => {
+describe("the listing of git's index", () => {
   const digest = async (text: string, tracked: readonly string[]) =>
     gitlinksDigest({ listing: text, gitlinks: await gitlinkLines(text) }, tracked);
 
-  it("names gitlinks by their mode alone, however long the listing is", async () => {
+  it("finds submodules only by their mode, however long the listing is", async () => {
     const paths = async (text: string) => gitlinkPaths(await gitlinkLines(text));
     expect(await paths(listing(file, lib, odd, hook))).toEqual(["lib", "od\td/160000 x"]);
     expect(await paths("")).toEqual([]);
@@ -28,9 +28,12 @@ describe("listing of an index", () => {
     ["another submodule commit", listing(file, lib.replace("b", "a"), hook), false],
     ["one submodule less", listing(file, hook), false],
     ["another hook", listing(file, lib, hook.replace("d", "a")), false],
-  ])("keeps its digest only while submodules and tracked hooks stay: %s", async (_, changed, isSame) => {
-    const tracked = [".githooks/pre-commit"];
-    const before = await digest(listing(file, lib, hook), tracked);
-    expect((await digest(changed, tracked)) === before).toBe(isSame);
-  });
+  ])(
+    "keeps its digest only while submodules and tracked hooks stay the same: %s",
+    async (_, changed, isSame) => {
+      const tracked = [".githooks/pre-commit"];
+      const before = await digest(listing(file, lib, hook), tracked);
+      expect((await digest(changed, tracked)) === before).toBe(isSame);
+    },
+  );
 });

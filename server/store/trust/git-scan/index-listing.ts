@@ -1,15 +1,15 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { digestOf } from "../../../lib/digest.js";
 
-/** What `git ls-files -s -z` prints: "<mode> <object> <stage>\t<path>", each ended by a NUL. */
+/** Makes git print "<mode> <object> <stage>\t<path>" for each file, each ended by a NUL. */
 export const LIST_INDEX = ["ls-files", "-s", "-z"] as const;
 
 const GITLINK_MODE = "160000 ";
 
-/** A listing has a line for each file of a repository. Searched whole, it would hold up every terminal. */
+/** A listing has a line for each file of a repository. Searching a long one as a whole would block every terminal. */
 const SEARCHED_AT_ONCE = 256 * 1024;
 
-/** Git itself notes no such name, and would follow one out of the folder, or into its own. */
+/** Git itself never stores such a name, but it would follow one out of the folder, or into its own git folder. */
 const LEADS_OUT =
   process.platform === "win32"
     ? /\t(?:[/\\]|[^/\\\0]:)|[\t/\\](?:\.\.|\.git|git~1)(?=[/\\\0])/gi
@@ -17,7 +17,7 @@ const LEADS_OUT =
 const LONGEST_MATCH = "/.git/".length;
 const SHOWN_PATHS = 20;
 
-/** The first names that lead out of the work tree, or into a git folder. */
+/** Returns the first names that lead out of the work tree or into a git folder. */
 export async function namesLeadingOut(listing: string): Promise<string[]> {
   const names = new Set<string>();
   for (let from = 0; from < listing.length && names.size < SHOWN_PATHS; from += SEARCHED_AT_ONCE) {
@@ -38,7 +38,7 @@ function lineAround(text: string, at: number): string {
   return text.slice(start, end === -1 ? undefined : end);
 }
 
-/** The lines of submodules and of embedded repositories. */
+/** Returns the lines of submodules and of embedded repositories. */
 export function gitlinkLines(listing: string): Promise<string[]> {
   return linesAt(listing, GITLINK_MODE, (start, at) => start === at);
 }
@@ -47,7 +47,7 @@ export function gitlinkPaths(gitlinks: readonly string[]): string[] {
   return gitlinks.map((line) => line.slice(line.indexOf("\t") + 1));
 }
 
-/** Changes when the index names other submodules, or other contents of the tracked hooks. */
+/** Returns a digest that changes if the index names other submodules, or if a tracked hook changes. */
 export async function gitlinksDigest(
   { listing, gitlinks }: { listing: string; gitlinks: readonly string[] },
   trackedHooks: readonly string[],
@@ -68,7 +68,7 @@ async function linesAt(
   const lines: string[] = [];
   for (let from = 0; from < text.length; from += SEARCHED_AT_ONCE) {
     if (from > 0) await nextTurn();
-    // One that begins at the end of this part is whole in it.
+    // Includes a match that begins at the very end of this part.
     const part = text.slice(from, from + SEARCHED_AT_ONCE + needle.length - 1);
     for (let found = part.indexOf(needle); found !== -1; found = part.indexOf(needle, found + 1)) {
       const at = from + found;

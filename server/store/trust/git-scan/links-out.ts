@@ -8,11 +8,11 @@ import type { FolderTrustEntry } from "../types.js";
 import { type WatchedFile, watchLink } from "../watched-file.js";
 import type { GitFolders } from "./git-folders.js";
 
-/** Git only reads what lies there, and hooks are looked at for themselves. */
+/** Git only reads these folders, and hooks are scanned separately. */
 const ONLY_READ = new Set(["objects", "hooks"]);
 const MODULES = "modules";
 
-/** What git writes in the usual commands. A link that turns up there later means a new scan. */
+/** What git writes in common commands. If one of these becomes a link later, the folder must be scanned again. */
 const OFTEN_WRITTEN = [
   ...["FETCH_HEAD", "ORIG_HEAD", "COMMIT_EDITMSG", "MERGE_MSG", "HEAD", "index", "packed-refs", "config"],
   ...["logs", "logs/HEAD", "logs/refs", "logs/refs/heads", "refs", "refs/heads", "refs/remotes"],
@@ -20,8 +20,8 @@ const OFTEN_WRITTEN = [
 ];
 
 /**
- * Finds links in a git folder through which git would write somewhere else: into a start file of the user's, for
- * example, and with words that the repository chooses.
+ * Finds links in a git folder through which git would write somewhere else. In this way, a repository could write text
+ * of its choice into one of the user's start files.
  */
 export async function findLinksOut(
   { gitDir, commonDir }: GitFolders,
@@ -50,14 +50,14 @@ export async function findLinksOut(
 
 async function linksIn(gitFolder: string): Promise<string[]> {
   const links: string[] = [];
-  // Folder by folder, since there is one for each part of a branch's name and thousands of files in some.
+  // Read level by level, because there is a folder for each part of a branch's name.
   let folders = [gitFolder];
   while (folders.length > 0) {
     const inside = await mapSideBySide(folders, FILES_AT_ONCE, async (folder) => {
       const entries = await readdir(folder, { withFileTypes: true }).catch((): Dirent[] => []);
       const modules = join(gitFolder, MODULES);
       const isModules = folder !== modules && isInside(folder, modules);
-      // The git folder of a submodule is looked at for itself.
+      // The git folder of a submodule is scanned separately.
       if (isModules && entries.some(({ name }) => name === "HEAD" || name === "config")) return [];
       for (const entry of entries) if (entry.isSymbolicLink()) links.push(join(folder, entry.name));
       return entries
@@ -69,7 +69,7 @@ async function linksIn(gitFolder: string): Promise<string[]> {
   return links.filter((link) => !(dirname(link) === gitFolder && ONLY_READ.has(basename(link))));
 }
 
-/** Also where nothing is yet: git would make the file there. */
+/** Also returns a path where nothing is yet, because git would create the file there. */
 async function targetOf(link: string): Promise<string> {
   try {
     return await realpath(link);

@@ -4,7 +4,7 @@ import { gitlinkLines, LIST_INDEX, namesLeadingOut } from "./index-listing.js";
 import { MAX_INDEX_BYTES, repositoryArgs, runScanGit, type ScanGitResult } from "./run-scan-git.js";
 
 export interface IndexPlace {
-  /** Where git runs: paths are given from here, and only those below. */
+  /** Git runs in this folder. It lists only files below it, with relative paths. */
   folder: string;
   gitDir: string;
   workTree: string;
@@ -21,7 +21,10 @@ export interface ListedIndex extends ScanGitResult {
 
 export type IndexLister = (place: IndexPlace) => Promise<ListedIndex>;
 
-/** Both parts of a scan ask for the same listings, which hold a line for each file; git makes each one once. */
+/**
+ * Returns a function that creates each listing only once. Both parts of a scan need the same listings, and these have a
+ * line for each file.
+ */
 export function createIndexLister(deadline: number): IndexLister {
   const listings = new Map<string, Promise<ListedIndex>>();
   return (place) => {

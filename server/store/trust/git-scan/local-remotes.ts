@@ -26,13 +26,14 @@ import {
 } from "./git-folders.js";
 import { pulledPath, realPlace } from "./pulled-places.js";
 
-/** The settings of a repository that count when somebody pushes to it. */
+/** The settings of a repository that take effect when somebody pushes to it. */
 const RUN_ON_RECEIVING =
   /^(?:core\.(?:hookspath|alternaterefscommand|fsmonitor)|gc\.recentobjectshook|(?:filter|gpg)\..+|link .+|\(.+\))$/s;
 
 /**
- * Finds what a push from a repository would run: the hooks of repositories that may have come together with the folder,
- * and that its own remotes lead to. An absolute path was written on this machine, by somebody who knows what it leads to.
+ * Finds what a push from a repository would run: hooks of repositories that its own remotes lead to and that may have
+ * come with the folder. A remote with an absolute path is safe, because somebody who knows where it leads wrote it on
+ * this machine.
  */
 export async function scanLocalRemotes(place: ConfigPlace, { settings }: GitFindings): Promise<GitFindings> {
   const topLevel = place.workTree ?? ownWorkTree(settings, place.commonDir);
@@ -61,7 +62,7 @@ async function findLocalRemotes(
   for (const name of [...branchRemotes(own), ...filed.flat()]) if (!remotes.has(name)) remotes.set(name, []);
   const addresses = await Promise.all(
     [...remotes].map(async ([name, written]) => {
-      // An empty one takes those before it back.
+      // An empty address removes those before it.
       const isWritten = written.length > 0 && !written.includes("");
       return isWritten ? written : [...written, ...(await unwrittenAddresses(commonDir, name))];
     }),
@@ -82,14 +83,17 @@ async function findLocalRemotes(
   };
 }
 
-/** Where a branch goes. A plain name that no remote has is left over from one that was removed. */
+/**
+ * Returns the remotes that branches use, if these are paths. A plain name that no remote has is left over from a
+ * removed one.
+ */
 function branchRemotes(settings: readonly GitSetting[]): string[] {
   return settings
     .filter(({ key }) => /^(?:branch\..+\.(?:push)?remote|remote\.pushdefault)$/s.test(key))
     .flatMap(({ value }) => (/[\\/]/.test(value) ? value : []));
 }
 
-/** A push runs the hooks that lie there by then. */
+/** Reports a remote that a pull can write to, because a push runs the hooks that are there by then. */
 async function findPulledRemote(place: string, workTrees: readonly string[]): Promise<FolderTrustEntry[]> {
   const path = pulledPath(await realPlace(place), workTrees);
   if (!path || (await entryExists(join(place, ".git")))) return [];
@@ -110,7 +114,7 @@ function onlyWhatReceivingRuns(findings: GitFindings): GitFindings {
   return { ...findings, entries: findings.entries.filter(counts) };
 }
 
-/** The addresses of each remote, by its name. */
+/** Returns the addresses of each remote by the remote's name. */
 function writtenAddresses(settings: readonly GitSetting[]): Map<string, string[]> {
   const remotes = new Map<string, string[]>();
   for (const { key, value } of settings) {
@@ -123,7 +127,10 @@ function writtenAddresses(settings: readonly GitSetting[]): Map<string, string[]
   return remotes;
 }
 
-/** Git then looks into files that its first versions wrote, and at last takes the name itself for the address. */
+/**
+ * Returns the addresses of a remote without any in the settings. Git then reads files that its first versions wrote,
+ * and finally uses the name itself as the address.
+ */
 async function unwrittenAddresses(commonDir: string, name: string): Promise<string[]> {
   if (!isPlainName(name)) return [name];
   const files = ["remotes", "branches"].map((folder) => join(commonDir, folder, name));
@@ -134,7 +141,7 @@ async function unwrittenAddresses(commonDir: string, name: string): Promise<stri
   return [...(isThere ? [] : [name]), ...lines.map((line) => line.replace(/^URL:|#.*/g, "").trim())];
 }
 
-/** The settings can put something else in place of an address's beginning. */
+/** Adds the addresses that result if the settings replace the start of an address. */
 function withReplacements(addresses: readonly string[], settings: readonly GitSetting[]): string[] {
   const rules = settings.flatMap(({ key, value: beginning }) => {
     const [, base] = /^url\.(.*)\.(?:push)?insteadof$/s.exec(key) ?? [];
@@ -148,19 +155,19 @@ function withReplacements(addresses: readonly string[], settings: readonly GitSe
   return [...addresses, ...replaced];
 }
 
-/** A path from the work tree or the home folder; null for every other address. */
+/** Returns a path that is relative to the work tree or in the home folder. Null for every other address. */
 function pathFromHere(address: string): string | null {
   const [, inUrl] = /^file:\/\/[^/]*(\/.*)$/s.exec(address) ?? [];
   if (inUrl === undefined && /^[^/]+:/.test(address)) return null;
   const path = (inUrl ?? address).replace(/(?:%[0-9a-f]{2})+/gi, (codes) =>
     inUrl === undefined ? codes : Buffer.from(codes.replaceAll("%", ""), "hex").toString(),
   );
-  // The system's own name for the folder that git runs in.
+  // Such a path is the system's own name for the folder in which git runs.
   const relative = path.replace(/^.*\/(?:proc|dev)\/.*\/cwd(?=\/|$)/s, ".");
   return relative === "" || isAbsolute(relative) ? null : expandHome(relative);
 }
 
-/** Git completes the path of a repository in several ways. */
+/** Tries all the ways in which git completes the path of a repository. */
 async function gitFoldersAt(path: string): Promise<GitFolders[]> {
   const entries = [join(path, ".git"), path, join(`${path}.git`, ".git"), `${path}.git`];
   const found = await Promise.all(

@@ -1,12 +1,12 @@
 import { readlink } from "node:fs/promises";
 import { dirname, isAbsolute, join, parse, sep } from "node:path";
 
-/** As many as the system follows in one path. */
+/** The operating system follows at most this many links in one path. */
 const MAX_LINKS = 40;
 
 /**
- * Whether a path leads through a place that is another one for each process, such as `/proc/self/cwd`: git, started in
- * the repository, finds a file there that we don't.
+ * Checks whether a path leads through a folder that is different for each process, such as `/proc/self/cwd`. Git runs
+ * in the repository, so it would find another file there than we do.
  */
 export async function leadsThroughProcess(path: string): Promise<boolean> {
   let { root: at } = parse(path);

@@ -6,10 +6,10 @@ import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
 import { type GitFolders, includeTarget } from "./git-folders.js";
 
-/** As many as the system follows in one path. */
+/** The operating system follows at most this many links in one path. */
 const MAX_LINKS = 40;
 
-/** Where a path leads, also where nothing is yet: git would find there what a pull has brought. */
+/** Returns where a path leads, even if nothing is there yet, because a pull may create it. */
 export function realPlace(path: string): Promise<string> {
   return followed(path, 0);
 }
@@ -23,15 +23,17 @@ async function followed(path: string, links: number): Promise<string> {
 }
 
 /**
- * The path under which a pull can write to a place; null where it can't. Git itself spares nothing of a work tree but
- * what lies below a `.git`.
+ * Returns the path under which a pull can write to a file or folder. Null if it can't. In a work tree, git only
+ * protects what is below a `.git`.
  */
 export function pulledPath(place: string, workTrees: readonly string[]): string | null {
   const paths = workTrees.filter((top) => isInside(place, top)).map((top) => relative(top, place) || ".");
   return paths.find((path) => !path.split(sep).some((name) => name.toLowerCase() === ".git")) ?? null;
 }
 
-/** The work trees into which a pull in this repository, or in the one that its worktree was made from, writes. */
+/**
+ * Returns the work trees that a pull in this repository writes to, including the main checkout of a linked worktree.
+ */
 export function pulledWorkTrees(
   repository: GitFolders & { topLevel: string; hasWorkTree: boolean },
 ): string[] {
@@ -42,14 +44,14 @@ export function pulledWorkTrees(
 
 export interface PlacesOfGit extends GitFolders {
   workTrees: readonly string[];
-  /** The folders of hooks that count. */
+  /** The folders that git runs hooks from. */
   hooks: readonly string[];
   includes: readonly { value: string; file: string }[];
 }
 
 /**
- * Finds where git would take its settings or programs from files that a pull writes. It goes by what it finds a moment
- * later, when nobody can be asked any more.
+ * Finds settings and programs that git would read from files that a pull writes. Git uses them right after the pull,
+ * when nobody can ask the user any more.
  */
 export async function findPulledPlaces(
   { gitDir, commonDir, workTrees, hooks, includes }: PlacesOfGit,
@@ -70,7 +72,7 @@ export async function findPulledPlaces(
       const when = "git reads more settings there, which a pull can change";
       return pulledPath(place, workTrees) ? [finding("include.path", value, shown(file), when)] : [];
     }),
-    // What a setting looks for among the files is told with that setting.
+    // A folder for hooks among these files is reported with the setting that names it.
     ...hooks
       .filter((folder) => !pulledPath(folder, workTrees))
       .map(async (folder) => {
@@ -86,7 +88,7 @@ export async function findPulledPlaces(
             isRare: true,
           });
         });
-        // With the folder all that is in it lies elsewhere.
+        // If the folder itself is a link, everything in it is elsewhere, so report only the folder.
         return links[0]?.source === shown(folder) ? links.slice(0, 1) : links;
       }),
   ]);

@@ -8,7 +8,7 @@ import { listFromIndex } from "./read-index.js";
 
 const HOOK = "hooks/größe";
 
-/** With names of all lengths, since these decide where an entry ends. */
+/** Creates a repository with names of many lengths, because the length decides where an entry ends. */
 async function repoWith(run: string[] = []): Promise<string> {
   const names = Array.from({ length: 20 }, (_, length) => `a${"x".repeat(length)}`);
   const files = Object.fromEntries(
@@ -41,15 +41,15 @@ describe("listFromIndex", () => {
     ["as git writes it", []],
     ["with a file that is only announced", ["rm --cached --quiet a", "add --intent-to-add a"]],
     ["without extensions", ["read-tree --empty", "reset --quiet"]],
-  ])("says the same as git about submodules and single files: %s", async (_, run) => {
+  ])("lists the same submodules and single files as git: %s", async (_, run) => {
     const repo = await repoWith(run);
     const wanted = await linesOfGit(repo);
     expect(await read(repo)).toBe(wanted.map((line) => `${line}\0`).join(""));
   });
 
-  it("reads one that is larger than what is looked at in one go", async () => {
+  it("reads an index that doesn't fit into one part", async () => {
     const repo = await repoWith();
-    // Of all lengths, so that entries lie across every border.
+    // The names have many lengths, so that entries lie across every border between parts.
     const name = (at: number) => `f${at}/${"x".repeat(1 + (at % 97))}`;
     const input = Array.from({ length: 9_000 }, (_, at) => {
       return `${at % 1_000 === 7 ? "160000" : "100644"} ${"a".repeat(40)}\t${name(at)}\n`;
@@ -63,11 +63,11 @@ describe("listFromIndex", () => {
   it.each<[string, string[]]>([
     ["compressed", ["update-index --index-version 4"]],
     ["split", ["update-index --split-index"]],
-  ])("leaves an index to git that is %s", async (_, run) => {
+  ])("leaves an index to git if it is %s", async (_, run) => {
     expect(await read(await repoWith(run))).toBeNull();
   });
 
-  it("leaves an index to git that has other hashes, or is damaged", async () => {
+  it("leaves an index to git if it has other hashes or is damaged", async () => {
     const repo = await makeRepo({ files: {} });
     await git(repo, "init", "--quiet", "--object-format=sha256", "other");
     const other = join(repo, "other");

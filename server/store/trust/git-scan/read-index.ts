@@ -7,20 +7,21 @@ const MODE_AT = 24;
 const HASH_AT = 40;
 const FLAGS_AT = HASH_AT + HASH_BYTES;
 const EXTENDED = 0x4000;
-/** A name that is longer has this length noted. */
+/** The length that is stored for all longer names. */
 const LONG_NAME = 0xfff;
 const GITLINK = 0o160000;
 
 const WINDOW_BYTES = 256 * 1024;
-/** No system has longer names than fit in here. */
+/** Enough for every entry, because no system has longer names. */
 const MAX_ENTRY_BYTES = 32 * 1024;
 
 /**
- * The part of `git ls-files -s -z` that tells about submodules and about the files at `paths`, from the index itself:
- * an agent's every commit changes it, and git takes longer to start than this to read. Null where only git can tell,
- * as for an index that is split, sparse, compressed or has other hashes.
+ * Returns what `git ls-files -s -z` prints about submodules and about the files at `paths`, but reads it from the index
+ * itself. Every commit by an agent changes the index, and starting git takes longer than this. Null if only git can
+ * read the index, because it is split, sparse, compressed or has other hashes.
  *
- * It has an entry for each file of the repository, so it is read a part at a time: all terminals wait for each.
+ * The index has an entry for each file of the repository. So it is read in parts, because all terminals wait for each
+ * part.
  */
 export async function listFromIndex(
   file: Pick<FileHandle, "read">,
@@ -30,7 +31,7 @@ export async function listFromIndex(
   const end = size - HASH_BYTES;
   if (end <= HEADER_BYTES) return null;
   const bytes = Buffer.allocUnsafe(Math.min(size, WINDOW_BYTES));
-  /** Where in the file `bytes` begins. */
+  /** The position in the file at which `bytes` begins. */
   let start = 0;
   async function showFrom(position: number): Promise<void> {
     start = position;
@@ -69,7 +70,7 @@ export async function listFromIndex(
       const name = bytes.toString("utf8", nameAt, nameEnd);
       listing += `${mode.toString(8)} ${hash} ${(flags >> 12) & 3}\t${name}\0`;
     }
-    // Entries are filled up with one to eight zeros.
+    // Entries are padded with one to eight zeros.
     position += (nameEnd - at + 8) & ~7;
   }
 

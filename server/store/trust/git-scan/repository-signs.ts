@@ -3,13 +3,13 @@ import { foldersUpwards } from "../../../lib/paths-inside.js";
 import { asExistence, type WatchedFile, watchPresence } from "../watched-file.js";
 import { resolveGitEntry } from "./git-folders.js";
 
-/** What git takes a folder for a repository by, be it called `.git` or not. */
+/** Git treats a folder with these entries as a repository, whatever its name is. */
 const SIGNS = ["HEAD", "objects", "refs"];
 
 /**
- * Notes by what git will find a repository around a folder, before git is asked. One can come with a pull or while an
- * archive is unpacked, and brings settings of its own. Gives those that count once a git folder was found; null for
- * none.
+ * Records where git could find a repository around a folder, before git is asked. One can appear with a pull or while
+ * an archive is unpacked, and it brings its own settings. Returns a function that selects the relevant records once the
+ * git folder is known, or null if there is none.
  */
 export async function watchSigns(root: string): Promise<(gitDir: string | null) => Promise<WatchedFile[]>> {
   const levels = await Promise.all(
@@ -29,7 +29,7 @@ export async function watchSigns(root: string): Promise<(gitDir: string | null) 
     for (const { folder, itself, below, inside } of levels) {
       const isIn = gitDir !== null && (await resolveGitEntry(folder))?.gitDir === gitDir;
       watched.push(below);
-      // Of the repository's own files it is enough that they are there: each change of branch writes them anew.
+      // For the repository's own files, it is enough that they exist, because each change of branch writes them again.
       if (isIn) return [...watched, ...inside.map(asExistence)];
       watched.push(...inside);
       if (folder === gitDir) return [...watched, ...itself.map(asExistence)];

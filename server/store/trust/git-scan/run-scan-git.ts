@@ -7,31 +7,31 @@ import { runProcess } from "../../../lib/process/run-process.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 
 export interface ScanGitOptions {
-  /** The moment when the whole scan ends; a call that would begin later is not made. */
+  /** When the whole scan ends. A call that would start later isn't made. */
   deadline?: number;
   maxBytes?: number;
-  /** Git then takes all files for new ones. */
+  /** Git then treats all files as new. */
   withoutIndex?: boolean;
 }
 
 export interface ScanGitResult {
-  /** -1 when git did not answer in time, or could not start. */
+  /** -1 if git didn't answer in time or couldn't start. */
   code: number;
   stdout: string;
   stderr: string;
 }
 
-/** No folder can bring a file of this name. */
+/** A path that never exists, because its name is random. */
 const NO_FILE = join(tmpdir(), randomUUID());
 
 const GIT_CALL_MS = 3_000;
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
-/** Every file of a repository has a line in a listing of its index. */
+/** The listing of an index has a line for each file of the repository. */
 export const MAX_INDEX_BYTES = 256 * 1024 * 1024;
 
 /**
- * Runs git so that it looks at a repository without running any of the repository's programs. Fails where there is no
- * git: that says nothing of the folder, and nobody should be asked to allow it.
+ * Runs git so that it reads a repository without running any of its programs. Throws if git isn't installed, because
+ * that says nothing about the folder, and allowing the folder wouldn't help.
  */
 export async function runScanGit(
   folder: string,
@@ -50,7 +50,7 @@ export async function runScanGit(
   return { code, stdout, stderr };
 }
 
-/** Options before a git command that name its repository, whatever lies around the folder it runs in. */
+/** Returns options for git that name the repository, so that git ignores any other one around the folder. */
 export function repositoryArgs(gitDir: string, workTree: string): string[] {
   return [`--git-dir=${gitDir}`, `--work-tree=${workTree}`];
 }

@@ -9,7 +9,7 @@ import { scanGitSettings } from "./scan-git-settings.js";
 const entriesOf = async (folder: string) => linesOf((await scanGitSettings(folder))?.entries);
 
 describe("scanGitSettings", () => {
-  it("is null outside a repository, and empty for a plain one", async () => {
+  it("returns null outside a repository, and no entries for a plain one", async () => {
     expect(await scanGitSettings(await makeFolder())).toBeNull();
     const repo = await realpath(await makeRepo({ origin: true }));
     expect(await scanGitSettings(repo)).toMatchObject({
@@ -20,7 +20,7 @@ describe("scanGitSettings", () => {
     });
   });
 
-  it("finds settings of the repository, also included ones, but none of the user's", async () => {
+  it("finds settings of the repository, even included ones, but none of the user's", async () => {
     await appendFile(join(homedir(), ".gitconfig"), "[core]\n\tpager = mine\n");
     await writeFiles(homedir(), { "more.cfg": "[diff]\n\texternal = x\n" });
     const repo = await makeRepo({ files: { "team.cfg": "[core]\n\teditor = vi\n" } });
@@ -56,14 +56,14 @@ describe("scanGitSettings", () => {
       },
     ],
     ["a link within its git folder", (repo) => symlink("refs/heads/main", join(repo, ".git/MAIN"))],
-  ])("has nothing to say about a plain clone: %s", async (_, change) => {
+  ])("finds nothing in a plain clone: %s", async (_, change) => {
     const source = await makeRepo();
     const repo = await makeRepo({ origin: true, run: [["submodule", "--quiet", "add", source, "lib"]] });
     await change(repo);
     expect(await entriesOf(repo)).toEqual([]);
   });
 
-  it("finds links through which git would write somewhere else, also where nothing is yet", async () => {
+  it("finds links through which git would write elsewhere, even if nothing is there yet", async () => {
     const lib = await makeRepo();
     const repo = await realpath(await makeRepo({ run: [["submodule", "--quiet", "add", lib, "lib"]] }));
     const target = join(dirname(repo), "start-file");
@@ -79,7 +79,7 @@ describe("scanGitSettings", () => {
     ]);
   });
 
-  it("finds settings behind conditions that don't hold here, as it would where they do", async () => {
+  it("finds settings whose condition isn't met here, as if it were", async () => {
     const repo = await makeRepo();
     await git(repo, "config", "includeIf.onbranch:card.path", "more");
     await writeFiles(repo, {
@@ -110,7 +110,7 @@ describe("scanGitSettings", () => {
     expect(await entriesOf(repo)).toEqual([`include.path = ${path} (.git/config)`]);
   });
 
-  it("finds settings of one work tree alone, and calls those of the repository the same in each", async () => {
+  it("finds settings of a single worktree, and names the repository's settings the same in each", async () => {
     const repo = await makeRepo({ run: ["config extensions.worktreeConfig true", "config core.pager less"] });
     const other = join(dirname(repo), "other");
     await git(repo, "worktree", "add", "--quiet", other);
@@ -124,7 +124,7 @@ describe("scanGitSettings", () => {
     expect(linked?.entries[0]?.id).toBe(main?.entries[0]?.id);
   });
 
-  it("finds a work tree that lies elsewhere, where a checkout could write anything", async () => {
+  it("finds a work tree in another folder, where a checkout could write anything", async () => {
     const repo = await realpath(await makeRepo());
     await git(repo, "config", "core.worktree", "../..");
     const finding = `core.worktree = ${dirname(repo)} (.git/config)`;
@@ -157,7 +157,7 @@ describe("scanGitSettings", () => {
     ],
     ["a remote's name", ["remote.../other%20one.prune true"]],
     ["a file of older versions", ["remote.r.prune true"]],
-  ])("finds hooks that came with the folder and that a push would reach: %s", async (_, settings) => {
+  ])("finds hooks that came with the folder and that a push would run: %s", async (_, settings) => {
     const repo = await realpath(await makeRepo({ files: {} }));
     const other = join(dirname(repo), "other%20one.git");
     await git(repo, "init", "--quiet", "--bare", other);
@@ -169,13 +169,13 @@ describe("scanGitSettings", () => {
     expect(await entriesOf(repo)).toEqual([`post-receive = x (${join(other, "hooks/post-receive")})`]);
   });
 
-  it("takes the repositories that the user's own remotes lead to as they are", async () => {
+  it("accepts the repositories that the user's own remotes lead to", async () => {
     const repo = await makeRepo({ origin: true });
     await writeProgram(join(repo, "../origin.git/hooks/pre-receive"));
     expect(await entriesOf(repo)).toEqual([]);
   });
 
-  it("reads hooks where the repository's settings say, and lets tracked ones change", async () => {
+  it("reads hooks from the folder in the repository's settings, and accepts changes to tracked ones", async () => {
     const repo = await makeRepo();
     await writeProgram(join(repo, ".githooks/pre-commit"), "one");
     await git(repo, "add", ".githooks");
@@ -194,7 +194,7 @@ describe("scanGitSettings", () => {
     expect(after.get("pre-push")).not.toBe(before.get("pre-push"));
   });
 
-  it("leaves the user's own folder of hooks alone", async () => {
+  it("ignores the user's own folder of hooks", async () => {
     await writeProgram(join(homedir(), "hooks/pre-commit"));
     await git(homedir(), "config", "--global", "core.hooksPath", "~/hooks");
     const repo = await makeRepo();
@@ -223,7 +223,7 @@ describe("scanGitSettings", () => {
     expect(await entriesOf(repo)).toContain(expected[0]);
   });
 
-  it("says so when there are more submodules than it reads", async () => {
+  it("reports that there are more submodules than it reads", async () => {
     const repo = await makeRepo();
     const heads = Array.from({ length: 65 }, (_, index) => [`m${index}/HEAD`, "ref: refs/heads/main\n"]);
     await writeFiles(join(repo, ".git/modules"), Object.fromEntries(heads));
@@ -253,7 +253,7 @@ describe("scanGitSettings", () => {
       },
     ],
     [
-      // git does not follow the folder's own repository when it is one itself.
+      // This folder is a repository itself, so git doesn't use the one around it.
       "bare/config",
       async (repo: string) => {
         await mkdir(join(repo, "bare"));
@@ -289,7 +289,7 @@ describe("scanGitSettings", () => {
     expect((await scanGitSettings(repo))?.entries[0]?.id).not.toBe(first?.[0]?.id);
   });
 
-  it("does not pass over names that are no text", async () => {
+  it("doesn't skip names that aren't valid text", async () => {
     const repo = await makeRepo();
     const name = Buffer.from([0xff]);
     await appendFile(

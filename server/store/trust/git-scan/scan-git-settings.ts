@@ -22,7 +22,7 @@ import { walkGitlinks } from "./walk-gitlinks.js";
 
 export const WHOLE_SCAN_MS = 10_000;
 
-/** What git would run in a folder; null when the folder is in no repository. Never throws. */
+/** Finds what git would run in a folder. Null if the folder is in no repository. Never throws. */
 export async function scanGitSettings(folder: string): Promise<GitPart | null> {
   const deadline = Date.now() + WHOLE_SCAN_MS;
   const located = await locateRepository(folder, deadline);
@@ -50,7 +50,7 @@ export async function scanRepository(
 
   const place = placeOf(repository, topLevel);
   const [own, search] = await Promise.all([scanConfig(place), findModules(repository, deadline)]);
-  // The repository's own folder may be known under this name too, through a link.
+  // Through a link, the repository's own git folder may be among these, too.
   const modules = [...search.gitFolders].map((gitDir) => ({ gitDir, commonDir: gitDir }));
   const [ofRemotes, ofModules, ofCheckouts] = await Promise.all([
     scanLocalRemotes(place, own),
@@ -84,7 +84,10 @@ function namesOf(found: readonly GitFindings[], list: "filterDrivers" | "configH
   return [...new Set(found.flatMap((findings) => findings[list]))].sort();
 }
 
-/** All that git would do in a repository inside another one's folder. `area` is where its files may lie. */
+/**
+ * Finds everything that git would do in a repository inside another one's folder. `area` lists the folders in which its
+ * files may be.
+ */
 export async function scanOtherRepository(place: ConfigPlace, area: readonly string[]): Promise<GitFindings> {
   const found = await scanConfig(place);
   const [remotes, entries] = await Promise.all([
@@ -108,7 +111,7 @@ async function findFilesElsewhere(
   ];
 }
 
-/** A checkout could put a start file into the user's home folder, which is as good as running it. */
+/** A checkout could write a start file into the user's home folder, which is as dangerous as running a program. */
 function writesElsewhere(workTree: string, source = ".git/config"): FolderTrustEntry {
   return trustEntry({
     group: "git-settings",

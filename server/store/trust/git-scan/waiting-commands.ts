@@ -4,13 +4,10 @@ import { readRegularFile } from "../regular-file.js";
 import type { FolderTrustEntry } from "../types.js";
 import { type WatchedFile, watchContent } from "../watched-file.js";
 
-/** What `git rebase --exec` leaves for later. */
+/** Matches the commands that `git rebase --exec` adds between the steps. */
 const COMMAND = /^[ \t]*(?:x|exec)[ \t]+(\S.*)$/gm;
 
-/**
- * Finds the commands of a rebase that somebody has left unfinished. Git advises everybody who looks at its state to
- * continue, and then runs them.
- */
+/** Finds the commands of an unfinished rebase. Git advises users to continue it, and then runs them. */
 export async function findWaitingCommands(
   gitDir: string,
   shown: (path: string) => string,

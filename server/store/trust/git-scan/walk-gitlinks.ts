@@ -19,8 +19,8 @@ interface WorkTree {
 }
 
 /**
- * Follows the repositories that are checked out inside a work tree, as the index names them, and those inside
- * of these: one whose git folder lies there itself brings settings that no search below `.git` finds.
+ * Follows the repositories that are checked out inside a work tree, as the index names them, and those inside them. If
+ * such a repository has its git folder there, too, no search below `.git` finds its settings.
  */
 export async function walkGitlinks(
   { gitDir, topLevel, commonDir }: Repository,
@@ -103,7 +103,7 @@ export function unreadableIndex(value: string, source: string): FolderTrustEntry
   return trustEntry({ group: "git-settings", key: "(unreadable index)", value, source, when });
 }
 
-/** Committed and pushed, such a file shows everybody what it says; checked out, it is written over. */
+/** A commit and a push would publish the content of such a file, and a checkout would overwrite it. */
 export function pathsLeadingOut(names: readonly string[], source: string): FolderTrustEntry {
   return trustEntry({
     group: "git-settings",
