@@ -3,7 +3,7 @@ import { clearJobs, getJob, startJob } from "./background-jobs.js";
 
 beforeEach(clearJobs);
 
-it("tells how a job ended, whichever way it fails", async () => {
+it("reports how a job ended, even if it or its callback throws", async () => {
   const ended: (string | undefined)[] = [];
   const done = startJob(
     async (report) => {
@@ -31,7 +31,7 @@ it("tells how a job ended, whichever way it fails", async () => {
   expect(done.progress[0]).toBe("10");
 });
 
-it("forgets finished jobs above twenty, and none that runs", async () => {
+it("deletes the oldest finished jobs above twenty, but never a running one", async () => {
   const running = startJob(() => new Promise(() => undefined));
   const finished = Array.from({ length: 20 }, (_, index) => startJob(async () => index));
   await expect.poll(() => finished.at(-1)?.status).toBe("done");

@@ -1,12 +1,12 @@
 import { randomUUID } from "node:crypto";
 
-/** Long work that a page asks about while it goes on. A restart forgets it. */
+/** Long work whose progress a page can ask for. Jobs are lost when the server restarts. */
 export interface BackgroundJob<T = unknown> {
   id: string;
   status: "running" | "done" | "failed";
   startedAt: number;
   finishedAt?: number;
-  /** The last lines that the work said about itself. */
+  /** The last lines that the work reported. */
   progress: string[];
   result?: T;
   error?: string;
@@ -17,7 +17,7 @@ const MAX_PROGRESS_LINES = 50;
 
 const jobs = new Map<string, BackgroundJob>();
 
-/** Starts the work and gives its record, which changes as the work goes on. */
+/** Starts the work and returns its job, which is updated while the work runs. */
 export function startJob<T>(
   work: (report: (line: string) => void) => Promise<T>,
   onFinish?: (job: BackgroundJob<T>) => unknown,
@@ -30,7 +30,7 @@ export function startJob<T>(
     job.progress.push(line);
     if (job.progress.length > MAX_PROGRESS_LINES) job.progress.shift();
   };
-  // A function that throws before it gives a promise has failed like any other.
+  // If the function throws before it returns a promise, the job fails like any other.
   void new Promise<T>((resolve) => resolve(work(report)))
     .then(
       (result) => Object.assign(job, { status: "done", result, finishedAt: Date.now() }),
@@ -52,7 +52,7 @@ export function clearJobs(): void {
   jobs.clear();
 }
 
-/** Those that finished first go first; one that runs is never forgotten. */
+/** Deletes the jobs that finished first. Keeps all running ones. */
 function forgetOldJobs(): void {
   const finished = [...jobs.values()]
     .filter(({ status }) => status !== "running")

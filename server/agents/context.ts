@@ -11,14 +11,14 @@ import type { HoursRecord, HoursToSend, MadeTask } from "./hours-record.js";
 import type { CardSession } from "./session/card-session.js";
 import type { TerminalManager } from "./terminal/terminal-manager.js";
 
-/** What the life of a session needs of the server. */
+/** What agents' sessions need from the server. */
 export interface AgentsContext extends StoreContext {
   terminalManager: TerminalManager;
-  /** The port the server listens on; 0 in a process that serves nothing. */
+  /** The port that the server listens on. 0 in a process without a server. */
   port: number;
-  /** Set once the server has found, or resumed, the agents that were at work when the last one stopped. */
+  /** True once the server has found or resumed the agents that were working when the previous server stopped. */
   hasRecovered?: boolean;
-  /** Set as soon as the server begins to stop. */
+  /** True from the moment the server starts shutting down. */
   isClosing?: boolean;
   getFocusStore(): Promise<FocusLinks>;
   ticketSync: TicketFollower;
@@ -34,13 +34,10 @@ export interface AgentsContext extends StoreContext {
   deploys: DeployServices;
 }
 
-/**
- * The owners of the following services lie further right and can't be imported here. Each has its body in its
- * owner's folder; the boot hands them in.
- */
+/** The services below are implemented in rooms that this one can't import. `server/boot/services.ts` passes them in. */
 export interface FocusLinks {
   list(): Promise<FocusSessionLink[]>;
-  /** Lines of a session's time sheet, as a person saw them. */
+  /** Returns the hours in some lines of a session's time sheet. `lines` are as the user saw them. */
   hours(sessionId: string, lines: UnloggedTime): HoursRecord;
 }
 
@@ -55,42 +52,52 @@ export interface FocusSessionLink {
   lastSpawnedAt?: string | null;
 }
 
-/** Keeps the tickets of cards in step. All but the last return at once and work on the card's own chain. */
+/**
+ * Keeps tickets in sync with their cards. All methods except `idle` return at once; the updates for each card run in
+ * order.
+ */
 export interface TicketFollower {
-  /** An agent has come under a terminal of this process. */
+  /** Call this when an agent has started in a terminal of this process, or was found there after a restart. */
   agentCame(slug: string, board: ProjectBoard, cardId: string): void;
-  /** Boards tell their moves by themselves; this is for a card that stands where its work would have moved it. */
+  /**
+   * Boards report moves by themselves. Call this for a card that is already in the column where its work would move it.
+   */
   cardMoved(slug: string, board: ProjectBoard, cardId: string, columnId: string): void;
   sessionPaused(slug: string, board: ProjectBoard, cardId: string): void;
   /**
-   * Resolves when nothing is under way: a short command waits for it before it ends. What is not through within the
-   * limit is cut off, and told on its card.
+   * Resolves when no update is running, so that a short command can wait for it before it ends. Updates that exceed the
+   * limit are stopped, and their cards show a notice.
    */
   idle(limitMs?: number): Promise<void>;
 }
 
-/** What is left to log of a card. */
+/** The time of a card that hasn't been logged yet. */
 export interface OpenCardTime {
-  /** Names the entry that is made of it. */
+  /** The id of the time entry that will be created for it. */
   entryId: string;
   startedAt: string;
   minutes: number;
-  /** The entry that was made for the time before. "isUnsure": nobody knows whether it is there. */
+  /** The entry for earlier time. `isUnsure`: we don't know whether the tracker has it. */
   logged: { destination: TimeDestination; at: string; isUnsure?: true } | null;
-  /** When any of the card's time was last logged: who logs more says so. */
+  /** When any of the card's time was last logged. `EntryByHand` sends it back if the user logs more. */
   loggedAt: string | null;
-  /** Made in Teamwork for an entry that then failed. */
+  /** A Teamwork task that was created for an entry that then failed. The next attempt uses it. */
   task: MadeTask | null;
-  /** When a comment was last posted on the card's ticket from here. */
+  /** When this machine last posted a comment on the card's ticket. */
   commentedAt: string | null;
-  /** Whether somebody has to be asked: an agent has worked, and nobody has dealt with that time. */
+  /** Whether the user must decide: an agent has worked, and nobody has logged or dismissed that time. */
   isWaiting: boolean;
-  /** The clock of a shared card ran on after this machine had put it to rest: a colleague has taken it up. */
+  /**
+   * The clock of a shared card kept running after this machine had stopped working on it, so a colleague has continued
+   * it.
+   */
   isTakenUpElsewhere: boolean;
 }
 
 export interface EntryByHand<T> extends HoursToSend<T> {
-  /** When the card's time was last logged, as far as the person knows; null for never. Without it nobody looks. */
+  /**
+   * When the card's time was last logged, as far as the user knows; null for never. If undefined, this isn't checked.
+   */
   loggedAt?: string | null | undefined;
 }
 
@@ -99,7 +106,7 @@ interface CardOfProject {
   cardId: string;
 }
 
-/** What a card says of its time, and of who works on it. */
+/** A card's time, and who works on it. */
 export type TimedCard = Pick<
   Card,
   | ("id" | "totalTimeMs" | "inProgressSince")
@@ -107,36 +114,48 @@ export type TimedCard = Pick<
 >;
 
 export interface TimeLogger {
-  /** For each card on its way into Done. Returns at once. */
+  /** Call this for each card that moves to Done. Returns at once. */
   cardDone(slug: string, board: ProjectBoard, cardId: string): void;
-  /** For one that the upkeep found there. Returns at once. */
+  /** Call this for each card that the regular maintenance finds in Done. Returns at once. */
   cardFoundDone(slug: string, board: ProjectBoard, cardId: string): void;
-  /** Goes on with the cards whose time the last server was logging, or telling, when it was ended. */
+  /** Continues with the cards whose time the previous server was still logging or reporting when it ended. */
   goOn(slug: string, board: ProjectBoard): Promise<void>;
-  /** As above. */
+  /** Like `TicketFollower.idle`. */
   idle(limitMs?: number): Promise<void>;
-  /** Logs a card's time as a person wants it, in turn with whatever else logs it. */
+  /** Logs a card's time as the user entered it. Waits until nothing else logs this card. */
   logByHand<T>(slug: string, cardId: string, entry: EntryByHand<T>): Promise<T>;
-  /** The same for the hours of any record. */
+  /** The same for any hours, not only those of a card. */
   logHours<T>(record: HoursRecord, entry: HoursToSend<T>): Promise<T>;
-  /** Changes hours that may be on their way to a tracker, once that is known. */
+  /** Changes hours that may be on their way to a tracker. First finds out whether they arrived. */
   changeHours<T>(record: HoursRecord, change: () => Promise<T>): Promise<T>;
-  /** What a form for the card's time begins with. */
+  /** Returns the initial values of the form that logs the card's time. */
   openTime(slug: string, cardId: string): Promise<OpenCardTime>;
   givenUp(slug: string, cardId: string): Promise<void>;
-  /** For a card that is another one from now on, with the same hours. */
+  /** Copies the record of a card's hours when the card is replaced by a new one on another board. */
   cardMoved(from: CardOfProject, to: CardOfProject): Promise<void>;
-  /** Notes how much of the card's clock is on the time sheet of Focus. `measure` runs before anything logs the card. */
+  /**
+   * Records how much of the card's time is already on the time sheet of Focus. `measure` returns that in milliseconds,
+   * and runs before anything else can log the card.
+   */
   takenOver(slug: string, cardId: string, measure: () => Promise<number>): Promise<void>;
-  /** For each pass of the upkeep, and before an agent's own run ends: the clock on the wall may have jumped. */
+  /**
+   * Checks whether the computer's clock has jumped. Call this on each run of the maintenance, and before an agent's own
+   * run ends.
+   */
   followClock(): Promise<void>;
-  /** For each card that the upkeep has at hand: what ran in such a jump, or in a long pause, is nobody's work. */
+  /**
+   * Subtracts time in which nobody worked, such as sleep or a long pause. Call this for each card that the maintenance
+   * reads.
+   */
   cardSeen(slug: string, card: TimedCard): Promise<void>;
-  /** The same for a card that is gone on with, moved or closed, before its session or its column says so. Never fails. */
+  /**
+   * The same for a card that is about to be continued, moved or closed. Call this before its session or column changes.
+   * Never throws.
+   */
   pauseEnds(slug: string, card: TimedCard): Promise<void>;
-  /** For a card in progress on which nobody can have worked since then: this computer was off, or asleep. */
+  /** Subtracts the time since `since` from a card in progress, because this computer was off or asleep. */
   stoodStill(slug: string, cardId: string, since: number): Promise<void>;
-  /** For each card that this machine puts into another column. Returns at once. */
+  /** Call this for each card that this machine moves to another column. Returns at once. */
   cardPut(slug: string, board: ProjectBoard, cardId: string, columnId: string): void;
 }
 
@@ -171,7 +190,7 @@ export interface BrainServices {
     syncExtra: string[],
     phase: BrainSyncPhase,
   ): Promise<BrainSyncResult>;
-  /** The same behind the process's one queue, for work that nobody waits for. */
+  /** The same in the background. Only one sync of this process runs at a time. */
   queueBrainSync(
     slug: string,
     folder: string,
@@ -181,9 +200,12 @@ export interface BrainServices {
   ): Promise<BrainSyncResult>;
   startBrainSyncHeartbeat(heartbeat: BrainHeartbeat): void;
   stopBrainSyncHeartbeat(cardId: string): void;
-  /** The project's core memory as Markdown and a blank line; empty when there is none or it can't be had. */
+  /**
+   * Returns the project's core memory as Markdown, followed by a blank line. Empty if there is none or it can't be
+   * fetched.
+   */
   coreMemory(slug: string, cloud: CloudAccess): Promise<string>;
-  /** What the team remembers of a project about some words, the best first. */
+  /** Returns what the team remembers of a project that matches the query, best matches first. */
   searchMemory(
     slug: string,
     query: string,
@@ -194,29 +216,32 @@ export interface BrainServices {
   readSyncRemovedBugKeys(workspace: string, bugLogPath: string): Promise<ReadonlySet<string>>;
 }
 
-/** A client's site, held for an agent that is about to work on it. */
+/** Reserves a client's website for an agent that is about to work on it. */
 export interface SiteHold {
-  /** Lets no other agent rest there, and lays ready what this one logs in with. */
+  /** Pauses other agents that are idle on this site, and writes the credentials that this agent logs in with. */
   prepare(): Promise<void>;
-  /** Said in front to an agent that begins anew on a site which stands already. */
+  /** Text for an agent that starts over on a site that already exists, so that it doesn't rebuild everything. */
   reminder: string;
-  /** Once the agent lives, or doesn't come. */
+  /** Call this once the agent runs, or can't be started. */
   release(): void;
 }
 
 export interface DeployServices {
-  /** Fails where another agent works on the site of this card; null for a card that deploys nothing. */
+  /**
+   * Reserves the website that the card deploys to. Throws if another agent works on it. Null if the card deploys
+   * nothing.
+   */
   holdSite(session: CardSession): Promise<SiteHold | null>;
 }
 
-/** What was agreed with the client. */
+/** The scope that was agreed with the client. */
 export interface ScopeServices {
-  /** The scope in words and a blank line; empty when there is none or it can't be had. */
+  /** Returns the scope as text, followed by a blank line. Empty if there is none or it can't be fetched. */
   scopeSummary(slug: string, cloud: CloudAccess): Promise<string>;
   matchCardToScope(
     card: { slug: string; cardId: string; title: string; prompt: string } & CloudAccess,
   ): Promise<void>;
-  /** Tells the scope which commits a finished card brought. Never rejects. */
+  /** Tells the scope which commits belong to a finished card. Never throws. */
   traceCommits(trace: { slug: string; cardId: string; commits: BranchCommit[] } & CloudAccess): Promise<void>;
 }
 
@@ -230,7 +255,7 @@ export interface CardTaskRequest {
   slug: string;
   project: Readonly<ProjectMeta>;
   card: Readonly<Card>;
-  /** For one of many: more are asked for at once than the service takes in a minute. */
+  /** Waits up to a minute if Teamwork gets too many requests. Otherwise the call fails then. */
   waitsForQuota: boolean;
 }
 
@@ -240,12 +265,12 @@ export interface MirroredCard {
 }
 
 export interface TeamworkServices {
-  /** Makes a task for a card and links the two; null when the service is not set up on this machine. */
+  /** Creates a task for a card and links the two. Null if Teamwork isn't set up on this machine. */
   createCardTask(request: CardTaskRequest): Promise<MirroredCard | null>;
   getTeamworkConfig(): Promise<{ siteUrl: string; apiKey: string } | null>;
-  /** The person behind the configured key; null when the service is not set up or does not answer. */
+  /** Returns the owner of the API key. Null if Teamwork isn't set up or doesn't answer. */
   me(): Promise<TeamworkPerson | null>;
-  /** Reads a path of the service. Throws "Teamwork API error: <status>" for a refusal. */
+  /** Reads a path of Teamwork's API. Throws "Teamwork API error: <status>" if Teamwork refuses. */
   teamworkFetch(siteUrl: string, apiKey: string, path: string): Promise<unknown>;
   applyTeamworkColumnTransition(move: {
     card: Pick<Card, "id" | "teamworkTicketId" | "linkedTask">;
@@ -255,87 +280,99 @@ export interface TeamworkServices {
   }): Promise<void>;
 }
 
-/** A task of another service, as it is handed to an agent. */
+/** A task of another service, in the form that an agent gets. */
 export interface SourceTask {
   provider: LinkedTask["provider"];
   id: string;
   title: string;
   body: string;
   url: string;
-  /** The last change, as the service tells it. */
+  /** The time of the last change, as the service reports it. */
   updatedAt?: string;
   comments?: { author: string; body: string; createdAt?: string }[];
   images?: { url: string; filename: string }[];
 }
 
 export interface TaskSourceServices {
-  /** An issue with its comments and images; null for what is no issue's number. The source is "owner/name" or a path. */
+  /**
+   * Returns an issue with its comments and images. Null if `id` isn't an issue number. `source` is "owner/name" or a
+   * path.
+   */
   getTask(provider: "github" | "gitlab", source: string, id: string): Promise<SourceTask | null>;
 }
 
-/** Why a design's pages are there already when its agent begins. */
+/** Why a design already has pages when its agent starts. */
 export type FinishedDesign = "commented on" | "published";
 
-/** The shared design repository and the studio. */
+/** The shared design repository and the design studio. */
 export interface DesignServices {
-  /** The instruction that goes with the design skill, and a blank line; empty without that skill. */
+  /** Returns the instruction for the design skill, followed by a blank line. Empty if `skills` lacks that skill. */
   designSkillInstruction(skills: string[], finished: FinishedDesign | null): string;
   restoreDesignFromRepo(folder: string, dnaRepoPath: string, outputSlug?: string): Promise<boolean>;
   /**
-   * Brings a published design into the shared repository after all, and notes on its card where it is. Gives that place;
-   * null when it could not be brought.
+   * Copies a published design into the shared repository if that hasn't worked before, and stores its path on the card.
+   * Returns the path. Null if it failed.
    */
   bringPublishedDesign(ctx: AgentsContext, place: { slug: string; cardId: string }): Promise<string | null>;
   /**
-   * Sees to it that the branch of a card which has published something begins with that, or with the site as it is live.
-   * Called before the card's worktree is made; refuses when a site can't be had.
+   * If a card has published something but its pages aren't on this machine, creates its branch with the published pages
+   * or the live site. Call this before creating the card's worktree. Throws if a site can't be fetched.
    */
   prepareSiteBranch(repo: string, card: Readonly<Card>, cloud: CloudAccess | null): Promise<void>;
-  /** Brings newer published pages into those that a new worktree has from its card's branch; false where it has none. */
+  /**
+   * Merges newer published pages into a new worktree that already has pages from its card's branch. False if it has
+   * none.
+   */
   refreshPages(
     place: { repo: string; worktree: string },
     card: Readonly<Card>,
     cloud: CloudAccess | null,
   ): Promise<boolean>;
-  /** Commits the pages of a card in its worktree, as publishing does. What lies beside them stays as it is. */
+  /** Commits a card's pages in its worktree, as publishing does. Ignores all other files. */
   savePages(card: Pick<Card, "dnaOutputSlug">, worktree: string): Promise<void>;
   placeDesignExample(
     folder: string,
     uploadPath: string,
   ): Promise<{ ok: true } | { ok: false; reason: string }>;
-  /** Keeps a file that a design is to follow. */
+  /** Stores an uploaded file that a design should follow. */
   storeDesignUpload(name: string, bytes: Uint8Array): Promise<{ uploadId: string; filename: string }>;
-  /** The stored file behind an upload's id; null when it is gone. */
+  /** Returns the stored file of an upload. Null if it no longer exists. */
   resolveStoredUpload(uploadId: string): Promise<{ path: string; name: string } | null>;
   copyLayoutHistory(skillFolder: string): Promise<boolean>;
   rebuildLayoutHistory(): void;
   resolveStudioClient(): Promise<{ error: string } | { client: unknown }>;
 }
 
-/** Architecture boards. */
+/** Architecture boards, which the screen calls "Lab". */
 export interface LabServices {
   /**
-   * What an agent is told about the boards; empty when there are none. With a repository: about those of them that
-   * lie in the folder. Without: about those found in the folder or above it.
+   * Returns what an agent is told about the boards. Empty if there are none.
+   * With `repository`: that repository's boards whose files are in `folder`.
+   * Without: the boards found in `folder`, or in the nearest folder above it that has any.
    */
   labBlock(folder: string, repository?: string): Promise<string>;
-  /** Puts the boards of a project into a new worktree. For those that the prompt names, their folders are made there. */
+  /** Copies a project's boards into a new worktree. If the prompt mentions a board, also creates its folder. */
   writeLabBoards(project: ProjectMeta, folder: string, prompt: string): Promise<void>;
-  /** Puts those that a prompt names into the project's own folder, where nobody may have put them yet. */
+  /**
+   * Writes the boards that a prompt mentions into the project's own folder, because their files may not exist there
+   * yet.
+   */
   writeNamedLabs(project: ProjectMeta, prompt: string): Promise<void>;
 }
 
 export interface SkillRunOptions {
   system: string;
   tools: string[];
-  /** The folder in which the agent finds the skills; absent without any. */
+  /** The folder that contains the agent's skills. Undefined if there are none. */
   cwd?: string;
 }
 
-/** Capabilities that cards run with. */
+/** Chips, the capabilities that cards can run with. */
 export interface ChipServices {
-  /** With the cards of all projects also the run's folders that no other of them uses. */
+  /**
+   * Removes the settings of a card's chip run. With `allCards`, also removes the run's folders that no other card uses.
+   */
   removeChipRunFiles(card: Pick<Card, "id" | "addDirs">, allCards: readonly Card[] | null): Promise<void>;
-  /** What a text-writing agent is started with, so that it finds the organization's skills where there are any. */
+  /** Returns the options for an agent that writes texts, so that it finds the organization's skills. */
   appSkillRunOptions(system: string, tools: readonly string[]): Promise<SkillRunOptions>;
 }

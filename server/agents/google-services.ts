@@ -1,4 +1,4 @@
-/** What a request to Google may be given by its caller; each has a default. */
+/** Optional settings for a request to Google. */
 export interface GoogleOptions {
   fetch?: typeof fetch;
   signal?: AbortSignal;
@@ -6,7 +6,7 @@ export interface GoogleOptions {
 
 export interface GmailOptions extends GoogleOptions {
   getToken?: () => Promise<string>;
-  /** The waits between tries. */
+  /** Waits between attempts. */
   sleep?: (ms: number) => Promise<void>;
 }
 
@@ -19,7 +19,7 @@ export interface MailHeader {
   value: string;
 }
 
-/** A part of a mail as Gmail gives it. */
+/** A part of a mail, in Gmail's format. */
 export interface MailPart {
   mimeType?: string;
   filename?: string;
@@ -32,7 +32,7 @@ export interface MailPart {
 export interface Mail {
   id: string;
   threadId: string;
-  /** Milliseconds since the epoch, as a text. */
+  /** Milliseconds since the epoch, as a string. */
   internalDate?: string;
   sizeEstimate?: number;
   labelIds?: string[];
@@ -55,17 +55,17 @@ export interface DriveFileMeta {
 }
 
 /**
- * Mail and files of the connected Google account. A refusal is an error with its `status`, and with `rateLimited` when
- * Google asks for patience; silence is a `ServiceUnreachableError`.
+ * Mail and files of the connected Google account. If Google refuses a request, the error has its `status`, and
+ * `rateLimited` if there were too many requests. If Google doesn't answer, it's a `ServiceUnreachableError`.
  */
 export interface GoogleServices {
-  /** For Gmail and Drive alike. Throws "Gmail is not connected." without an account. */
+  /** Returns a token for both Gmail and Drive. Throws "Gmail is not connected." without an account. */
   getGmailAccessToken(options?: GoogleOptions): Promise<string>;
-  /** Null without an account; `invalid` when Google has refused it. */
+  /** Null without an account. `invalid` if Google has refused the credentials. */
   readCredentials(): Promise<{ scopes: string[]; email?: string; invalid?: boolean } | null>;
-  /** A whole mail in the form that `createGmailDraft` takes. */
+  /** Returns a complete mail in the format that `createGmailDraft` takes. */
   composeMimeMessage(message: {
-    /** All recipients as one text; blank for a draft without any. */
+    /** All recipients in one string; blank for a draft without any. */
     to: string;
     subject: string;
     /** Plain text. */
@@ -84,7 +84,7 @@ export interface GoogleServices {
     search: { query: string; maxResults: number; pageToken?: string; labelIds?: readonly string[] },
     options?: GmailOptions,
   ): Promise<{ ids: string[]; nextPageToken?: string }>;
-  /** Fails unless Google answers for each id. */
+  /** Throws unless Google answers for each id. */
   getMessagesMetadata(
     ids: readonly string[],
     options?: GmailOptions,
@@ -92,13 +92,13 @@ export interface GoogleServices {
   ): Promise<Mail[]>;
   getGmailMessage(id: string, options?: GmailOptions): Promise<Mail>;
   getGmailThread(id: string, options?: GmailOptions): Promise<MailThread>;
-  /** Empty when there is no such header. */
+  /** Returns the header's value. Empty if there is no such header. */
   headerValue(headers: readonly MailHeader[] | undefined, name: string): string;
   messageBodyText(payload: MailPart | undefined): Promise<string>;
   searchDriveFiles(query: string, options: DriveOptions): Promise<DriveFileMeta[]>;
   getDriveFileMeta(id: string, options: DriveOptions): Promise<DriveFileMeta>;
   exportDriveFileText(id: string, options: DriveOptions & { mimeType?: string }): Promise<string>;
-  /** Fails for more than 15 MiB. */
+  /** Throws if the file is larger than 15 MiB. */
   downloadDriveFile(
     file: Pick<DriveFileMeta, "id" | "name" | "mimeType">,
     options: DriveOptions,

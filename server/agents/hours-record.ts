@@ -3,29 +3,32 @@ import { TIME_LOGGED } from "../../common/time/time-log.js";
 import { TIME_TRACKERS, type TimeDestination } from "../../common/time/trackers.js";
 import { RpcError } from "../lib/rpc-error.js";
 
-/** A Teamwork task that was made for hours. */
+/** A Teamwork task that was created for logging hours. */
 export interface MadeTask {
   id: number;
   projectId: number;
 }
 
 /**
- * What holds hours until a tracker has them: a card, or the time sheet of a session in Focus. Nobody sends or changes
- * them but `TimeLogger`.
+ * Hours that are kept until a time tracker has them: those of a card, or of a Focus session's time sheet. Only
+ * `TimeLogger` sends or changes them.
  */
 export interface HoursRecord {
-  /** The project and the card, or "focus" and the session. */
+  /** The project's slug and the card's id, or "focus" and the session's id. */
   place: readonly [string, string];
-  /** The entry that is on its way, or whose answer got lost, and the task that was made for one that then failed. */
+  /** Returns the entry that is being sent or got no response, and the Teamwork task of an earlier entry that failed. */
   read(): Promise<{ lost?: ListedEntry | undefined; task?: MadeTask | undefined }>;
-  /** Fails unless all hours that the person saw are still open. `found`: this tracker had some already. */
+  /**
+   * Throws if any of the hours that the user saw were logged or changed since. `found`: the tracker that turned out to
+   * have the lost entry.
+   */
   claim(found: TimeDestination | null): Promise<void>;
   keepTask(task: MadeTask): Promise<void>;
-  /** "isUnsure": the tracker could not be asked either whether the entry is there. */
+  /** `isUnsure`: the tracker couldn't be asked whether it has the entry. */
   noteLost(entry: ListedEntry, isUnsure?: boolean): Promise<void>;
-  /** The tracker has the lost entry. */
+  /** Marks the hours of the lost entry as logged, because the tracker has it. */
   keepLost(): Promise<void>;
-  /** It has not. */
+  /** Forgets the lost entry, because the tracker doesn't have it. */
   forgetLost(): Promise<void>;
   markLogged(destination: TimeDestination): Promise<void>;
 }
@@ -33,7 +36,10 @@ export interface HoursRecord {
 export interface HoursToSend<T> {
   destination: TimeDestination;
   send(sending: Sending, record: HoursRecord): Promise<T>;
-  /** The tracker has the entry of an earlier try, whose answer got lost. What follows an entry was left open then. */
+  /**
+   * Called if the tracker has the entry of an earlier attempt that got no response. Does the steps that should have
+   * followed that entry.
+   */
   onFound?(): Promise<void>;
 }
 

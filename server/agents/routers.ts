@@ -34,10 +34,10 @@ import { beginWorktreesAgain } from "./worktrees/worktrees-folder.js";
 const { router, procedure } = createProcedureKit<AgentsContext>();
 
 const slug = z.string();
-/** Becomes a part of file names and of a tmux socket's name. */
+/** Used in file names and in the name of a tmux socket. */
 const id = z.string().refine(isPlainName, "That is no id of a card.");
 const task = z.object({ slug, taskId: id });
-/** The review threads whose words an agent gets. */
+/** The review threads whose text the agent gets. */
 const revision = z.object({ threadIds: z.array(z.string()) }).optional();
 const approval = task.extend({
   markTeamworkComplete: z.boolean().default(true),
@@ -63,7 +63,8 @@ export const sessionRouter = router({
     .query(({ ctx, input }) => readTerminal(ctx, input)),
   get: procedure.input(task).query(({ ctx, input }) => getSession(ctx, input)),
   isWorking: procedure.input(task.partial({ slug: true })).query(async ({ ctx, input: { slug, taskId } }) => {
-    // A page that was left open over an update doesn't name the project. Refused, it would end an agent at work unasked.
+    // A page that was opened before an update doesn't send the project. If we refused its request, it would end a
+    // working agent without asking.
     if (slug === undefined) return ctx.terminalManager.isWorking(taskId) ? "works" : null;
     return whatAgentDoes(ctx, { cardId: taskId, sessions: await ctx.getSessionManager(slug) });
   }),

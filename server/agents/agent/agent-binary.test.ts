@@ -16,7 +16,7 @@ afterEach(() => {
   resetClaudeBinCache();
 });
 
-/** A machine whose agent lies where its installer put it, off the search path. */
+/** Simulates a machine where the agent is in its installer's folder, but not on the search path. */
 function installOffPath(): string {
   const { home, binDir, env } = filePlace();
   const folder = join(home, ".local", "bin");
@@ -27,8 +27,8 @@ function installOffPath(): string {
   return join(folder, "claude");
 }
 
-describe("the agent's program", () => {
-  it("is started by its name also when only the installer's folder has it", async () => {
+describe("finding and starting the agent", () => {
+  it("starts it by its name even if only the installer's folder has it", async () => {
     const path = installOffPath();
     expect(claudeBinSync()).toBe(path);
     expect(buildClaudeSpawn(path, ["--version"])).toEqual({ command: "claude", args: ["--version"] });
@@ -36,7 +36,7 @@ describe("the agent's program", () => {
     expect(run).toEqual({ end: "exited", exitCode: 0, stdout: "a b c\n", stderr: "" });
   });
 
-  it("is remembered until it is asked for again", async () => {
+  it("remembers its path until the cache is reset", async () => {
     expect(claudeBinSync()).toBe(join(filePlace().binDir, "claude"));
     const path = installOffPath();
     expect(claudeBinSync()).toBe(join(filePlace().binDir, "claude"));
@@ -45,7 +45,7 @@ describe("the agent's program", () => {
     expect(claudeBinSync()).toBe(path);
   });
 
-  it("leaves the order of the search path as it is", () => {
+  it("keeps the order of the search path", () => {
     expect(withAgentFolder({ PATH: "/a:/b", X: "1" }, "/c/claude")).toEqual({ PATH: "/a:/b:/c", X: "1" });
     expect(withAgentFolder({ PATH: "/c:/b" }, "/c/claude").PATH).toBe("/c:/b");
   });

@@ -13,7 +13,7 @@ export function findClaudeOnPath(options: FindOptions = {}): string | null {
   return findAgentOnPath("claude", options);
 }
 
-/** What the last lookup found; undefined before the first one. That nothing was there is remembered too. */
+/** The result of the last lookup: undefined before the first one, null if nothing was found. */
 let knownClaude: string | null | undefined;
 
 export function claudeBinSync(): string | null {
@@ -21,19 +21,21 @@ export function claudeBinSync(): string | null {
   return knownClaude;
 }
 
-/** After an installation: the next start looks again. */
+/** Call this after an installation, so that the next start searches again. */
 export function resetClaudeBinCache(): void {
   knownClaude = undefined;
 }
 
-/** Looks anew, and asks the system's own lookup as well before it says that there is no agent. */
+/**
+ * Searches again without the cache. If the agent isn't on the search path, also uses the operating system's own lookup.
+ */
 export async function resolveClaudeBinary(): Promise<string | null> {
   const found = findClaudeOnPath();
   if (found) return found;
   const [program, args] =
     process.platform === "win32"
       ? ["where", ["claude"]]
-      : // The words are constant; only the shell knows its own search path.
+      : // This is safe in a shell because the command is constant. Only the shell knows its own search path.
         ["/bin/sh", ["-c", "command -v claude"]];
   const { code, stdout } = await runProcess(program, args, { timeoutMs: LOOKUP_LIMIT_MS });
   if (code !== 0) return null;
@@ -45,14 +47,14 @@ export async function resolveClaudeBinary(): Promise<string | null> {
   );
 }
 
-/** Where the agent runs when the work belongs to no project. */
+/** Returns the folder for an agent whose work belongs to no project. */
 export function noProjectCwd(): string {
   return homedir();
 }
 
 /**
- * How the agent is started. Off Windows by its name, so that the process list reads as if a person had started
- * it; the environment must then come from `withAgentFolder`.
+ * Returns how to start the agent. Except on Windows it's started by its name, so that the process list looks as if a
+ * user had started it. The environment must then come from `withAgentFolder`.
  */
 export function buildClaudeSpawn(
   agentPath: string | null,
@@ -65,8 +67,8 @@ export function buildClaudeSpawn(
 }
 
 /**
- * The environment in which an agent that was found at `agentPath` can be started by its name. Installers put
- * agents where the search path of a server that was started from a desktop does not lead.
+ * Returns an environment in which the agent at `agentPath` can be started by its name. If the server was started from
+ * the desktop, its search path often lacks the folders that installers use.
  */
 export function withAgentFolder(
   env: NodeJS.ProcessEnv,
@@ -75,12 +77,12 @@ export function withAgentFolder(
   return agentPath === null ? env : withLastFolder(env, dirname(agentPath));
 }
 
-/** The environment in which this program itself can be called by its name. */
+/** Returns an environment in which the command `plenara` can be called by its name. */
 export function withOwnCommand(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   return withLastFolder(env, getOwnCommandDir());
 }
 
-/** Last, so that it takes no other program's place. */
+/** Adds the folder to the end of the search path, so that it hides no other programs. */
 function withLastFolder(env: NodeJS.ProcessEnv, folder: string): NodeJS.ProcessEnv {
   if (process.platform === "win32") return env;
   const folders = (env.PATH ?? "").split(delimiter).filter(Boolean);

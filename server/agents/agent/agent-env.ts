@@ -1,17 +1,17 @@
 import type { AppConfig } from "../../../common/records/config.js";
 import { marrowbyCredentials } from "../../store/tokens/marrowby.js";
 
-/** Tokens of the team's own services, by the names under which the agent's MCP servers look for them. */
+/** Names of environment variables with tokens of the team's services. The agent's MCP servers read them. */
 export const CLOUD_TOKEN = "VOXBURY_API_TOKEN";
 const TICKET_TOKEN = "MARROWBY_API_TOKEN";
 
-/** For agents that work on words of strangers: without the tokens of the team's services. */
+/** Removes the tokens of the team's services, for agents that read text from strangers. */
 export function stripInternalEnv(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const { [CLOUD_TOKEN]: _cloud, [TICKET_TOKEN]: _ticket, ...rest } = env;
   return rest;
 }
 
-/** The ticket service's token for the agent's environment; nothing when that service is not set up. */
+/** Returns the environment variable with the ticket service's token. Empty if the service isn't set up. */
 export function marrowbyTokenEnv(
   config: Pick<AppConfig, "marrowbyBaseUrl" | "marrowbyApiToken">,
 ): Record<string, string> {

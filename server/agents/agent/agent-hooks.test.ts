@@ -39,8 +39,8 @@ const commands = (event: string): string[] =>
 const own = (command: string) => ({ hooks: [{ type: "command", command }] });
 const PROMPT = "UserPromptSubmit";
 
-describe("installed hooks", () => {
-  it("stand once for each event, behind what the user has there", async () => {
+describe("the agent's hooks", () => {
+  it("are added once for each event, after the user's own hooks", async () => {
     const settings = {
       model: "opus",
       hooks: {
@@ -77,7 +77,7 @@ describe("installed hooks", () => {
 
   const withoutStop = ({ Stop: _, ...rest }: Record<string, unknown>) => rest;
 
-  it("of different kinds stand side by side", async () => {
+  it("of different kinds are installed next to each other", async () => {
     await installMemoryCaptureHook(folder, "site", cli);
     await installScopeCheckHook(folder, "old", cli);
     await installAgentHooks(folder, target, cli);
@@ -96,7 +96,7 @@ describe("installed hooks", () => {
     ["a list", "[]"],
     ["hooks of an unknown form", '{"hooks": ["a"]}'],
     ["an event of an unknown form", '{"hooks": {"UserPromptSubmit": "a"}}'],
-  ])("are not written over %s", async (_, text) => {
+  ])("don't overwrite %s", async (_, text) => {
     write(text);
     const refusal = `${file} exists but could not be read; refusing to overwrite it.`;
     await expect(installAgentHooks(folder, target, cli)).rejects.toThrow(refusal);
@@ -105,7 +105,7 @@ describe("installed hooks", () => {
     expect(readFileSync(file, "utf8")).toBe(text);
   });
 
-  it("are removed only where there are some", async () => {
+  it("are removed without changing a file that has none", async () => {
     await removeScopeCheckHook(folder);
     expect(existsSync(join(folder, ".claude"))).toBe(false);
     const text = JSON.stringify({ hooks: { [PROMPT]: [own("date")] } });
@@ -124,7 +124,7 @@ describe("a link to the user's own settings", () => {
   beforeEach(async () => {
     user = join(folder, "home/.claude/settings.json");
     writeFileSync(user, before);
-    // In each of these folders the same way leads to the user's settings.
+    // From each of these folders, the same relative path leads to the user's settings.
     repo = await makeRepo({ at: join(folder, "trees/repo") });
   });
 
@@ -144,7 +144,7 @@ describe("a link to the user's own settings", () => {
     ["as a folder, in a card's worktree", ".claude", true],
     ["as a file, in the project's folder", FILE, false],
     ["as a folder, in the project's folder", ".claude", false],
-  ])("that came with the repository is not followed: %s", async (_, path, isWorktree) => {
+  ])("isn't followed if it came with the repository: %s", async (_, path, isWorktree) => {
     link(path);
     await commit();
     const workspace = isWorktree
@@ -153,7 +153,7 @@ describe("a link to the user's own settings", () => {
     const refusal = `${FILE} leads out of ${workspace}. Nothing was written there.`;
     await expect(installAgentHooks(workspace, target, cli)).rejects.toThrow(refusal);
     await expect(installScopeCheckHook(workspace, "site", cli)).rejects.toThrow(refusal);
-    // What stands there of another card reports nothing of this one, and is not ours to remove.
+    // Hooks of another card report nothing about this card, and aren't ours to remove.
     const { hooks } = agentHooksSettings(target, cli);
     const left = JSON.stringify({ hooks: { ...hooks, [PROMPT]: [own("check # plenara-scope-check")] } });
     writeFileSync(settingsLocalPath(workspace), left);
@@ -164,7 +164,7 @@ describe("a link to the user's own settings", () => {
     ]);
   });
 
-  it.each([FILE, ".claude"])("that the person made in the project's folder is followed: %s", async (path) => {
+  it.each([FILE, ".claude"])("is followed if the user made it in the project's folder: %s", async (path) => {
     link(path);
     await installAgentHooks(repo, target, cli);
     expect(await hasAgentHooks(repo)).toBe(true);

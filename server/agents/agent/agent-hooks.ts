@@ -14,7 +14,7 @@ import { areOwnSettings, settingsLocalPath } from "./settings-place.js";
 
 export { settingsLocalPath } from "./settings-place.js";
 
-/** Which card the activity of an agent belongs to. */
+/** The card that an agent's activity belongs to. */
 export interface HookTarget {
   /** The project's slug. */
   source: string;
@@ -27,16 +27,16 @@ export interface HookGroup {
   matcher?: string;
 }
 
-/** Each command ends in a shell comment by which it is found again. */
+/** Each command ends with one of these words as a shell comment, so that we can find it again. */
 const ACTIVITY_COMMENT = "plenara";
 const MEMORY_CAPTURE = "plenara-memory-capture";
 const SCOPE_CHECK = "plenara-scope-check";
-/** Stands in every activity hook, whichever build wrote it. */
+/** Part of every activity hook, no matter which version of Plenara wrote it. */
 const ACTIVITY_MARK = "'hooks' 'ingest'";
 
 const PROMPT_EVENT = "UserPromptSubmit";
 
-/** The hooks that report an agent's activity, in the form of the agent's settings. */
+/** Returns the hooks that report an agent's activity, in the format of the agent's settings. */
 export function agentHooksSettings(
   target: HookTarget,
   cli: CliInvocation = cliInvocation(),
@@ -49,7 +49,7 @@ export function agentHooksSettings(
   return { hooks: Object.fromEntries(groups) };
 }
 
-/** Lets an agent in this workspace report to its card. Earlier hooks of this kind are replaced. */
+/** Installs hooks that report an agent's activity in this workspace to its card. Replaces earlier ones. */
 export async function installAgentHooks(
   workspace: string,
   target: HookTarget,
@@ -62,14 +62,17 @@ export async function installAgentHooks(
   });
 }
 
-/** Whether an agent in this workspace reports at all: its settings may be damaged, read-only or somebody else's. */
+/**
+ * Checks whether an agent in this workspace reports its activity. It doesn't if the hooks couldn't be installed,
+ * because its settings are damaged, read-only or belong to something else.
+ */
 export async function hasAgentHooks(workspace: string): Promise<boolean> {
   if (!(await areOwnSettings(workspace))) return false;
   const settings = await readJsonFile<JsonObject>(settingsLocalPath(workspace));
   return JSON.stringify(settings?.hooks ?? {}).includes(ACTIVITY_MARK);
 }
 
-/** Runs a command on every prompt that the user submits. The marker tells it from the others. */
+/** Runs a command on every prompt that the user submits. `marker` identifies the hook. */
 export async function installPromptSubmitHook(
   workspace: string,
   marker: string,
@@ -96,7 +99,7 @@ export async function installScopeCheckHook(
   await installPromptSubmitHook(workspace, SCOPE_CHECK, command);
 }
 
-/** Does nothing where there is no such hook, and leaves a file alone that does not parse. */
+/** Does nothing if there is no such hook, or if the file can't be parsed. */
 export async function removeScopeCheckHook(workspace: string): Promise<void> {
   try {
     if (!(await areOwnSettings(workspace))) return;
@@ -118,7 +121,7 @@ function hookGroup(command: string, marker: string): HookGroup {
 }
 
 interface HookEdit {
-  /** Puts groups at the end of an event's list, in the place of those whose commands hold the mark. */
+  /** Adds groups to the end of an event's list, and removes those whose commands contain the mark. */
   replace(event: string, mark: string, own: HookGroup[]): void;
 }
 
@@ -128,7 +131,7 @@ async function changeHooks(workspace: string, edit: (hooks: HookEdit) => void): 
   await mkdir(dirname(path), { recursive: true });
   await changeForeignJson(path, (settings) => {
     const before = settings?.hooks ?? {};
-    // Of another form than the agent's own: whatever it means to its user, it can't be added to.
+    // The hooks have an unknown format, so we can't add any without breaking them.
     if (!isObject(before)) throw new UnreadableFileError(path);
     const hooks: JsonObject = { ...before };
     edit({

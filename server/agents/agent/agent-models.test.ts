@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { parseModelList } from "./agent-models.js";
 
-it("finds the models among what the agent says around them", () => {
+it("finds the models in the agent's output", () => {
   const text = [
     "\u001b[1mAvailable models\u001b[0m",
     "",

@@ -2,14 +2,14 @@ import { getAgentDescriptor } from "./agent-registry.js";
 import { runAgent } from "./agent-run.js";
 
 export interface AgentModel {
-  /** What the agent is started with. */
+  /** The value for the agent's `--model` option. */
   id: string;
   label: string;
 }
 
 const LIST_LIMIT_MS = 15_000;
 
-/** The models that an agent offers by its own word; none for Claude, whose models are known, and on any failure. */
+/** Returns the models that the agent itself lists. Empty if that fails, and for Claude, whose models are known. */
 export async function listAgentModels(agentId: string): Promise<AgentModel[]> {
   const agent = getAgentDescriptor(agentId);
   if (agent.id !== "cursor") return [];
@@ -17,7 +17,7 @@ export async function listAgentModels(agentId: string): Promise<AgentModel[]> {
   return exitCode === 0 ? parseModelList(stdout) : [];
 }
 
-/** "gpt-5 - GPT-5 (current)" is a model; headings and hints have no such dash. */
+/** Matches a model such as "gpt-5 - GPT-5 (current)". Headings and hints have no such dash. */
 const MODEL_LINE = /^\s*(?:[*•]\s+)?([\w.:/[\]=,-]+)\s+-\s+(.+?)(?:\s+\((?:current|default)[^)]*\))*\s*$/;
 
 export function parseModelList(text: string): AgentModel[] {

@@ -11,12 +11,12 @@ describe("getAgentDescriptor", () => {
     [" ", "claude", true],
     [" cursor ", "cursor", true],
     ["constructor", "claude", false],
-  ])("takes %j for %s", (id, expected, isRegistered) => {
+  ])("maps %j to %s", (id, expected, isRegistered) => {
     expect(getAgentDescriptor(id).id).toBe(expected);
     expect(isRegisteredAgent(id)).toBe(isRegistered);
   });
 
-  it("gives each agent the arguments that it knows", () => {
+  it("passes each agent only the options that it supports", () => {
     const start = { model: " opus ", effort: "high", sessionId: "s-1" } as const;
     const claude = getAgentDescriptor("claude");
     expect(claude.args(start)).toEqual(["--model", "opus", "--effort", "high", "--session-id", "s-1"]);
@@ -31,13 +31,13 @@ describe("cleanAgentTitle", () => {
     ["  Fix\r\nthe   login\u001b[2J ", "Fix the login [2J"],
     [`${"a".repeat(59)} b`, "a".repeat(59)],
     ["🚀".repeat(61), "🚀".repeat(60)],
-  ])("makes one readable line of %j", (title, expected) => {
+  ])("turns %j into one readable line", (title, expected) => {
     expect(cleanAgentTitle(title)).toBe(expected);
   });
 });
 
 describe("claudeBaseDirArgs", () => {
-  it("names the folder, and its settings when there are any", () => {
+  it("adds the folder, and its settings if there are any", () => {
     const folder = join(filePlace().home, "team");
     expect(claudeBaseDirArgs(folder).args).toEqual([]);
     mkdirSync(join(folder, ".claude"), { recursive: true });

@@ -3,11 +3,11 @@ import type { Effort } from "../../../common/records/board.js";
 import type { TrustScope } from "../../store/trust/types.js";
 import { claudeInstallLine } from "./install-claude.js";
 
-/** What a session is started with; everything may be left to the agent. */
+/** How to start a session. The agent decides what is left out. */
 export interface AgentStart {
   model?: string;
   effort?: Effort;
-  /** The id that the new conversation is to have. */
+  /** The id for the new conversation. */
   sessionId?: string;
 }
 
@@ -21,12 +21,12 @@ export interface AgentDescriptor {
   nameArgs(title: string): string[];
   resume: "session-id";
   mcp: "native";
-  /** Whether it keeps conversations in files that can be found again. */
+  /** Whether the agent stores its conversations in files that we can find. */
   transcript: boolean;
   reportsUsage: boolean;
-  /** What of a folder the agent would run or obey. */
+  /** Which of a folder's files this agent would run or obey, so that the user must trust them. */
   trustScope: Exclude<TrustScope, "git">;
-  /** The command that helps when it is missing or not signed in. */
+  /** The command to show if the agent is missing or not signed in. */
   install: string;
 }
 
@@ -69,12 +69,12 @@ const cursor: AgentDescriptor = {
 
 export const AGENTS: readonly AgentDescriptor[] = [claude, cursor];
 
-/** The agent of that id; Claude where none is named, or one that nobody knows. */
+/** Returns the agent with this id. Defaults to Claude. */
 export function getAgentDescriptor(id?: string | null): AgentDescriptor {
   return AGENTS.find((agent) => agent.id === id?.trim()) ?? claude;
 }
 
-/** A card that names no agent runs on Claude, so that counts as registered. */
+/** A card without an agent runs on Claude, so an empty id counts as registered. */
 export function isRegisteredAgent(id?: string | null): boolean {
   const name = id?.trim();
   return !name || AGENTS.some((agent) => agent.id === name);
@@ -82,13 +82,13 @@ export function isRegisteredAgent(id?: string | null): boolean {
 
 const MAX_TITLE_CHARACTERS = 60;
 
-/** A card's title as the agent's session is named after it; empty when nothing readable is left. */
+/** Returns a card's title as a name for the agent's session. Empty if nothing readable is left. */
 export function cleanAgentTitle(title: string): string {
   const words = title
     .replace(/[\u0000-\u001f\u007f-\u009f]/g, " ")
     .replace(/\s+/g, " ")
     .trim();
-  // By whole characters: half of an emoji is no text.
+  // Cut between whole characters, because half an emoji isn't valid text.
   return [...words].slice(0, MAX_TITLE_CHARACTERS).join("").trim();
 }
 

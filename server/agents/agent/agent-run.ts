@@ -7,26 +7,26 @@ import { claudeBinSync, findAgentOnPath, noProjectCwd, withAgentFolder } from ".
 export interface AgentRunOptions {
   /** Written to standard input. */
   input?: string;
-  /** The home folder when absent. */
+  /** Defaults to the home folder. */
   cwd?: string;
   env?: NodeJS.ProcessEnv;
   timeoutMs: number;
   signal?: AbortSignal;
 }
 
-/** How a run without a terminal ended, and what it said. */
+/** How a run without a terminal ended, and its output. */
 export interface AgentRun {
   end: "exited" | "timeout" | "aborted" | "not-started";
-  /** Null when the agent did not end by itself. */
+  /** Null if the agent didn't end by itself. */
   exitCode: number | null;
   stdout: string;
-  /** Holds the reason when the agent could not be started. */
+  /** Contains the reason if the agent couldn't be started. */
   stderr: string;
 }
 
 /**
- * Runs an agent without a terminal until it ends, and never fails. All such runs pass here, so that none outlives
- * the server. The agent is killed together with whatever it started.
+ * Runs an agent without a terminal until it ends. Never throws. All such runs must go through here, so that none
+ * outlives the server. If the agent is killed, so is everything that it started.
  */
 export async function runAgent(
   program: string,
@@ -41,7 +41,7 @@ export async function runAgent(
       env: withAgentFolder(envWithoutCard(env), path),
       timeoutMs,
       signal: stop,
-      // The agent's shells lead process groups of their own.
+      // The agent's shells have their own process groups, so killing the agent's group isn't enough.
       kill: (pid) => beforeServerStops(killTree(pid)),
     });
     const end = endOf(result, stop.aborted);
@@ -54,7 +54,7 @@ export function runClaude(args: readonly string[], options: AgentRunOptions): Pr
   return runAgent("claude", args, options);
 }
 
-/** What the system and the runner say of a program that never started; an agent that ran says something else. */
+/** Matches the errors of a program that never started. An agent that ran prints something else. */
 const START_FAILURE = /^(?:spawn\b.* E[A-Z0-9]+|The argument .*|Cannot pass a line break .*)$/s;
 
 function endOf({ code, timedOut, stdout, stderr }: ProcessResult, isAborted: boolean): AgentRun["end"] {

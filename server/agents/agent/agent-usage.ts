@@ -5,18 +5,17 @@ import { NOTHING } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
 import { teamCloud } from "../usage/usage-capture.js";
 
-/** What one run of the agent in print mode used up. */
+/** The tokens and the cost of one run of the agent in print mode. */
 export interface AgentUsage {
   model?: string;
   inputTokens: number;
   outputTokens: number;
   cacheReadTokens: number;
   cacheCreationTokens: number;
-  /** US dollars. */
   costUsd: number;
 }
 
-/** Reads the usage from the answer of print mode; null when it tells none. */
+/** Reads the usage from the output of print mode. Null if there is none. */
 export function parseAgentUsage(stdout: string): AgentUsage | null {
   const answer = parseJson(stdout);
   if (!isObject(answer) || !isObject(answer.usage)) return null;
@@ -32,7 +31,7 @@ export function parseAgentUsage(stdout: string): AgentUsage | null {
   };
 }
 
-/** Tells the team cloud what a run used up, when it is set up. Never fails. */
+/** Reports a run's usage to the team cloud, if that is set up. Never throws. */
 export async function uploadUsageEvent(
   usage: AgentUsage,
   sessionId: string,
@@ -58,7 +57,7 @@ export type UsageCapturer = (usage: AgentUsage) => void;
 
 let capture: UsageCapturer = (usage) => void uploadUsageEvent(usage, `coworker-${randomUUID()}`);
 
-/** Replaces what happens to the usage of each run without a terminal. */
+/** Replaces the function that gets the usage of each run without a terminal. */
 export function setUsageCapturer(capturer: UsageCapturer): void {
   capture = capturer;
 }

@@ -5,7 +5,10 @@ interface WithBaseFolder {
   claudeBaseDir?: string;
 }
 
-/** The folder whose instructions and settings every session gets besides its own; the project's comes first. */
+/**
+ * Returns the folder whose instructions and settings every session gets in addition to its own. The project's choice
+ * wins over the global one.
+ */
 export function claudeBaseDirOf(project: WithBaseFolder, config: WithBaseFolder): string | undefined {
   return project.claudeBaseDir || config.claudeBaseDir || undefined;
 }
@@ -15,7 +18,7 @@ export interface BaseFolderStart {
   env: Record<string, string>;
 }
 
-/** How the agent is given that folder. Nothing for a text that is no folder: the session starts without it. */
+/** Returns how to pass that folder to the agent. If it isn't a valid folder, the session starts without it. */
 export function claudeBaseDirArgs(folder: string | undefined): BaseFolderStart {
   if (!folder || !isAbsolute(folder) || folder.split(/[/\\]/).includes("..") || !existsSync(folder)) {
     return { args: [], env: {} };

@@ -17,7 +17,7 @@ beforeEach(() => {
 const withArgs = (...args: unknown[]) => ({ mcpServers: { "chrome-devtools": { args } } });
 
 describe("hasBrowserDevtools", () => {
-  it("never waits for the agent, and knows a plugin's server once it was asked", async () => {
+  it("doesn't wait for the agent, and finds a plugin's server once the agent has answered", async () => {
     const { hasBrowserDevtools, learnBrowserDevtools } = await import("./browser-devtools.js");
     steerAgent(place.agentDir, {
       mcpDelayMs: 300,
@@ -33,7 +33,7 @@ describe("hasBrowserDevtools", () => {
 describe("chromeDevtoolsLaunchArgs", () => {
   const launchArgs = () => chromeDevtoolsLaunchArgs(["/elsewhere", project], "win32");
 
-  it("takes the nearest settings that choose a browser", async () => {
+  it("uses the closest settings that choose a browser", async () => {
     const user = withArgs("--channel=beta");
     const userFile = join(place.home, ".claude.json");
     writeFileSync(userFile, JSON.stringify(user));
@@ -51,7 +51,7 @@ describe("chromeDevtoolsLaunchArgs", () => {
     ],
     [["--channel", "--isolated", 7, "--executablePath=/a b"], ["--executablePath=/a b"]],
     [["-e"], []],
-  ])("keeps of %j only %j", async (args, expected) => {
+  ])("reduces the arguments %j to %j", async (args, expected) => {
     writeFileSync(join(project, ".mcp.json"), JSON.stringify(withArgs(...args)));
     expect(await launchArgs()).toEqual(expected);
   });

@@ -5,7 +5,7 @@ import { readJsonFile } from "../../store/json-file.js";
 import { claudeUserFile } from "./claude-settings.js";
 import { listMcpServers, type McpServer, mcpServersInFiles } from "./mcp-discovery.js";
 
-/** The server through which agents drive a browser, at the one version that sessions are given. */
+/** The MCP server through which agents control a browser. All sessions get this version. */
 export const BROWSER_DEVTOOLS_PACKAGE = "chrome-devtools-mcp@1.13.0";
 
 const SERVER = "chrome-devtools";
@@ -14,13 +14,15 @@ let answer: boolean | null = null;
 
 /**
  * Asks the agent whether its user has a browser-devtools server, which can take ten seconds. Called when the server
- * starts, so that no card waits for it; the answer holds until the process ends.
+ * starts, so that no card waits for it. The answer is kept until the process ends.
  */
 export async function learnBrowserDevtools(): Promise<void> {
   answer = includesDevtools(await listMcpServers());
 }
 
-/** What is known by now; until then what the user's own files say, where a plugin's server does not stand. */
+/**
+ * Returns the agent's answer. Until there is one, searches the user's own files, which don't list a plugin's server.
+ */
 export async function hasBrowserDevtools(): Promise<boolean> {
   return answer ?? includesDevtools(await mcpServersInFiles());
 }
@@ -29,7 +31,7 @@ function includesDevtools(servers: readonly McpServer[]): boolean {
   return servers.some(({ name }) => `:${name.toLowerCase()}`.endsWith(`:${SERVER}`));
 }
 
-/** The flags that say which browser to start; the user's own settings know best. */
+/** Returns the flags that choose the browser to start. The user's own settings come first. */
 export async function chromeDevtoolsLaunchArgs(
   lookupPaths: readonly string[],
   platform: NodeJS.Platform = process.platform,
@@ -54,7 +56,7 @@ interface JsonSettings {
 
 const FLAGS = ["--executablePath", "--executable-path", "-e", "--channel"];
 
-/** Of the arguments that settings give the server, those that choose a browser. */
+/** Returns only those of the server's arguments that choose a browser. */
 function browserFlags(settings: unknown): string[] {
   const servers = isObject(settings) && isObject(settings.mcpServers) ? settings.mcpServers : {};
   const server = Object.hasOwn(servers, SERVER) ? servers[SERVER] : null;
@@ -79,7 +81,9 @@ const CHROME: Partial<Record<NodeJS.Platform, string>> = {
 };
 const MAC_CHROMIUM = "/Applications/Chromium.app/Contents/MacOS/Chromium";
 
-/** Where Chrome is missing, the server has to be told of a Chromium that could take its place. */
+/**
+ * If Chrome is missing, returns the flags for an installed Chromium, because the server doesn't find that by itself.
+ */
 export function chromiumExecutableArgs(
   platform: NodeJS.Platform = process.platform,
   searchPath = process.env.PATH ?? "",

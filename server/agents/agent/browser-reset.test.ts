@@ -21,7 +21,7 @@ describe("resetChromeDevtoolsMcp", () => {
     answerTool(place, { tool: "pgrep", stdout: "7\n8\n" });
   });
 
-  it("ends the browsers and removes the locks that they leave", async () => {
+  it("kills the browsers and removes the locks that they leave", async () => {
     answerTool(place, { tool: "pkill", exit: 1 });
     const report = { killed: 2, locksRemoved: 1, profileExists: true, warnings: [] };
     expect(await resetChromeDevtoolsMcp({ dryRun: true })).toEqual({ ...report, dryRun: true });
@@ -32,12 +32,12 @@ describe("resetChromeDevtoolsMcp", () => {
     expect(() => lstatSync(lock())).toThrow("ENOENT");
   });
 
-  it("tells of browsers that can't be ended", async () => {
+  it("reports browsers that can't be killed", async () => {
     answerTool(place, { tool: "pkill", exit: 3, stderr: "not permitted\n" });
     expect((await resetChromeDevtoolsMcp()).warnings).toEqual(["pkill returned non-zero: not permitted"]);
   });
 
-  it("only removes the locks on Windows, and says so once", async () => {
+  it("only removes the locks on Windows, and logs that once", async () => {
     const said: string[] = [];
     const options = { platform: "win32", log: (message: string) => said.push(message) } as const;
     expect(await resetChromeDevtoolsMcp(options)).toMatchObject({ killed: 0, locksRemoved: 1 });
@@ -48,7 +48,7 @@ describe("resetChromeDevtoolsMcp", () => {
 });
 
 describe("killOrphanedChromeProcesses", () => {
-  /** Stands for a browser: only a listing that names its id gives it a command and parents. */
+  /** Stands in for a browser. Its command and its parents only exist in the process list of the test. */
   function startBrowser(): ChildProcess {
     const child = spawn("sleep", ["60"]);
     onTestFinished(() => void child.kill("SIGKILL"));
@@ -68,7 +68,7 @@ describe("killOrphanedChromeProcesses", () => {
       false,
     ],
     ["whose starter can't be seen", ["21 1 other"], false],
-  ])("looks at a browser %s", async (_, others, isOrphan) => {
+  ])("kills only orphans: a browser %s", async (_, others, isOrphan) => {
     const child = startBrowser();
     const listing = [
       ...others,

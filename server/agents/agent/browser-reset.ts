@@ -9,14 +9,14 @@ import { signal } from "../terminal/process-tree.js";
 
 export interface BrowserCleanupOptions {
   platform?: NodeJS.Platform;
-  /** Runs a program and tells how it ended. */
+  /** Runs a program and returns how it ended. */
   exec?: (program: string, args: string[]) => Promise<ProcessResult>;
-  /** Takes warnings. */
+  /** Receives warnings. */
   log?: (message: string) => void;
 }
 
 export interface ResetReport {
-  /** Processes that were found, in a dry run too. */
+  /** The number of processes that were found, even in a dry run. */
   killed: number;
   locksRemoved: number;
   profileExists: boolean;
@@ -45,8 +45,8 @@ function isAvailable({ platform = process.platform, log = warn }: BrowserCleanup
 }
 
 /**
- * Ends every browser of the profile that agents share, and removes the locks that a browser leaves when it is
- * killed: with them no other can start.
+ * Kills every browser that uses the profile shared by all agents. Removes the locks that killed browsers leave, because
+ * no other browser could start with them.
  */
 export async function resetChromeDevtoolsMcp(
   options: BrowserCleanupOptions & { dryRun?: boolean } = {},
@@ -60,7 +60,7 @@ export async function resetChromeDevtoolsMcp(
   let locksRemoved = 0;
   for (const lock of LOCKS) {
     const path = join(profile, lock);
-    // They are links that lead nowhere once their browser is gone.
+    // The locks are symbolic links, which lead nowhere once their browser is gone.
     if ((await entryExists(path)) && (dryRun || (await remove(path)))) locksRemoved++;
   }
   return { killed, locksRemoved, profileExists, warnings, dryRun };
@@ -77,7 +77,7 @@ async function killProfileBrowsers(
     found = code === 0 ? stdout.split("\n").filter(Boolean).length : 0;
     if (found === 0 || dryRun) return found;
     const { code: outcome, stderr } = await exec("pkill", ["-9", "-f", PROFILE]);
-    // 1 says that none was left to kill.
+    // Exit code 1 means that no process was left to kill.
     const isMissing = outcome === -1 && stderr.includes("ENOENT");
     if (outcome !== 0 && outcome !== 1 && !isMissing) {
       warnings.push(`pkill returned non-zero: ${stderr.trim() || `exit code ${outcome}`}`);
@@ -95,8 +95,8 @@ interface ProcessEntry {
 }
 
 /**
- * Ends the browsers whose agent is gone. Those of living agents stay, also of agents that somebody runs outside of
- * this program. Gives how many were ended.
+ * Kills the browsers whose agent is gone. Spares those of running agents, even if the agent was started outside of
+ * Plenara. Returns how many were killed.
  */
 export async function killOrphanedChromeProcesses(
   livePids: readonly number[],
@@ -138,10 +138,13 @@ function isDevtoolsBrowser(command: string): boolean {
   );
 }
 
-/** The service manager of a user takes over what its starter left, as process 1 does elsewhere. */
+/** A user's service manager adopts orphaned processes, as process 1 does on other systems. */
 const SERVICE_MANAGER = /^\S*systemd\s+--user\b/;
 
-/** Goes up past the devtools server and what started it, until somebody else shows: the agent, or nobody. */
+/**
+ * Follows the parent processes past the devtools server. For an orphan they end at process 1 or the service manager,
+ * otherwise at an agent.
+ */
 function isOrphan(
   pid: number,
   processes: ReadonlyMap<number, ProcessEntry>,
@@ -152,7 +155,7 @@ function isOrphan(
     if (live.has(parent)) return false;
     if (parent === 1) return true;
     const starter = processes.get(parent);
-    // Not in the listing: it belongs to somebody else, or ended just now.
+    // Not in the list, because it belongs to another user or has just ended.
     if (!starter) return false;
     if (!starter.command.includes("chrome-devtools-mcp")) return SERVICE_MANAGER.test(starter.command);
     parent = starter.parent;

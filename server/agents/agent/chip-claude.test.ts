@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { openPlace, steerAgent } from "../../../test/bench/index.js";
 import { chipClaudeProblem } from "./chip-claude.js";
 
-it("keeps chips from a Claude that reads more than it may, until that is updated", async () => {
+it("refuses to run chips until Claude is new enough", async () => {
   const { agentDir } = openPlace({ apply: true });
   steerAgent(agentDir, { version: "2.1.256" });
   expect(await chipClaudeProblem()).toMatch(

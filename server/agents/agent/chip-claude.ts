@@ -1,19 +1,22 @@
 import { runClaude } from "./agent-run.js";
 import { compareVersions, findVersion } from "./versions.js";
 
-/** The first that keeps to `blockReadsOutsideWorkingDirectories`. Older ones ignore it without a word. */
+/** The first version that obeys `blockReadsOutsideWorkingDirectories`. Older ones silently ignore it. */
 const FIRST_SAFE_VERSION = "2.1.257";
 const LIMIT_MS = 10_000;
 
-/** An update counts at once, and nobody goes back to an older one while a server runs. */
+/** Only a good version is remembered, so that an update counts at once. Nobody downgrades while a server runs. */
 let isSafe = false;
 
-/** Why this machine's Claude may run no chip: an older one can read what other clients have uploaded. */
+/**
+ * Returns why this machine's Claude can't run chips: an older one could read what other clients have uploaded. Null if
+ * it can.
+ */
 export async function chipClaudeProblem(): Promise<string | null> {
   if (isSafe) return null;
   const { stdout } = await runClaude(["--version"], { timeoutMs: LIMIT_MS });
   const version = findVersion(stdout);
-  // One that says nothing doesn't run either, and its start tells why.
+  // If Claude prints no version, it doesn't start either, and that error will show the reason.
   if (version === null) return null;
   isSafe = compareVersions(version, FIRST_SAFE_VERSION) >= 0;
   return isSafe

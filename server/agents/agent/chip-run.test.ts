@@ -52,13 +52,13 @@ describe("chipRunProblem", () => {
     ],
     ["the checkout", () => ({ isolation: "direct" }), "A chip run has to start in a worktree of its own."],
     ["several repositories", () => ({ repos: ["api"] }), "A chip run has to start in a worktree of its own."],
-  ])("judges %s", async (_, more, problem) => {
+  ])("checks %s", async (_, more, problem) => {
     expect(await chipRunProblem(chip(more()))).toBe(problem);
   });
 });
 
 describe("the flags of a chip", () => {
-  it("confine a card's agent, under both names of a linked data directory", async () => {
+  it("restrict a card's agent, under both paths of a linked data directory", async () => {
     const real = `${place.dataDir}-real`;
     renameSync(place.dataDir, real);
     symlinkSync(real, place.dataDir);
@@ -83,7 +83,7 @@ describe("the flags of a chip", () => {
     expect(mcpServers.gmail_drafts.args.at(-1)).toBe("gmail-draft-mcp");
   });
 
-  it("refuse what a chip may not do, before anything is written", async () => {
+  it("are refused for forbidden tools and folders, before anything is written", async () => {
     const target = { source: "site", taskId: "abcde" };
     expect(await chipSessionArgs(chip({ tools: undefined }), target)).toBeNull();
     await expect(chipSessionArgs(chip({ tools: ["Bash"] }), target)).rejects.toThrow(
@@ -97,7 +97,7 @@ describe("the flags of a chip", () => {
 });
 
 describe("removeChipFile", () => {
-  it("removes nothing that a name or a link leads to", async () => {
+  it("removes nothing outside of its folder, whatever the name or a link says", async () => {
     const kept = join(place.root, "kept");
     mkdirSync(kept);
     writeFileSync(join(kept, "a.json"), "");

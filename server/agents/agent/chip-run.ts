@@ -14,7 +14,7 @@ import {
   writeChipSettings,
 } from "./chip-settings.js";
 
-/** The folders of the data directory that hold what chips leave: their input, and the agent's settings for them. */
+/** The folders in the data directory with files of chips: their input, and the agent's settings for them. */
 export type ChipFolder = "chip-runs" | "chip-settings";
 
 export type ChipCard = Pick<Card, "tools" | "chipId" | "addDirs" | "isolation" | "repos">;
@@ -25,14 +25,14 @@ export function chipToolsAllowed(tools: readonly string[]): boolean {
   return tools.every((tool) => ALLOWED_CHIP_TOOLS.includes(tool));
 }
 
-/** Whether a path is a run's input folder, by its form alone. */
+/** Checks whether a path has the form of a run's input folder. The folder may not exist. */
 export function isChipRunDir(path: string): boolean {
   if (!isAbsolute(path)) return false;
   const folder = resolve(path);
   return dirname(folder) === resolve(getDataDir(), "chip-runs") && NAME.test(basename(folder));
 }
 
-/** Why a card may not run as a chip; null when it may, or when it is no chip. */
+/** Returns why a card can't run as a chip. Null if it can, or if it isn't a chip. */
 export async function chipRunProblem(card: ChipCard): Promise<string | null> {
   const { tools, chipId, addDirs = [], isolation, repos = [] } = card;
   if (!tools) return chipId ? "This chip card has lost its tools. Start the chip again." : null;
@@ -46,7 +46,7 @@ export async function chipRunProblem(card: ChipCard): Promise<string | null> {
   return chipClaudeProblem();
 }
 
-/** The flags that confine the agent of a chip's card; null for a card that is no chip. */
+/** Returns the flags that restrict the agent of a chip's card. Null if the card isn't a chip. */
 export async function chipSessionArgs(card: ChipCard, target: HookTarget): Promise<string[] | null> {
   if (!card.tools) return null;
   const problem = await chipRunProblem(card);
@@ -57,7 +57,7 @@ export async function chipSessionArgs(card: ChipCard, target: HookTarget): Promi
   return restrictedFlags(target.taskId, settings, card.tools, folders);
 }
 
-/** The same for a run that nobody watches. */
+/** Returns the same flags for a run that nobody watches. */
 export async function chipPrintArgs(
   runId: string,
   tools: readonly string[],
@@ -89,14 +89,14 @@ async function restrictedFlags(
   ];
 }
 
-/** Removes one entry of a chip folder, and nothing that a crafted name or a link could lead to. */
+/** Removes one entry of a chip folder, and never anything outside of it. */
 export async function removeChipFile(kind: ChipFolder, name: string): Promise<void> {
   if (!NAME.test(name.replace(/(?:\.mcp)?\.json$/, ""))) return;
   const folder = join(getDataDir(), kind);
   const path = join(folder, name);
   try {
     if (!(await isRealFolder(folder))) return;
-    // A link among the entries is removed itself; what it leads to stays.
+    // If the entry is a link, this removes the link and keeps its target.
     await rm(path, { recursive: true, force: true });
   } catch (error) {
     if (!isMissing(error)) logWarning("chip-cleanup", `could not remove ${path}: ${errorMessage(error)}`);

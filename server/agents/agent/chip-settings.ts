@@ -10,7 +10,7 @@ import { getDataDir } from "../../store/paths.js";
 import type { HookGroup } from "./agent-hooks.js";
 import { cliMcpServerEntry } from "./mcp-entries.js";
 
-/** The program's own servers through which a chip reaches anything outside; each is a command of this program. */
+/** The MCP servers that chips can use. Each `command` is one of Plenara's own. */
 const CHIP_MCP_SERVERS = [
   { name: "gmail_drafts", command: "gmail-draft-mcp", tools: ["create_draft"] },
   {
@@ -27,7 +27,7 @@ const CHIP_MCP_SERVERS = [
   },
 ].map((server) => ({ ...server, tools: server.tools.map((tool) => `mcp__${server.name}__${tool}`) }));
 
-/** The only tools that a chip may list. */
+/** The only tools that a chip can have. */
 export const ALLOWED_CHIP_TOOLS: readonly string[] = [
   "Read",
   "Write",
@@ -39,7 +39,7 @@ export const ALLOWED_CHIP_TOOLS: readonly string[] = [
   ...CHIP_MCP_SERVERS.flatMap(({ tools }) => tools),
 ];
 
-/** Tools that act on an account of the user's. */
+/** Tools that act on one of the user's accounts. */
 export const ACCOUNT_TOOLS: readonly string[] = ["mcp__gmail_drafts__create_draft"];
 
 const LOCAL_HOSTS = [
@@ -77,7 +77,7 @@ const CREDENTIALS = [
   ".pn-brains/**",
   ".config/op/**",
   ".pgpass",
-  // In this browser the user is signed in to Google.
+  // The profile of a browser in which the user is signed in to Google.
   ".cache/chrome-devtools-mcp/**",
   "snap/*/common/plenara/**",
 ];
@@ -104,7 +104,7 @@ const OWN_DATA = [
   "gdoc-exports/**",
 ];
 
-/** What the agent of a chip must not touch, in the words of the agent's permission rules. */
+/** Returns what a chip's agent must not access, as permission rules of the agent. */
 export function chipDenyRules(): string[] {
   return [
     "Edit(.git)",
@@ -115,13 +115,13 @@ export function chipDenyRules(): string[] {
     "Read(**/*.pem)",
     "Read(**/*.key)",
     ...CREDENTIALS.map((path) => `Read(~/${path})`),
-    // The agent's own sign-in, which may lie elsewhere than in the home folder.
+    // The agent's own credentials, which may be outside of the home folder.
     ...bothNames(claudeConfigDir()).map((folder) => `Read(/${folder}/**)`),
     ...bothNames(getDataDir()).flatMap((folder) => OWN_DATA.map((path) => `Read(/${folder}/${path})`)),
   ];
 }
 
-/** Rules go by the text of a path, so a folder that is reached through a link is denied under both its names. */
+/** Returns a folder's path, and its real path if a link leads there. Rules compare paths as text, so they need both. */
 export function bothNames(folder: string): string[] {
   const path = resolve(folder);
   try {
@@ -140,7 +140,7 @@ export async function writeChipSettings(
     ...settings,
     permissions: {
       deny: [...chipDenyRules(), ...extraDenyRules],
-      // A rule against the folders of other runs would also hit the run's own.
+      // A rule against the folders of other runs would also block this run's own folder.
       blockReadsOutsideWorkingDirectories: true,
     },
     skillOverrides: { "auto-mode-setup": "off" },
@@ -148,7 +148,7 @@ export async function writeChipSettings(
   });
 }
 
-/** The flags that name the servers behind a chip's tools; none when its tools need no server. */
+/** Returns the flags for the MCP servers that a chip's tools need. Empty if they need none. */
 export async function chipMcpConfigArgs(id: string, tools: readonly string[]): Promise<string[]> {
   const needed = CHIP_MCP_SERVERS.filter(
     (server) => hasCliCommand(server.command) && server.tools.some((tool) => tools.includes(tool)),

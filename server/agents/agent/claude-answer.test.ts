@@ -26,7 +26,7 @@ it.each<[string, Partial<FinishedRun>, string]>([
   ["its time limit", { end: "timeout", exitCode: null }, "It took too long."],
   ["the same in the error output", { exitCode: null, stderr: "\n[timeout]" }, "It took too long."],
   ["nobody", { end: "not-started", exitCode: null, stderr: "E" }, "It could not be started: E"],
-])("gives the reason of %s", (_, more, reason) => {
+])("explains why there is no answer: %s", (_, more, reason) => {
   expect(claudeAnswer(run(more))).toMatchObject({ reason });
   expect(() => answerOf(run(more))).toThrow(`Claude could not answer: ${reason}`);
 });

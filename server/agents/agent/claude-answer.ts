@@ -2,31 +2,30 @@ import { isObject, parseJson } from "../../../common/json.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { AgentRun } from "./agent-run.js";
 
-/** How a run went. Without an `end`, its error output tells that too (`errorOutput`). */
+/** How a run ended. Without `end`, its error output contains that, as written by `errorOutput`. */
 export type FinishedRun = Omit<AgentRun, "end"> & Partial<AgentRun>;
 
 export interface GivenAnswer {
-  /** All that was printed, where that is no answer in JSON. */
+  /** The complete output, if that isn't an answer in JSON. */
   text: string;
-  /** The conversation that it can be asked on in. */
+  /** The id of the conversation, for further questions. */
   sessionId: string | null;
   costUsd?: number;
   durationMs?: number;
   reason?: undefined;
 }
 
-/** Why there is no answer. */
 export interface NoAnswer {
   reason: string;
-  /** Claude was there and says it itself: its limit is reached, its sign-in ran out. */
+  /** Claude itself gave this reason, such as a reached limit or an expired sign-in. */
   isOwnWords: boolean;
 }
 
 const MAX_REASON_CHARACTERS = 500;
 
 /**
- * What a run in print mode came to. Claude may end well and have refused all the same, or end badly and have said why in
- * nothing but its answer.
+ * Reads the answer of a run in print mode. Claude may exit with 0 although it refused, or fail and explain that only in
+ * its answer.
  */
 export function claudeAnswer(run: FinishedRun): GivenAnswer | NoAnswer {
   const parsed = parseJson(run.stdout);
@@ -62,13 +61,13 @@ function reasonOf(run: FinishedRun, printed: string): string {
   return words.slice(-MAX_REASON_CHARACTERS).trim() || `claude exited with code ${run.exitCode}`;
 }
 
-/** The error output, and in a line of its own why the agent did not end by itself. */
+/** Returns the error output. If the agent didn't end by itself, a separate line says why. */
 export function errorOutput({ end = "exited", stderr }: FinishedRun): string {
   if (end === "exited") return stderr;
   return end === "not-started" ? `\n${SPAWN_ERROR}${stderr}` : `${stderr}\n[${end}]`;
 }
 
-/** What a run has printed, for whoever takes no answer for "none". Fails with the reason. */
+/** Returns a run's output. Throws with the reason if there is no answer. */
 export function answerOf(run: FinishedRun): string {
   const { reason } = claudeAnswer(run);
   if (reason === undefined) return run.stdout;

@@ -7,14 +7,14 @@ const DEFAULT_LIMIT_MS = 120_000;
 export interface PrintOptions {
   timeoutMs?: number;
   model?: string;
-  /** The answer comes with what is known of the run, as JSON. On unless it is false. */
+  /** Prints the answer as JSON, with details of the run. Defaults to true. */
   jsonOutput?: boolean;
   signal?: AbortSignal;
-  /** Begins the sentence of a failure that Claude itself says nothing about. */
+  /** Starts the error message if Claude itself gave no reason. */
   failure?: string;
 }
 
-/** What Claude itself said instead of an answer, such as that a limit is reached. It says more than any other sentence. */
+/** Claude's own reason for not answering, such as a reached limit. It's more helpful than any message of ours. */
 export class ClaudeRefusal extends Error {
   constructor(words: string) {
     super(`Claude returned an error: ${words}`);
@@ -22,8 +22,8 @@ export class ClaudeRefusal extends Error {
 }
 
 /**
- * Asks the agent for one answer to a prompt and gives what it printed; fails when it has none. The prompt may hold texts
- * of strangers, so the agent can do nothing but answer.
+ * Asks the agent for one answer to a prompt and returns the output. Throws if there is no answer. The prompt may
+ * contain text from strangers, so the agent gets no tools.
  */
 export async function runClaudePrint(
   prompt: string,
@@ -41,7 +41,7 @@ export async function runClaudePrint(
   throw new Error(failure ? `${failure}: ${reason}` : reason);
 }
 
-/** The answer in what `runClaudePrint` gave. */
+/** Reads the answer from the output of `runClaudePrint`. */
 export function printedAnswer(stdout: string): GivenAnswer {
   const answer = claudeAnswer({ exitCode: 0, stdout, stderr: "" });
   if (answer.reason === undefined) return answer;

@@ -24,7 +24,7 @@ beforeEach(() => {
 const read = () => JSON.parse(readFileSync(file, "utf8"));
 
 describe("ensureClaudeFolderTrusted", () => {
-  it("marks folders without losing what the file and their records hold", async () => {
+  it("marks folders as trusted and keeps all other settings", async () => {
     const folders = ["a", "b", "c"].map((name) => join(place.root, name));
     const [first = "", second = "", third = ""] = folders;
     for (const folder of folders) mkdirSync(folder);
@@ -41,7 +41,7 @@ describe("ensureClaudeFolderTrusted", () => {
     expect(projects[second]).toMatchObject({ mcpServers: {}, hasCompletedProjectOnboarding: true });
   });
 
-  it("keeps the mode, and writes to where a link leads", async () => {
+  it("keeps the file's mode, and writes to the target of a link", async () => {
     const target = join(place.root, "dotfiles.json");
     writeFileSync(target, "{}");
     chmodSync(target, 0o600);
@@ -52,7 +52,7 @@ describe("ensureClaudeFolderTrusted", () => {
     expect(read().projects[place.root].hasTrustDialogAccepted).toBe(true);
   });
 
-  it("leaves a missing or damaged file as it is", async () => {
+  it("doesn't change a missing or damaged file", async () => {
     await ensureClaudeFolderTrusted(place.root);
     expect(existsSync(file)).toBe(false);
     writeFileSync(file, '{"projects": ');

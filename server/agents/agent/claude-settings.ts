@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { isObject } from "../../../common/json.js";
 import { changeForeignJson } from "../../store/foreign-json.js";
 
-/** The agent's user file. It lies in the home folder, also when the agent's own folder is elsewhere. */
+/** Returns the agent's user file. It's in the home folder even if the agent's own folder is elsewhere. */
 export function claudeUserFile(): string {
   return join(homedir(), ".claude.json");
 }
@@ -24,8 +24,8 @@ const NEW_FOLDER = {
 };
 
 /**
- * Tells the agent that its user trusts a folder, which they said here already. Never fails: the agent then asks
- * once more.
+ * Marks a folder as trusted in the agent's settings, because the user has already trusted it in Plenara. Never throws:
+ * in the worst case the agent asks again.
  */
 export async function ensureClaudeFolderTrusted(folder: string): Promise<void> {
   try {
@@ -40,6 +40,6 @@ export async function ensureClaudeFolderTrusted(folder: string): Promise<void> {
       return JSON.stringify({ ...settings, projects: { ...projects, [key]: trusted } }, null, 2);
     });
   } catch {
-    // The file is the agent's; a damaged one is its user's to mend.
+    // The file belongs to the agent. If it's damaged, the user has to repair it.
   }
 }

@@ -1,7 +1,7 @@
 import { printedAnswer, runClaudePrint } from "./claude-print.js";
 
 export interface EnhanceRequest {
-  /** The file as it is; blank for a project that has none. */
+  /** The current file; blank if the project has none. */
   rawContent: string;
   projectName?: string;
 }
@@ -54,7 +54,7 @@ export function composeEnhanceClaudeMdPrompt({ rawContent, projectName }: Enhanc
   ].join("\n\n");
 }
 
-/** Has the agent write a project's instruction file anew. */
+/** Lets the agent rewrite a project's instruction file. */
 export async function enhanceClaudeMd(request: EnhanceRequest): Promise<EnhancedFile> {
   const failure = "Failed to invoke claude for CLAUDE.md enhancement";
   const prompt = composeEnhanceClaudeMdPrompt(request);

@@ -33,7 +33,7 @@ const startOf = () => agentLog(place.agentDir).find(({ event }) => event === "st
 const READING_ROOM = "reading-room";
 
 describe("runHeadlessClaude", () => {
-  it("asks once, of an agent that can only answer, and counts what that used up", async () => {
+  it("asks an agent that has no tools, and records its usage", async () => {
     steerAgent(place.agentDir, {
       printAnswers: [{ match: "which", system: "short", answer: 'It is {"a": 1}.' }],
     });
@@ -70,7 +70,7 @@ describe("runHeadlessClaude", () => {
       ["--tools", "", "--allowedTools", "mcp__mail__send", "--disable-slash-commands"],
     ],
     ["skills", { appSkills: true }, ["--tools", "Skill", "--allowedTools", "Skill", "--strict-mcp-config"]],
-  ])("gives an agent that needs %s just that", async (_, options, flags) => {
+  ])("gives an agent that needs %s only that", async (_, options, flags) => {
     const print = ["--print", "--output-format", "json", "--no-session-persistence"];
     expect(await headlessArgs("", options)).toEqual([...print, ...flags]);
   });
@@ -81,7 +81,7 @@ describe("runHeadlessClaude", () => {
     expect({ exitCode, stderr, usage }).toEqual({ exitCode: null, stderr: "\n[timeout]", usage: undefined });
   });
 
-  it("says when the agent can't be started", async () => {
+  it("reports that the agent can't be started", async () => {
     const result = await runHeadlessClaude("", "Hello", 60_000, {
       cwd: `${place.root}/gone`,
       appSkills: true,
@@ -89,7 +89,7 @@ describe("runHeadlessClaude", () => {
     expect(result).toMatchObject({ exitCode: null, stderr: `${place.root}/gone does not exist` });
   });
 
-  it("takes an answer from an agent that does not read, and does not wait for what that left running", async () => {
+  it("returns the answer of an agent that ignores its input, without waiting for what it left running", async () => {
     const childMs = 4_000;
     steerAgent(place.agentDir, { leaveInputUnread: true, printAnswers: [{ answer: "Done.", childMs }] });
     const { exitCode, stdout } = await runHeadlessClaude("", "x".repeat(4_000_000), 60_000);
@@ -116,13 +116,13 @@ describe("runHeadlessClaude", () => {
     expect(startOf()?.env).not.toContain("MARROWBY_API_TOKEN");
   });
 
-  it("ends the shells of an agent that ran out of time", async () => {
+  it("kills the shells of an agent that exceeded its time limit", async () => {
     steerAgent(place.agentDir, { printAnswers: [{ orders: ["run: sleep 300"] }] });
-    // What is left running after a test fails it.
+    // The bench fails a test that leaves processes running.
     expect((await runHeadlessClaude("", "Hello", 3_000)).stderr).toContain("[timeout]");
   });
 
-  it("ends with the server", async () => {
+  it("stops when the server stops", async () => {
     steerAgent(place.agentDir, { printAnswers: [{ delayMs: 60_000 }] });
     const run = runHeadlessClaude("", "Hello", 60_000);
     await agentEvent(place.agentDir, "print");
@@ -145,7 +145,7 @@ describe("extractJson", () => {
 });
 
 describe("parseAgentUsage", () => {
-  it("counts what is absent as nothing", () => {
+  it("counts missing values as 0", () => {
     const text = JSON.stringify({ usage: { input_tokens: 3 }, modelUsage: { opus: {}, haiku: {} } });
     expect(parseAgentUsage(text)).toEqual({
       model: "opus",
@@ -162,7 +162,7 @@ describe("parseAgentUsage", () => {
 describe("uploadUsageEvent", () => {
   const usage = { inputTokens: 3, outputTokens: 1, cacheReadTokens: 0, cacheCreationTokens: 0, costUsd: 0.5 };
 
-  it("tells the team cloud, when there is one", async () => {
+  it("reports the usage to the team cloud if that is set up", async () => {
     const cloud = await openTeamCloud();
     await uploadUsageEvent(usage, "s-0");
     const section = { enabled: true, workersUrl: `${cloud.url}/`, apiToken: cloud.token, machineId: "m" };
@@ -176,7 +176,7 @@ describe("uploadUsageEvent", () => {
 });
 
 describe("runClaudePrint", () => {
-  it("gives what the agent printed", async () => {
+  it("returns what the agent printed", async () => {
     steerAgent(place.agentDir, { printAnswers: [{ answer: "Hi." }] });
     expect(await runClaudePrint("Hello", { model: "haiku", jsonOutput: false })).toBe("Hi.\n");
     expect(startOf()).toMatchObject({
@@ -198,7 +198,7 @@ describe("runClaudePrint", () => {
 });
 
 describe("enhanceClaudeMd", () => {
-  it("gives the new text and its price", async () => {
+  it("returns the new text and its cost", async () => {
     steerAgent(place.agentDir, { printAnswers: [{ match: "Project: Site", answer: " ## Stack\n" }] });
     const request = { rawContent: "stack", projectName: "Site" };
     expect(await enhanceClaudeMd(request)).toEqual({ enhancedContent: "## Stack", costUsd: 0.0123 });
@@ -207,7 +207,7 @@ describe("enhanceClaudeMd", () => {
   it.each([
     ["an answer that is no JSON", { stdout: " plain \n" }, { enhancedContent: "plain" }],
     ["an answer in parts", { stdout: '{"result": {"a": 1}}' }, { enhancedContent: '{"a":1}' }],
-  ])("takes %s", async (_, answer, expected) => {
+  ])("accepts %s", async (_, answer, expected) => {
     steerAgent(place.agentDir, { printAnswers: [answer] });
     expect(await enhanceClaudeMd({ rawContent: "" })).toEqual(expected);
   });

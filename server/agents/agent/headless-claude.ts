@@ -7,34 +7,38 @@ import { type AgentUsage, captureUsage, parseAgentUsage, type UsageCapturer } fr
 import { errorOutput } from "./claude-answer.js";
 import { shutInFlags, shutInFolder } from "./shut-in.js";
 
-/** What an agent gets beyond the prompt. Without any of these it can do nothing but answer. */
+/** What an agent gets in addition to the prompt. Without any of these, it can only answer. */
 export interface HeadlessOptions {
-  /** The folder that it works in. */
+  /** The agent's working folder. */
   cwd?: string;
-  /** Tools that it has, and may use without asking; also in part, as in "Read(./**)". */
+  /** Tools that the agent has and can use without asking. A tool can be restricted, as in "Read(./**)". */
   tools?: readonly string[];
-  /** The servers that the user has set up for all projects, and those of their account, are there with their tools. */
+  /**
+   * Also gives the agent the MCP servers that the user has set up for all projects, and those of the user's account.
+   */
   usersServers?: boolean;
   extraArgs?: readonly string[];
-  /** More variables for the agent. */
+  /** Additional environment variables. */
   env?: Readonly<Record<string, string>>;
-  /** The folder holds the system's own skills, which the agent may use and which need no one's trust. */
+  /**
+   * The working folder contains Plenara's own skills. The agent can use them, and the user needn't trust the folder.
+   */
   appSkills?: boolean;
-  /** The run serves a request of a chip: restricted by `extraArgs` alone, and without the team's tokens. */
+  /** The run belongs to a chip. Only `extraArgs` restricts it, and it doesn't get the team's tokens. */
   chipRun?: boolean;
-  /** Ends the run, or keeps it from beginning. */
+  /** Stops the run, or prevents it from starting. */
   signal?: AbortSignal;
 }
 
 export interface HeadlessResult {
   stdout: string;
   stderr: string;
-  /** Null when the agent was stopped or did not start. */
+  /** Null if the agent was stopped or didn't start. */
   exitCode: number | null;
   usage?: AgentUsage;
 }
 
-/** The system starts no program with a longer argument. */
+/** The operating system doesn't start a program with a longer argument. */
 const MAX_ARGUMENT_BYTES = 120_000;
 
 export async function headlessArgs(systemPrompt: string, options: HeadlessOptions): Promise<string[]> {
@@ -53,8 +57,8 @@ export async function headlessArgs(systemPrompt: string, options: HeadlessOption
 }
 
 /**
- * Asks the agent once, without a terminal. Never fails: the result says how it went. Prompts hold the words of strangers
- * sooner or later, so the agent is shut in, and whoever needs more than an answer names it.
+ * Asks the agent once, without a terminal. Never throws: the result says how it ended. Prompts often contain text from
+ * strangers, so the agent only has the tools that the caller names.
  */
 export async function runHeadlessClaude(
   systemPrompt: string,
@@ -96,7 +100,7 @@ export function buildHeadlessResult(
   return { stdout, stderr, exitCode, usage };
 }
 
-/** The object in an answer of the agent, which likes to put words around it; null when there is none. */
+/** Returns the JSON object in the agent's answer, which often has text around it. Null if there is none. */
 export function extractJson(text: string): JsonObject | null {
   const answer = parseJson(text);
   const result = isObject(answer) && "result" in answer ? answer.result : text;

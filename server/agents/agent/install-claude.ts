@@ -1,6 +1,6 @@
 import { ENDPOINTS } from "../../lib/endpoints.js";
 
-/** Downloads the vendor's installer of the agent and runs it: a line for the user's shell, on Windows for PowerShell. */
+/** Returns the shell command (PowerShell on Windows) that downloads and runs the vendor's installer of the agent. */
 export function claudeInstallLine(platform: NodeJS.Platform): string {
   const isWindows = platform === "win32";
   const builtIn = isWindows ? ENDPOINTS.claudeWindowsInstaller : ENDPOINTS.claudeInstaller;

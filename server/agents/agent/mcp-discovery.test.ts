@@ -18,7 +18,7 @@ const server = { command: "npx" };
 const questions = () => agentLog(place.agentDir).filter(({ event }) => event === "start").length;
 
 describe("discoverMcpServers", () => {
-  it("takes the agent's own list", async () => {
+  it("returns the agent's own list", async () => {
     steerAgent(place.agentDir, { mcpServers: { "plugin:x:chrome-devtools": server, docs: server } });
     expect(await discoverMcpServers()).toEqual([
       { name: "docs", source: "claude-cli" },
@@ -26,7 +26,7 @@ describe("discoverMcpServers", () => {
     ]);
   });
 
-  it("reads the files when the agent has no answer; the nearest one holds", async () => {
+  it("reads the settings files if the agent doesn't answer, and prefers the closest one", async () => {
     steerAgent(place.agentDir, { mcpFails: true });
     const project = join(place.root, "site");
     mkdirSync(project);
@@ -43,7 +43,7 @@ describe("discoverMcpServers", () => {
 });
 
 describe("listMcpServers", () => {
-  it("asks once for all, answers from memory, and renews an old list in the background", async () => {
+  it("asks the agent once for all callers, then answers from memory and updates an old list in the background", async () => {
     steerAgent(place.agentDir, { mcpServers: { docs: server } });
     const [first, second] = await Promise.all([listMcpServers(), listMcpServers("/elsewhere")]);
     expect(first).toEqual([{ name: "docs", source: "claude-cli" }]);
@@ -61,7 +61,7 @@ describe("listMcpServers", () => {
     expect(questions()).toBe(2);
   });
 
-  it("asks again as long as only the files answer", async () => {
+  it("asks again as long as only the files have an answer", async () => {
     steerAgent(place.agentDir, { mcpFails: true });
     expect(await listMcpServers()).toEqual([]);
     steerAgent(place.agentDir, { mcpFails: false, mcpServers: { docs: server } });

@@ -6,7 +6,7 @@ import { readJsonFile, readStateFile } from "../../store/json-file.js";
 import { runClaude } from "./agent-run.js";
 import { claudeUserFile } from "./claude-settings.js";
 
-/** Where a server was found: in the agent's own list, or in one of the files that this list is made of. */
+/** Where a server was found: in the agent's own list, or in one of the files that the agent reads. */
 export type McpServerSource = "claude-cli" | "user-config" | "user-settings" | "project";
 
 export interface McpServer {
@@ -14,11 +14,14 @@ export interface McpServer {
   source: McpServerSource;
 }
 
-/** The agent asks every server for its health before it answers. */
+/** Before the agent answers, it checks whether each server works. */
 const LIST_LIMIT_MS = 10_000;
 const REFRESH_AFTER_MS = 5 * 60_000;
 
-/** What this process knows. Replaced as a whole, so that an answer asked for earlier can't come back. */
+/**
+ * What this process knows. `clearMcpCache` replaces the whole object, so that a lookup that is still running can't
+ * bring back old servers.
+ */
 interface Knowledge {
   servers?: McpServer[];
   takenAtMs: number;
@@ -31,14 +34,14 @@ export function clearMcpCache(): void {
   knowledge = { takenAtMs: 0 };
 }
 
-/** The user's MCP servers, at once when they are known; an old list is renewed in the background. */
+/** Returns the user's MCP servers, from memory if they are known. Updates an old list in the background. */
 export async function listMcpServers(projectFolder?: string | null): Promise<McpServer[]> {
   const known = knowledge;
   if (!known.servers || !isFresh(known.takenAtMs, REFRESH_AFTER_MS)) {
     known.lookup ??= lookUp(known, projectFolder).finally(() => {
       known.lookup = undefined;
     });
-    // An old list is still one, whatever becomes of the question.
+    // If the update fails, the old list still counts.
     known.lookup.catch(() => undefined);
   }
   return known.servers ?? known.lookup ?? [];
@@ -46,7 +49,7 @@ export async function listMcpServers(projectFolder?: string | null): Promise<Mcp
 
 async function lookUp(known: Knowledge, projectFolder: string | null | undefined): Promise<McpServer[]> {
   const servers = await discoverMcpServers(projectFolder);
-  // What only the files say is worth another question next time.
+  // If only the files had an answer, ask the agent again next time.
   if (servers.some(({ source }) => source === "claude-cli")) {
     known.servers = servers;
     known.takenAtMs = Date.now();
@@ -54,7 +57,7 @@ async function lookUp(known: Knowledge, projectFolder: string | null | undefined
   return servers;
 }
 
-/** Asks the agent, and reads the files of the user and the project when it has no answer. */
+/** Asks the agent. If it doesn't answer, reads the files of the user and the project. */
 export async function discoverMcpServers(projectFolder?: string | null): Promise<McpServer[]> {
   const listed = await mcpListFromCli();
   if (listed.length > 0) return listed;
@@ -63,7 +66,7 @@ export async function discoverMcpServers(projectFolder?: string | null): Promise
   return found;
 }
 
-/** "None" is an answer only where the files could be read in which the servers would stand. */
+/** Throws if a file can't be read, because it might name servers. Otherwise we would report that there are none. */
 async function assertReadable(path: string): Promise<void> {
   await readStateFile(path).catch(() => {
     throw new Error(`${path} could not be read, so nobody can tell which MCP servers there are.`);
@@ -75,7 +78,7 @@ async function mcpListFromCli(): Promise<McpServer[]> {
   return exitCode === 0 ? sorted(parseMcpList(stdout).map((name) => [name, "claude-cli"])) : [];
 }
 
-/** "plugin:x:docs: npx docs - ✓ Connected" is the server "plugin:x:docs". */
+/** In "plugin:x:docs: npx docs - ✓ Connected", the server's name is "plugin:x:docs". */
 const LISTED_SERVER = /^(.+?):\s+.+\s-\s/;
 
 function parseMcpList(text: string): string[] {
@@ -99,7 +102,7 @@ export async function mcpServersInFiles(projectFolder?: string | null): Promise<
   return sorted(found.flat());
 }
 
-/** Of several servers of one name the last holds, as it does for the agent. */
+/** If several servers have the same name, the last one counts, as it does for the agent. */
 function sorted(found: readonly [name: string, source: McpServerSource][]): McpServer[] {
   return [...new Map(found)]
     .map(([name, source]) => ({ name, source }))

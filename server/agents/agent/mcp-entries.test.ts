@@ -6,7 +6,7 @@ import { expect, it } from "vitest";
 import { writeFiles, writeProgram } from "../../store/trust/trust.fixture.js";
 import { npxCommand } from "./mcp-entries.js";
 
-it("npx starts a tool in the agent's folder with nothing that a repository brings along", async () => {
+it("runs an npx tool in the agent's folder without using anything from the repository there", async () => {
   const [registry, clone, marks] = ["registry", "clone", "marks"].map((name) =>
     mkdtempSync(join(tmpdir(), name)),
   );

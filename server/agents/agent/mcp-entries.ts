@@ -17,18 +17,21 @@ export interface HttpMcpServer {
 
 export type McpServerEntry = CommandMcpServer | HttpMcpServer;
 
-/** A server of the team cloud. The agent puts in the token from its environment, so the file holds none. */
+/**
+ * Returns the entry for a server of the team cloud. The agent inserts the token from its environment, so the file
+ * contains none.
+ */
 export function httpMcpServerEntry(url: string): HttpMcpServer {
   return { type: "http", url, headers: { Authorization: `Bearer \${${CLOUD_TOKEN}}` } };
 }
 
-/** A server that is a command of this program. */
+/** Returns the entry for a server that is a command of Plenara. */
 export function cliMcpServerEntry(cli: CliInvocation, args: readonly string[]): CommandMcpServer {
   const entry: CommandMcpServer = { command: cli.exec, args: [...cli.args, ...args] };
   return Object.keys(cli.env).length > 0 ? { ...entry, env: { ...cli.env } } : entry;
 }
 
-/** The board, for the agent of one session. */
+/** Returns the entry for the board's server. Each session's agent gets its own. */
 export function boardMcpServerEntry(
   cli: CliInvocation,
   { url, slug, sessionId, cardId }: { url: string; slug: string; sessionId: string; cardId?: string },
@@ -38,20 +41,20 @@ export function boardMcpServerEntry(
 }
 
 /**
- * Starts npx in a folder of our own and its tool where the agent works. In the agent's folder, npx would take the tool,
- * the registry, and even the shell and Node from what somebody else's repository brings along.
+ * Starts npx in a folder of ours, and its tool in the agent's folder. If npx ran in the agent's folder, a stranger's
+ * repository there could replace the tool, the registry, and even the shell and Node.
  */
 const FROM_OUR_FOLDER =
   'here=$PWD; mkdir -p "$0" && cd "$0" && package=$1 && shift && ' +
   `exec npx -y --package "$package" -- sh -c 'cd "$0" && exec "$@"' "$here" "$@"`;
 
-/** The command for a tool of the npm registry: its package, then the tool's own arguments. */
+/** Returns the command for a tool from the npm registry. Takes the package, then the tool's own arguments. */
 export function npxCommand(
   [spec = "", ...args]: readonly string[],
   platform: NodeJS.Platform = process.platform,
 ): CommandMcpServer {
   const folder = getNpxDir();
-  // Only the command interpreter starts npx there, and it would look for it in the agent's folder first.
+  // On Windows only the command interpreter can start npx, and it would search the agent's folder first.
   if (platform === "win32") {
     const enter = ["md", folder, "2>nul", "&", "cd", "/d", folder, "&&"];
     return { command: "cmd", args: ["/d", "/c", ...enter, "npx", "-y", spec, ...args] };
@@ -59,5 +62,5 @@ export function npxCommand(
   return { command: "sh", args: ["-c", FROM_OUR_FOLDER, folder, spec, toolOf(spec), ...args] };
 }
 
-/** "@team/tool@1.2" brings the program "tool". */
+/** Returns the program that a package contains: "tool" for "@team/tool@1.2". */
 const toolOf = (spec: string) => spec.replace(/^.*\//, "").replace(/@.*$/, "");

@@ -12,9 +12,9 @@ export function settingsLocalPath(workspace: string): string {
 }
 
 /**
- * Whether the agent's settings in a workspace are the workspace's own. A repository may hold a link to the user's
- * settings, and what is written there counts for every agent of this machine. In the project's own folder such a link
- * is a person's, unless it came with the repository.
+ * Checks whether the agent's settings in a workspace belong to that workspace. A repository can contain a link to the
+ * user's settings, and writing there would affect every agent on this machine. In the project's own folder such a link
+ * is the user's own, unless git tracks it.
  */
 export async function areOwnSettings(workspace: string): Promise<boolean> {
   if (await resolvesInside(workspace, settingsLocalPath(workspace))) return true;

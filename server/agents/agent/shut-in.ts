@@ -2,18 +2,18 @@ import { ensureMode } from "../../lib/atomic-write.js";
 import { ensureDir } from "../../store/json-file.js";
 import { getShutInDir } from "../../store/paths.js";
 
-/** What a run without a terminal may use. */
+/** What a run without a terminal can use. */
 export interface RunTools {
   tools?: readonly string[];
-  /** The user's own servers are there, too. */
+  /** Adds the user's own MCP servers. */
   usersServers?: boolean;
-  /** It may use the skills in its folder. */
+  /** Allows the skills in the working folder. */
   appSkills?: boolean;
 }
 
 /**
- * Leaves an agent nothing but the named tools: a text from outside must not talk it into using others, whatever the
- * user's settings allow without a question.
+ * Returns the flags that leave an agent only the named tools. Otherwise a text from outside could make it use any tool
+ * that the user's settings allow without asking.
  */
 export function shutInFlags({
   tools = [],
@@ -30,12 +30,12 @@ export function shutInFlags({
   ];
 }
 
-/** An agent that only answers needs no tool. */
+/** The flags for an agent that only answers and needs no tools. */
 export const SHUT_IN_FLAGS: readonly string[] = shutInFlags();
 
 /**
- * An empty folder that nobody else can write to, so that no settings or hooks of a stranger run with the agent. It is
- * one and the same for all runs, since the agent remembers each folder that it ran in.
+ * Returns an empty folder that nobody else can write to, so that the agent loads no stranger's settings or hooks. All
+ * runs share it, because the agent remembers each folder that it ran in.
  */
 export async function shutInFolder(): Promise<string> {
   const folder = getShutInDir();

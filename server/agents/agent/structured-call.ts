@@ -7,10 +7,10 @@ import { runAgent } from "./agent-run.js";
 import { claudeAnswer } from "./claude-answer.js";
 import { SHUT_IN_FLAGS, shutInFolder } from "./shut-in.js";
 
-/** The agent could not run, or ended without an answer. */
+/** The agent couldn't run, or ended without an answer. */
 export class AgentUnavailableError extends Error {
   override name = "AgentUnavailableError";
-  /** Whether it began at all: one that can't start has nothing to do with what it was asked. */
+  /** Whether the agent started. If it didn't, the prompt can't be the cause. */
   readonly hasStarted: boolean;
 
   constructor(message: string, hasStarted: boolean) {
@@ -19,7 +19,7 @@ export class AgentUnavailableError extends Error {
   }
 }
 
-/** The agent answered something that can't be used. */
+/** The agent's answer can't be used. */
 export class AgentOutputError extends Error {
   override name = "AgentOutputError";
 }
@@ -29,7 +29,7 @@ export interface CallOptions {
   timeoutMs?: number;
 }
 
-/** Asks the agent once for an answer of the given form; an answer of another form is asked for once more. */
+/** Asks the agent for an answer that matches the schema. If the answer doesn't match, asks once more. */
 export type StructuredCall = <T>(
   agent: LoadAgent,
   systemPrompt: string,
@@ -38,7 +38,7 @@ export type StructuredCall = <T>(
   options?: CallOptions,
 ) => Promise<T>;
 
-/** Gives what the agent printed. */
+/** Returns what the agent printed. */
 export type AgentRunner = (
   command: string,
   args: readonly string[],
@@ -67,7 +67,7 @@ export function createStructuredCall(runner: AgentRunner = agentProcessRunner): 
 
 export const structuredAgentCall = createStructuredCall();
 
-/** Whether the agent answers at all, after it has failed with a text that may be to blame. */
+/** Checks whether the agent can answer at all. Call this after it failed with a text that may be the cause. */
 export async function agentAnswers(
   agent: LoadAgent,
   runner: AgentRunner = agentProcessRunner,
@@ -83,7 +83,7 @@ export async function agentAnswers(
   }
 }
 
-/** The agent's answer, not checked yet. */
+/** Returns the agent's answer without checking it against the schema. */
 export async function runStructuredAgentCall(
   runner: AgentRunner,
   { agentId, model }: LoadAgent,
@@ -92,7 +92,7 @@ export async function runStructuredAgentCall(
   jsonSchema: object,
   options?: CallOptions,
 ): Promise<unknown> {
-  // It has no way to run without its tools, and what it would read here comes from strangers.
+  // Cursor can't run without its tools, and the text here comes from strangers.
   if (agentId === "cursor") throw new AgentUnavailableError("Cursor cannot run unattended here", false);
   const args = [
     "-p",
@@ -112,7 +112,7 @@ export async function runStructuredAgentCall(
   return envelope.structured_output;
 }
 
-/** Runs the agent where no text that it reads can do harm. */
+/** Runs the agent in an empty folder and without the team's tokens, so that no text it reads can do harm. */
 export async function agentProcessRunner(
   command: string,
   args: readonly string[],
@@ -130,7 +130,7 @@ export async function agentProcessRunner(
   signal?.throwIfAborted();
   const { end, stdout, stderr } = run;
   if (end === "not-started") throw new AgentUnavailableError(`${command} could not start: ${stderr}`, false);
-  // The server is about to stop, so nobody should ask again.
+  // The server is stopping, so the caller must not ask again.
   if (end === "aborted") throw new AgentUnavailableError(`${command} was stopped`, false);
   const { reason } = claudeAnswer(run);
   if (reason === undefined) return stdout;

@@ -37,7 +37,7 @@ describe("repoFacts", () => {
     expect(facts).toEqual({ repo: "r", describes, entries: "r/src/x" in files ? ["src"] : [] });
   });
 
-  it("are not held up by a manifest of empty lines", async () => {
+  it("reads a manifest with many empty lines quickly", async () => {
     write({ "r/Cargo.toml": "\n".repeat(100_000) });
     const start = cpuTime();
     await repoFacts(join(place.root, "shop"), ["r"]);
@@ -46,7 +46,7 @@ describe("repoFacts", () => {
 });
 
 describe("suggestRepos", () => {
-  it("asks the agent with what is known, and keeps what was offered", async () => {
+  it("tells the agent what is known, and returns only repositories that were offered", async () => {
     write({ "api/package.json": '{"name": "api"}', "api/src/x": "", "web/x": "" });
     steerAgent(place.agentDir, {
       printAnswers: [{ system: "map", answer: { repos: ["web ", "app", "web"], reasoning: " A screen. " } }],
@@ -59,7 +59,7 @@ describe("suggestRepos", () => {
     );
   });
 
-  it("fails with the agent's own words when it can't answer", async () => {
+  it("fails with the agent's own message if it can't answer", async () => {
     steerAgent(place.agentDir, {
       printAnswers: [
         { exitCode: 1, stdout: JSON.stringify({ is_error: true, result: "Please run /login" }) },
@@ -70,7 +70,7 @@ describe("suggestRepos", () => {
     );
   });
 
-  it("asks nobody without a task, and says so when there is no answer", async () => {
+  it("doesn't ask the agent without a task, and explains an empty answer", async () => {
     expect((await suggestRepos(place.root, ["api"], " ")).reasoning).toBe("Nothing to go on yet.");
     expect(agentLog(place.agentDir)).toEqual([]);
     expect(sanitiseSuggestion(null, ["api"])).toEqual({

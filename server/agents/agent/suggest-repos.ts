@@ -4,13 +4,13 @@ import { isObject, parseJson } from "../../../common/json.js";
 import { answerOf } from "./claude-answer.js";
 import { extractJson, runHeadlessClaude } from "./headless-claude.js";
 
-/** What can be told of a repository at a glance. */
+/** What the agent is told about a repository. */
 export interface RepoFacts {
   /** The name of its folder. */
   repo: string;
   /** One line; may be empty. */
   describes: string;
-  /** Its first folders. */
+  /** The names of its first folders. */
   entries: string[];
 }
 
@@ -36,7 +36,7 @@ export async function suggestRepos(
   return sanitiseSuggestion(extractJson(answer), names);
 }
 
-/** Keeps only what was offered: an agent may name a repository that is not there. */
+/** Keeps only repositories that were offered, because the agent may name one that doesn't exist. */
 export function sanitiseSuggestion(answer: unknown, names: readonly string[]): RepoSuggestion {
   const { repos: chosen, reasoning: why } = isObject(answer) ? answer : {};
   const texts = Array.isArray(chosen) ? chosen.filter((name) => typeof name === "string") : [];

@@ -2,10 +2,13 @@ import { errorMessage, log, logWarning } from "../../lib/log.js";
 import type { TerminalManager } from "../terminal/terminal-manager.js";
 import { killOrphanedChromeProcesses } from "./browser-reset.js";
 
-/** An agent's browsers need a moment to see that it is gone. */
+/** An agent's browsers need a moment to notice that it's gone. */
 const SWEEP_DELAY_MS = 1_500;
 
-/** Ends the browsers that a card's agent left. The log names what became of the card: "approve" or "trash". */
+/**
+ * Closes the browsers that a card's agent left open. `end` is for the log: the card was completed or moved to the
+ * trash.
+ */
 export function sweepBrowsersSoon(
   terminals: Pick<TerminalManager, "listLivePids">,
   cardId: string,

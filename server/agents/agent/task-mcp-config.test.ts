@@ -55,7 +55,7 @@ async function serversOf(context: TaskMcpContext): Promise<Record<string, unknow
 }
 
 describe("writeTaskMcpConfig", () => {
-  it("names every server that applies, and no token", async () => {
+  it("lists every server that applies, and no token", async () => {
     const own = (...args: string[]) => ({ command: "/node", args: ["/cli.js", ...args] });
     const cloud = (path: string) => ({
       type: "http",
@@ -87,7 +87,7 @@ describe("writeTaskMcpConfig", () => {
     expect(existsSync(taskMcpConfigPath("abcde"))).toBe(false);
   });
 
-  it("runs the cloud's servers itself where they can't be reached directly", async () => {
+  it("runs the cloud's servers as local commands if they can't be reached directly", async () => {
     const env = { ELECTRON_RUN_AS_NODE: "1" };
     const cli = { ...nothing.cli, env };
     for (const context of [
@@ -100,7 +100,7 @@ describe("writeTaskMcpConfig", () => {
     }
   });
 
-  it("names no server whose command is not there, and writes no empty file", async () => {
+  it("leaves out servers whose command doesn't exist, and writes no empty file", async () => {
     commands.clear();
     expect(Object.keys(await serversOf(everything))).toEqual(["memory", "docs", "riroraz"]);
     expect(await writeTaskMcpConfig("other", nothing)).toBeNull();
@@ -108,7 +108,7 @@ describe("writeTaskMcpConfig", () => {
     await expect(writeTaskMcpConfig("../config", everything)).rejects.toThrow("Invalid task id");
   });
 
-  it("brings the browser along for users who have the devtools server", async () => {
+  it("adds the browser for users who have the devtools server", async () => {
     const settings = { mcpServers: { "chrome-devtools": { args: ["-e", "/my/browser", "--headless"] } } };
     writeFileSync(join(place.home, ".claude.json"), JSON.stringify(settings));
     expect(await serversOf(nothing)).toEqual({
@@ -131,7 +131,7 @@ describe("buildTaskMcpContext", () => {
     return buildTaskMcpContext(ctx, "site", project, card, "/work");
   }
 
-  it("names the port that is listened on, never the configured one", async () => {
+  it("uses the port that the server listens on, not the configured one", async () => {
     const context = await build({ port: 1, rirorazServerPath: " ~/r.js " }, 4000, { client: {} });
     expect(context).toMatchObject({
       board: "http://127.0.0.1:4000",

@@ -25,7 +25,7 @@ import {
   npxCommand,
 } from "./mcp-entries.js";
 
-/** What decides which MCP servers a card's agent is given. */
+/** Determines which MCP servers a card's agent gets. */
 export interface TaskMcpContext {
   slug: string;
   cloudEnabled: boolean;
@@ -34,13 +34,13 @@ export interface TaskMcpContext {
   mcpTransport: "http" | "stdio";
   /** The team cloud's address; may be empty. */
   workersUrl: string;
-  /** Folders whose settings may say which browser to start. */
+  /** Folders whose settings may choose the browser to start. */
   browserLookupPaths: string[];
-  /** Address of the ticket service, when it is set up. */
+  /** The ticket service's address, if it's set up. */
   marrowby?: string;
-  /** Script of the site generator's server, for cards that use it. */
+  /** The script of riroraz's MCP server, for cards that use it. */
   rirorazServerPath?: string;
-  /** Address of the local server, when the agent may use the board. */
+  /** The local server's address, if the agent may use the board. */
   board?: string;
   studio?: { url: string; workspace: string };
 }
@@ -57,7 +57,7 @@ export async function buildTaskMcpContext(
   const { config, port } = ctx;
   const cloud = platformCloudConfig(config);
   const skills = card?.skills ?? [];
-  // The port that this process listens on: the configured one may belong to another program.
+  // Use the port that this process listens on, because the configured one may belong to another program.
   const board = config.boardMcp !== false && port > 0 ? `http://127.0.0.1:${port}` : undefined;
   const wantsStudio = board && workspace && STUDIO_SKILLS.some((skill) => skills.includes(skill));
   const hasStudio = wantsStudio && !("error" in (await ctx.designs.resolveStudioClient()));
@@ -86,7 +86,7 @@ export function taskMcpConfigPath(taskId: string): string {
   return join(getMcpOverridesDir(), `${assertPlainName(taskId, "task id")}.json`);
 }
 
-/** Writes the file that tells a card's agent its MCP servers, and gives its path; null when there are none. */
+/** Writes the file that lists the MCP servers of a card's agent. Returns its path, or null if there are none. */
 export async function writeTaskMcpConfig(taskId: string, context: TaskMcpContext): Promise<string | null> {
   const path = taskMcpConfigPath(taskId);
   const mcpServers = Object.fromEntries(await serversOf(taskId, context));
@@ -101,7 +101,7 @@ export async function removeTaskMcpConfig(taskId: string): Promise<void> {
   await rm(taskMcpConfigPath(taskId), { force: true }).catch(() => undefined);
 }
 
-/** An agent waits for each of its servers, so none is named whose command this build does not have. */
+/** Leaves out servers whose command this build doesn't have, because an agent waits for each of its servers. */
 async function serversOf(taskId: string, context: TaskMcpContext): Promise<[string, McpServerEntry][]> {
   const { slug, cli, marrowby, board, studio, rirorazServerPath } = context;
   const servers: [string, McpServerEntry][] = [];

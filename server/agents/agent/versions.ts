@@ -2,18 +2,18 @@ import { compareNumbers } from "../../../common/compare-numbers.js";
 
 const VERSION = /\d+\.\d+\.\d+(?:-[0-9A-Za-z.]+)?/;
 
-/** The first version anywhere in a text, as in "v2.0.14" or "2.0.14 (Claude Code)". */
+/** Returns the first version in a text such as "v2.0.14" or "2.0.14 (Claude Code)". Null if there is none. */
 export function findVersion(text: string): string | null {
   return VERSION.exec(text)?.[0] ?? null;
 }
 
-/** A text that is a version and nothing else. */
+/** Returns the text if it's a version and nothing else. Null otherwise. */
 export function exactVersion(text: string): string | null {
   const trimmed = text.trim();
   return findVersion(trimmed) === trimmed ? trimmed : null;
 }
 
-/** Below 0 when the first is the older one. A pre-release comes before its release. */
+/** Returns a negative number if `a` is older. A pre-release is older than its release. */
 export function compareVersions(a: string, b: string): number {
   const [first, second] = [splitVersion(a), splitVersion(b)];
   const difference = compareNumbers(first.core, second.core);

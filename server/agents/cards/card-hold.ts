@@ -16,7 +16,7 @@ async function placeOf(ctx: AgentsContext, slug: string, cardId: string): Promis
   return project && sessionPlace(ctx, slug, project, cardId);
 }
 
-/** Without its card, an agent would be ended on whatever machine it works. */
+/** Throws if a colleague works on the card on another machine. If it were deleted, their agent would be ended. */
 export async function assertNobodyElsewhere(
   ctx: AgentsContext,
   slug: string,
@@ -27,8 +27,8 @@ export async function assertNobodyElsewhere(
 }
 
 /**
- * The same for a card as the team has it, of a project that has left the team's board on this machine: nobody here keeps
- * whose it is.
+ * The same for a card on the team's board, if its project no longer uses that board on this machine. Nothing here
+ * records whose card it is then.
  */
 export async function assertNobodyOfTeamWorks(
   ctx: AgentsContext,
@@ -40,7 +40,7 @@ export async function assertNobodyOfTeamWorks(
   throw new RpcError("CONFLICT", worksElsewhere(owner.name));
 }
 
-/** For the question before a card is completed. */
+/** Whose work a card is, for the question before it is completed. */
 export async function whoseCard(
   ctx: AgentsContext,
   { slug: key, taskId }: { slug: string; taskId: string },
@@ -61,7 +61,7 @@ export async function findOwner(
   return whose && "owner" in whose ? whose.owner : null;
 }
 
-/** The owner may be the person who reads this, and have two machines. */
+/** The owner may be this user, who works on another machine. */
 function worksElsewhere(owner: string): string {
   return (
     `${owner} works on this card on another machine. It has to be finished or stopped there first. If nobody works on ` +
@@ -69,7 +69,7 @@ function worksElsewhere(owner: string): string {
   );
 }
 
-/** The branch of a card that has made something here which its base lacks; null without such work. */
+/** The branch of a card that has work here which its base lacks. Null if there is none. */
 export async function findOpenWork(
   ctx: AgentsContext,
   slug: string,
@@ -82,7 +82,7 @@ export async function findOpenWork(
   return branchWithOpenWork(place.project, card, found.earlier ?? found.workspace, { isDeletion: true });
 }
 
-/** Why a card has to stay on its board for now; null when it may go to another one. */
+/** Why a card can't be moved to another board now. Null if it can. */
 export async function whyNotMovable(
   ctx: AgentsContext,
   slug: string,
@@ -92,14 +92,17 @@ export async function whyNotMovable(
   if (owner) return worksElsewhere(owner);
   const branch = await findOpenWork(ctx, slug, card);
   if (branch) return `Its work is on ${branch}. Complete it first, or duplicate it and move the copy.`;
-  // One that waits for its user ends with the move.
+  // An agent that only waits for its user doesn't prevent the move, which ends it.
   const session = await (await ctx.getSessionManager(slug)).get(card.id);
   const isThere = session?.state === "running" || ctx.terminalManager.isAlive(card.id);
   const isAtWork = isThere && (!session || hasMoreToDo(session));
   return isAtWork ? "Its agent is at work. Stop it first, or duplicate the card and move the copy." : null;
 }
 
-/** For an agent that would complete a card without the work that a colleague has on another machine. A person is asked. */
+/**
+ * Throws if a colleague has continued the card on another machine, because an agent would complete it without their
+ * work. Users are asked instead.
+ */
 export async function assertNotTakenOver(
   ctx: AgentsContext,
   slug: string,

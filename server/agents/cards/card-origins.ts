@@ -1,20 +1,26 @@
-/** What follows for a new card from where it comes. What somebody chose for this one card goes before it. */
+/** Defaults for a new card, depending on where it comes from. What was chosen for the card itself has priority. */
 interface OriginRules {
-  /** The branch to begin from when neither project nor machine names one; null: the one that the folder is on. */
+  /**
+   * The branch to start from if neither the project nor this machine has a default. Null means the branch that is
+   * checked out in the project's folder.
+   */
   base: string | null;
   column: "backlog" | "first";
-  /** Whether its agent asks before it acts. That of a stranger's words always does, until somebody has read them. */
+  /**
+   * Whether its agent asks for permission before it acts. Must be true if the card contains words of outsiders that
+   * nobody has read yet.
+   */
   asks: boolean;
-  /** When it gets a task where the project wants one for each card; null: never. One made of a task has it already. */
+  /** When the card gets a Teamwork task, if the project wants one for each card. Null means never. */
   teamworkTask: "at once" | "soon" | null;
-  /** It runs on Claude where no agent is named, whichever this machine usually takes. */
+  /** Runs on Claude if no agent was chosen, whatever this machine's default agent is. */
   isClaudes?: true;
-  /** Nobody is there who could be asked whether the project's folder is to be trusted. */
+  /** Nobody is there who could allow the project's folder. */
   isUnattended?: true;
 }
 
 const BY_HAND: OriginRules = { base: null, column: "backlog", asks: true, teamworkTask: "at once" };
-/** The server's own projects are linked to no task list, and know their branches. */
+/** The server's own projects have no task list, and their base is always "main". */
 const OWN_PROJECT: OriginRules = {
   base: "main",
   column: "backlog",
@@ -23,29 +29,29 @@ const OWN_PROJECT: OriginRules = {
   isClaudes: true,
 };
 
-/** Everybody who makes a card says which of these it is. */
+/** Everything that creates a card says which of these it is. */
 export const CARD_ORIGINS = {
-  /** New Task, and what the page makes in the same way. */
+  /** New Task, and cards that the page creates in the same way. */
   form: BY_HAND,
   copy: { ...BY_HAND, isClaudes: true },
-  /** A card of another project's board. */
+  /** A card that was moved here from another project's board. */
   move: { ...BY_HAND, teamworkTask: null, isClaudes: true },
   command: { ...BY_HAND, base: "main", isUnattended: true },
   script: { ...BY_HAND, base: "main", isUnattended: true },
   agent: { ...BY_HAND, column: "first", teamworkTask: "soon" },
   focus: { ...BY_HAND, column: "first", isClaudes: true },
   suggestion: { ...BY_HAND, base: "main" },
-  /** One of many, of a list or of a long text. */
+  /** One of many cards that are created from a list or a long text. */
   batch: { ...BY_HAND, base: "main", teamworkTask: "soon" },
   mail: BY_HAND,
   issue: { ...BY_HAND, base: "main", column: "first", teamworkTask: "soon" },
-  /** What a client wrote on a design or a live site, and somebody made a task of. */
+  /** A client's comment on a design or a live site that a user turned into a card. */
   comment: { ...BY_HAND, base: "main" },
-  /** A client's whole review, of which the upkeep makes a card. */
+  /** A client's whole review, which the server turns into a card by itself. */
   review: { ...BY_HAND, base: "main", teamworkTask: "soon", isUnattended: true },
-  /** A request of Cowork, a design, a change to a live site. */
+  /** A request in Cowork, for a design or for a change to a live site. */
   request: OWN_PROJECT,
-  /** A chip brings instructions that others wrote. */
+  /** A chip contains instructions that others wrote. */
   chip: { ...OWN_PROJECT, asks: true },
   /** A change to a live site that a client asked for. */
   siteComment: { ...OWN_PROJECT, asks: true },

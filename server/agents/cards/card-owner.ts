@@ -4,7 +4,7 @@ import type { AgentsContext } from "../context.js";
 
 type Named = Pick<Card, "primaryAssigneeName" | "primaryAssigneeSub" | "primaryAssigneeUserId">;
 
-/** Whom the team reads on a card, by the name that the team cloud, git or the computer knows. */
+/** The person that is named on a card. The name is from the team cloud, from git or from the computer. */
 export function ownerOf({ primaryAssigneeName: name, primaryAssigneeSub: sub }: Named): CardOwner | null {
   return name ? { name, ...(sub && { sub }) } : null;
 }
@@ -14,9 +14,9 @@ export function isSameOwner(one: CardOwner, other: CardOwner): boolean {
 }
 
 /**
- * Who has taken a card over from this machine, which had written other names on it; null for nobody. It asks no service, so
- * that hooks can tell. A name that Teamwork knows is an assignment, which people change by hand: there only a subject tells,
- * which each start writes and each change by hand clears.
+ * Who has taken a card over from this machine. Null if nobody has. Compares the name on the card with those that this
+ * machine wrote there, and asks no service, so that hooks can call this. Users can change an assignment from Teamwork
+ * by hand, so only `sub` counts for those: each start writes it, and each change by hand clears it.
  */
 export function takenOverBy(card: Named, takenAs: readonly CardOwner[] | null | undefined): CardOwner | null {
   const owner = ownerOf(card);
@@ -26,7 +26,10 @@ export function takenOverBy(card: Named, takenAs: readonly CardOwner[] | null | 
   return known.length === 0 || known.some((own) => isSameOwner(own, owner)) ? null : owner;
 }
 
-/** How the person here reads of that colleague. Somebody can start a card that stays assigned to another one. */
+/**
+ * The colleague's name for this user. If the card is still assigned to this user, it has their own name, so the
+ * colleague's is unknown.
+ */
 export async function nameOfOther(
   { teamwork }: Pick<AgentsContext, "teamwork">,
   { primaryAssigneeUserId: assigned }: Named,

@@ -25,14 +25,14 @@ export interface ColumnChange {
   slug: string;
   cardId: string;
   toColumnId: string;
-  /** The session in Focus that works on the card asks for it. Nobody else may move the card then. */
+  /** Set by the Focus session that works on the card. Nobody else may move the card then. */
   isFocus?: boolean;
 }
 
 export interface ChangedColumn {
-  /** As it was before; null when there is none, which is moved nowhere. */
+  /** The card before the move. Null if there is no such card, and nothing was moved. */
   card: Readonly<Card> | null;
-  /** For a card that is done without being completed. */
+  /** Set if the card was moved to Done without being completed. */
   unmerged?: UnmergedWork;
 }
 
@@ -53,7 +53,8 @@ export async function changeColumn(
   if (card && toColumnId === DONE_COLUMN) await assertDesignCardClosable(ctx, slug, cardId);
   if (card?.columnId === TRASH_COLUMN) await takeOutOfTrash(board, cardId, toColumnId);
   else if (toColumnId === BACKLOG_COLUMN) await putBack(ctx, board, cardId);
-  // A start under way would take the card out of Done again, while others that waited for it begin.
+  // Wait for the card's lock. Otherwise a start that is still running would take the card out of Done again, while
+  // cards that waited for it start.
   else if (toColumnId === DONE_COLUMN) await withCard(cardId, () => board.moveCard(cardId, toColumnId));
   else await board.moveCard(cardId, toColumnId);
 
@@ -69,7 +70,10 @@ export async function changeColumn(
   return { card, unmerged: await unmergedWorkOf(ctx, done) };
 }
 
-/** In the card's turn, since the trash may be emptied at this moment: that deletes the card first, or leaves it. */
+/**
+ * Takes the card's lock, because the trash may be emptied at the same moment. That either deletes the card first, or
+ * leaves it.
+ */
 function takeOutOfTrash(board: BoardStore, cardId: string, columnId: string): Promise<void> {
   return withCard(cardId, async () => {
     if (!(await board.getCard(cardId))) throw new RpcError("NOT_FOUND", `Card "${cardId}" not found`);
@@ -77,15 +81,15 @@ function takeOutOfTrash(board: BoardStore, cardId: string, columnId: string): Pr
   });
 }
 
-/** What waits in the backlog has no agent at work, nor one that is just being started. */
+/** Moves a card to the backlog, and stops its agent, even one that is just being started. */
 async function putBack(ctx: AgentsContext, board: BoardStore, cardId: string): Promise<void> {
   stopCardTurns(cardId);
   await pauseAgent(ctx, board.slug, cardId, () => board.moveCard(cardId, BACKLOG_COLUMN));
 }
 
 /**
- * Where nothing is left of its work, cards that were begun from its branch follow it, as after a completion. Never fails: the
- * card is where it was wanted.
+ * Checks whether a card was moved to Done without all of its work. If everything has been merged, retargets the cards
+ * that are based on its branch, as after a completion. Never throws, because the card has already been moved.
  */
 async function unmergedWorkOf(
   ctx: AgentsContext,

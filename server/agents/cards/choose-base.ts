@@ -14,9 +14,9 @@ import { type CardOrigin, rulesOf } from "./card-origins.js";
 const LAST_RESORT = "main";
 
 /**
- * What a card begins from, and lands on, when nobody chose a branch for it: the project's choice, this machine's, the
- * usual one of cards that come this way, the one that the folder is on. The machine's choice was made for all
- * projects, so it counts only where it exists.
+ * The base for a card if nobody chose one. Tries the project's default, this machine's default, the usual base for such
+ * cards, and the branch that is checked out. This machine's default applies to all projects, so it only counts if the
+ * branch exists. Empty if the folder isn't in git.
  */
 export async function chooseBase(
   { config }: Pick<StoreContext, "config">,
@@ -31,10 +31,10 @@ export async function chooseBase(
   if (!project?.repoPath) return otherwise;
   const { repoPath } = project;
   try {
-    // Where git is begun only later, the card goes by the branch that its folder is on by then.
+    // If git is set up later, the card will use the branch that is checked out by then.
     if ((await entryExists(repoPath)) && (await isWithoutGit(repoPath))) return "";
     if (machine && (await hasBranch(repoPath, machine, ["heads/", "remotes/", "remotes/*/"]))) return machine;
-    // A remote may still have a main that nobody here works on.
+    // A remote may still have a "main" that nobody here works on.
     if (usual && (await hasBranch(repoPath, usual, ["heads/"]))) return usual;
     return (await checkedOutBranch(repoPath)) || otherwise;
   } catch (error) {
@@ -44,8 +44,8 @@ export async function chooseBase(
 }
 
 /**
- * The branch or commit that somebody has named for new cards. Where several repositories lie side by side, those that lack
- * it begin from their own usual branch; one that none of them has is refused.
+ * Checks the branch or commit that was named as the base of new cards. With several repositories, those that lack it
+ * use their usual base. Throws if none of them has it.
  */
 export async function findNamedBase(
   repoPath: string,
@@ -68,7 +68,7 @@ async function isCommit(folder: string, ref: string): Promise<boolean> {
   try {
     const args = ["rev-parse", "--verify", "--quiet", "--end-of-options", `${ref}^{commit}`];
     if ((await gitRead(folder, args)).code === 0) return true;
-    // A card can begin from a branch that only a remote has.
+    // A card can also start from a branch that only a remote has.
     return Boolean((await findBase(folder, ref))?.refs.length);
   } catch (error) {
     if (error instanceof FolderNotTrustedError) throw error;
@@ -80,6 +80,6 @@ async function hasBranch(repo: string, name: string, places: readonly string[]):
   if (!isBranchName(name)) return false;
   const patterns = places.map((place) => `refs/${place}${name}`);
   const { stdout } = await gitRead(repo, ["for-each-ref", "--format=%(refname)", ...patterns]);
-  // Git also lists what lies below a name: "release/2" for "release".
+  // For "release", git also lists "release/2".
   return stdout.split("\n").some((ref) => ref.endsWith(`/${name}`));
 }

@@ -18,7 +18,7 @@ import { reportColumnChange } from "../session/report-column-change.js";
 import { type CardOrigin, rulesOf } from "./card-origins.js";
 import { chooseBase } from "./choose-base.js";
 
-/** All that a card is to have. What is left open follows from its origin. */
+/** The fields of a new card. Those that are missing follow from its origin. */
 export type NewCard = Partial<Card> & Pick<Card, "title" | "prompt">;
 
 export interface CardRequest {
@@ -26,18 +26,21 @@ export interface CardRequest {
   slug: string;
   origin: CardOrigin;
   card: NewCard;
-  /** Names what the card is made for, where it may be asked for again: after a lost answer, or by another machine. */
+  /**
+   * Identifies what the card is created for, so that a repeated request doesn't create it twice. Requests are repeated
+   * after a lost response, or by another machine.
+   */
   wish?: string;
   /**
-   * Makes what belongs to the card and needs its id, and may give the card as it is then. Without that there is no
-   * card: when it fails, the card goes again.
+   * Creates what belongs to the card and needs its id, and may return the changed card. If this fails, the new card is
+   * deleted again.
    */
   complete?(card: Readonly<Card>): Promise<Readonly<Card> | undefined>;
 }
 
 export type CardMakerContext = Pick<AgentsContext, "config" | "registry" | "getBoardManager" | "teamwork">;
 
-/** The one way to a new card. It is there whole or not at all. */
+/** Every new card is created here, either completely or not at all. */
 export async function createCard(
   ctx: CardMakerContext,
   { slug: key, origin, card, wish, complete }: CardRequest,
@@ -46,7 +49,7 @@ export async function createCard(
   const slug = await slugOf(ctx, key);
   const project = await ctx.registry.get(slug).catch(() => null);
   const board = wholeBoard(await ctx.getBoardManager(slug));
-  // The board of a project that isn't there says so when it is to take the card.
+  // If the project doesn't exist, its board says so when the card is added.
   const usualColumn = () => (project ? columnForNewCard(board, column) : BACKLOG_COLUMN);
   const input = {
     ...card,
@@ -56,7 +59,7 @@ export async function createCard(
     baseRef: card.baseRef?.trim() || (await chooseBase(ctx, project, origin)),
     dangerouslySkipPermissions: card.dangerouslySkipPermissions ?? !asks,
   };
-  // An earlier press may have made it, and somebody have worked on it since.
+  // An earlier request may have created the card, and somebody may have worked on it since.
   const known = complete && wish !== undefined ? findMade(await board.getCards(), input, wish) : undefined;
   const made = await board.createCard(input, wish);
   const isNew = made.id !== known?.id;
@@ -64,7 +67,7 @@ export async function createCard(
   return project ? withTeamworkTask(ctx, { slug, project, origin, card: whole }) : whole;
 }
 
-/** From which branch a card begins whose maker has named none. */
+/** The base of a new card for which nobody chose one. */
 export async function baseOfNewCard(
   ctx: Pick<AgentsContext, "registry" | "config">,
   slug: string,
@@ -73,7 +76,10 @@ export async function baseOfNewCard(
   return chooseBase(ctx, await ctx.registry.get(slug).catch(() => null), origin);
 }
 
-/** Claude is the one that a card without an agent runs on, and a model that was chosen without an agent is Claude's. */
+/**
+ * Sets this machine's default agent if the card has none. Not needed for Claude, which runs all cards without an agent.
+ * A model that was chosen without an agent is one of Claude's.
+ */
 function usualAgent(
   { config }: Pick<CardMakerContext, "config">,
   origin: CardOrigin,
@@ -102,7 +108,7 @@ async function completed(
   }
 }
 
-/** The backlog, by its id or by its title; a board without one has its first column for new cards. */
+/** The id of the column for new cards. A board without a backlog uses its first column. */
 export async function columnForNewCard(
   board: Pick<ProjectBoard, "getColumns">,
   wanted: "backlog" | "first",
@@ -116,10 +122,10 @@ export async function columnForNewCard(
   return column.id;
 }
 
-/** Whoever has made the card waits for it to appear. */
+/** The user waits for the new card to appear. */
 const TASK_LIMIT_MS = 2_500;
 
-/** One after another: a batch would use up what the service takes in a minute. */
+/** One after another, because a batch would use up the number of requests that Teamwork allows per minute. */
 const laterTasks = new KeyedQueue();
 
 interface Made {
@@ -129,7 +135,10 @@ interface Made {
   card: Readonly<Card>;
 }
 
-/** The card is there by now: a failure here must not make anybody create it again. */
+/**
+ * Creates the card's Teamwork task if the project wants that. A failure is only logged, because the card exists already
+ * and the user would create it again.
+ */
 async function withTeamworkTask(
   ctx: CardMakerContext,
   { slug, project, origin, card }: Made,
@@ -146,7 +155,7 @@ async function withTeamworkTask(
   };
   const makeLater = async (task: Promise<Readonly<Card>>) => {
     const now = await task;
-    // Whoever moved the card meanwhile found no task that could follow.
+    // If the card was moved in the meantime, there was no task yet that could follow.
     if (now.columnId !== card.columnId) {
       await reportColumnChange(ctx, slug, { ...now, columnId: card.columnId }, now.columnId);
     }

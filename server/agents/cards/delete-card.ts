@@ -20,18 +20,18 @@ import { type CardPlace, endSession } from "./trash-card.js";
 const OPEN_STATES: readonly SessionState[] = ["running", "review", "paused"];
 
 interface Deletion {
-  /** Another board has the card by now, and nothing is left to go on with here. */
+  /** The card is on another board now, so nobody will continue its session here. */
   isMoved?: boolean;
 }
 
-/** Removes a card for good, unless its session is open, or somebody works on it elsewhere. */
+/** Deletes a card permanently. Throws if its session is open, or if somebody works on it on another machine. */
 export async function deleteCard(
   ctx: AgentsContext,
   card: CardPlace,
   { isMoved = false }: Deletion = {},
 ): Promise<void> {
   await assertNotFocusManaged(ctx, [card.cardId]);
-  // A start or completion under way would go on with a card that is gone.
+  // Hold the card's lock. Otherwise a start or completion that is still running would continue with a deleted card.
   await withCard(card.cardId, () => deleteInTurn(ctx, card, isMoved));
 }
 
@@ -44,7 +44,7 @@ async function deleteInTurn(
   const board = wholeBoard(await ctx.getBoardManager(slug));
   const card = await board.getCard(cardId);
   if (card && !isMoved) await assertNobodyElsewhere(ctx, slug, card);
-  // Nobody goes on with a session in the trash.
+  // Nobody will continue the session of a trashed card, so it doesn't prevent the deletion.
   const isLeft = isMoved || card?.columnId === TRASH_COLUMN;
   const state = isLeft ? undefined : (await (await ctx.getSessionManager(slug)).get(cardId))?.state;
   if (state && OPEN_STATES.includes(state)) {
@@ -55,15 +55,15 @@ async function deleteInTurn(
   if (card) inBackground("board", `the run's files of ${cardId} stay`, removeChipFiles(ctx, card));
 }
 
-/** What emptying the trash would leave, or take away for good. */
+/** What emptying the trash would leave, or delete for good. */
 export interface TrashWork {
-  /** Cards that stay, since somebody works on them at another machine. */
+  /** Cards that stay, because somebody works on them on another machine. */
   elsewhere: { title: string; owner: string }[];
-  /** Cards whose work is nowhere else. `landed` names those in Done whose work is on that branch as well. */
+  /** Cards whose work exists nowhere else. `landed` lists cards in Done whose work was merged into the same branch. */
   unmerged: { title: string; branch: string; landed: string[] }[];
 }
 
-/** For the question before it is emptied. */
+/** Finds out what the user has to know before emptying the trash. */
 export async function findTrashWork(ctx: AgentsContext, { slug: key }: { slug: string }): Promise<TrashWork> {
   const slug = await slugOf(ctx, key);
   const work: TrashWork = { elsewhere: [], unmerged: [] };
@@ -80,7 +80,9 @@ export async function findTrashWork(ctx: AgentsContext, { slug: key }: { slug: s
   return work;
 }
 
-/** The cards that began from another one's branch, directly or through each other. Their work was merged into it. */
+/**
+ * The cards in Done that were based on a card's branch, directly or through each other. Their work was merged into it.
+ */
 function landedOn(cardId: string, done: readonly Readonly<Card>[]): Readonly<Card>[] {
   const ids = new Set([cardId]);
   // The loop also visits the ids that are added on the way.
@@ -91,8 +93,8 @@ function landedOn(cardId: string, done: readonly Readonly<Card>[]): Readonly<Car
 }
 
 /**
- * Deletes the trashed cards with all that they had on this machine. Those that somebody works on elsewhere stay, and are
- * named.
+ * Deletes the trashed cards with everything that they have on this machine. Keeps and returns those that somebody works
+ * on elsewhere.
  */
 export async function emptyTrash(
   ctx: AgentsContext,
@@ -133,7 +135,7 @@ async function repoOf({ registry }: AgentsContext, slug: string): Promise<string
   }
 }
 
-/** Another window may have taken the card out since the trash was read. */
+/** Checks the column again, because another window may have taken the card out of the trash since it was read. */
 async function deleteTrashed(
   ctx: AgentsContext,
   board: BoardStore,
@@ -141,7 +143,7 @@ async function deleteTrashed(
   repo: string | undefined,
 ): Promise<void> {
   if ((await board.getCard(cardId))?.columnId !== TRASH_COLUMN) return;
-  // First, so that nobody can take out a card whose work is being cleared away.
+  // Do this first, so that nobody can take the card out of the trash while its work is being deleted.
   await board.deleteCard(cardId);
   if (!repo) return;
   try {

@@ -2,12 +2,12 @@ import type { IN_PROGRESS_COLUMN, REVIEW_COLUMN } from "../../../common/records/
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import { wholeBoard } from "../../store/board/whole-board.js";
 
-/** Where a card stands while somebody works on it. */
+/** The columns for cards that somebody works on. */
 export type WorkColumn = typeof IN_PROGRESS_COLUMN | typeof REVIEW_COLUMN;
 
 /**
- * Lets a card follow its session. Nothing follows from that but what a board tells by itself, so that hooks, which
- * agents wait for, need no more than the board. Every other move is `changeColumn`.
+ * Moves a card together with its session. Does nothing else, because agents wait for the hooks that call this. Use
+ * `changeColumn` for every other move.
  */
 export async function moveWithSession(
   board: ProjectBoard,

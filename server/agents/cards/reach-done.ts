@@ -18,18 +18,18 @@ export interface DoneCard {
   project: Readonly<ProjectMeta> | null;
   board: ProjectBoard;
   cardId: string;
-  /** As it was before, if there is one. */
+  /** The card before it reached Done, if it exists. */
   card: Readonly<Card> | null;
 }
 
 interface Completion {
-  /** What landed; null when that is not known yet. */
+  /** The commits that were merged. Null if they still have to be read. */
   commits: BranchCommit[] | undefined | null;
-  /** Whether the card's Teamwork task follows. */
+  /** Whether to update the card's Teamwork task. */
   tellsTeamwork: boolean;
 }
 
-/** Puts a card that was completed into Done. */
+/** Moves a completed card to Done. */
 export async function reachDone(ctx: AgentsContext, done: DoneCard, completion: Completion): Promise<void> {
   const move = () => wholeBoard(done.board).moveCard(done.cardId, DONE_COLUMN);
   await move().catch((error: unknown) => {
@@ -43,7 +43,7 @@ export async function reachDone(ctx: AgentsContext, done: DoneCard, completion: 
   followDone(ctx, done, completion);
 }
 
-/** What follows when a card has reached Done, whichever way it came. A new step is a line here. */
+/** Does everything that follows when a card reaches Done, however it got there. Add new steps here. */
 export function followDone(
   ctx: AgentsContext,
   done: DoneCard,
@@ -59,7 +59,7 @@ export function followDone(
   autoAdvanceDependents(ctx, slug, cardId);
 }
 
-/** Its task may have come while the card was on its way. */
+/** Reads the card again, because it may have got its Teamwork task in the meantime. */
 async function tellTeamwork(
   ctx: AgentsContext,
   slug: string,
@@ -70,7 +70,7 @@ async function tellTeamwork(
   await reportColumnChange(ctx, slug, { ...(now ?? card), columnId: card.columnId }, DONE_COLUMN);
 }
 
-/** Tells what was agreed with the client which commits the finished card brought. */
+/** Adds the finished card's commits to the scope that was agreed with the client. */
 async function traceCommits(
   ctx: AgentsContext,
   { slug, project, cardId, card }: DoneCard,
@@ -88,7 +88,7 @@ async function commitsOf(
   { repoPath }: Readonly<ProjectMeta>,
   card: Readonly<Card> | null,
 ): Promise<BranchCommit[] | undefined> {
-  // One that was done before has told them.
+  // If the card was in Done before, its commits have been added already.
   if (!card || card.columnId === DONE_COLUMN || card.repos?.length) return;
   const workspace = (await (await getSessionManager(slug)).get(card.id))?.workspacePath;
   if (!workspace || workspace === repoPath) return;

@@ -4,7 +4,9 @@ import { slugOf } from "../session/card-session.js";
 import { assertNotFocusManaged } from "./focus-check.js";
 import { trashCard } from "./trash-card.js";
 
-/** Puts a column's cards into the trash, and then removes it. When one of them has to stay, so does the column. */
+/**
+ * Moves a column's cards to the trash, then removes the column. If one of the cards has to stay, the column stays too.
+ */
 export async function removeColumn(
   ctx: AgentsContext,
   { slug: key, columnId }: { slug: string; columnId: string },

@@ -10,19 +10,21 @@ import { isSameOwner, ownerOf, takenOverBy } from "./card-owner.js";
 import { moveWithSession } from "./move-with-session.js";
 import { type LateName, nameHere, writeLater, writeName, writeOwner } from "./write-owner.js";
 
-/** A card that an agent of this machine comes to. */
+/** A card on which this machine is starting an agent. */
 export interface Taking {
-  /** The names that it may carry; none where others can't tell by them. */
+  /**
+   * The names of this machine's user that the card may have from now on. Empty if others can't tell anything by them.
+   */
   names: readonly CardOwner[];
-  /** Who has taken the card since, by what it says now; null for nobody. */
+  /** Who else has taken the card, according to the given state of it. Null if nobody has. */
   takenBy(card: Readonly<Card>): CardOwner | null;
-  /** For an agent that doesn't come after all. What somebody has changed meanwhile stays. */
+  /** Restores the card if its agent doesn't start after all. Keeps what others have changed in the meantime. */
   giveBack(): Promise<void>;
 }
 
 /**
- * The one record of whose work a shared card is, which everybody reads: who has an agent come to it is named there, and it
- * stands in In Progress when the agent has something to do. That goes first, since making its folder takes a while.
+ * Names this machine's user on a card. That name is the only record of whose work a shared card is. Also moves the card
+ * to In Progress if its agent has something to do. Call this first, because creating the worktree takes a while.
  */
 export async function takeCard(
   ctx: Pick<AgentsContext, "getCloudConfig">,
@@ -47,7 +49,7 @@ export async function takeCard(
     if (isAssigned && String(userId) !== String(assignment.userId)) return { name: name || `User ${userId}` };
     return takenOverBy(now, names);
   };
-  // One that was made in In Progress stands there without its clock.
+  // A card that was created in In Progress has no start time yet, so move it all the same.
   const moves = hasWork && !(isInProgress(columnId) && card.inProgressSince);
   const move = () => moveWithSession(board, id, "in-progress");
   const giveBack = async () => {
@@ -61,7 +63,7 @@ export async function takeCard(
     if (!assignment) {
       if (!(earlier && isSameOwner(earlier, owner))) await writeName(board, id, earlier);
     } else if (owner.sub !== earlier?.sub) {
-      // The person who is responsible in Teamwork stays so.
+      // Keep the name, because that person is still responsible in Teamwork.
       await board.updateCard(id, { primaryAssigneeSub: earlier?.sub });
     }
   };
@@ -80,8 +82,8 @@ export async function takeCard(
 }
 
 /**
- * Gives the names that the card may carry from then on. Should somebody clear the one that Teamwork knows, that of the
- * person here takes its place.
+ * Writes an assignment from Teamwork on a card, and returns the names that the card may have from then on. If somebody
+ * clears Teamwork's name, this user's own name replaces it.
  */
 export async function assign(
   ctx: Pick<AgentsContext, "getCloudConfig">,

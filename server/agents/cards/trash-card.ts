@@ -18,13 +18,14 @@ export interface CardPlace {
   cardId: string;
 }
 
-/** Puts a card into the trash, and ends its agent. Its session stays for as long as somebody may take it out again. */
+/** Moves a card to the trash and ends its agent. Keeps its session, because the card may be taken out again. */
 export async function trashCard(
   ctx: AgentsContext,
   { isFocus = false, ...card }: CardPlace & { isFocus?: boolean },
 ): Promise<void> {
   if (!isFocus) await assertNotFocusManaged(ctx, [card.cardId]);
-  // A start or completion under way would take the card out of the trash again.
+  // Hold the card's lock. Otherwise a start or completion that is still running would take the card out of the trash
+  // again.
   await withCard(card.cardId, () => trashInTurn(ctx, card));
 }
 
@@ -40,12 +41,15 @@ async function trashInTurn(ctx: AgentsContext, { slug: key, cardId }: CardPlace)
     inBackground("board", `${cardId} is missing in the project's history`, noted);
   }
   inBackground("board", `emulator of ${cardId}`, stopCardEmulator(cardId));
-  // It holds keys, and a resume writes it anew.
+  // This file contains keys, and resuming the card writes it again.
   await removeTaskMcpConfig(cardId);
   sweepBrowsersSoon(ctx.terminalManager, cardId, "trash");
 }
 
-/** The issue was imported anew, and its new card waits for this one, which nobody will finish. */
+/**
+ * If an issue was imported again, its new card waits for the old one. Nobody will finish that now, so let the new card
+ * start.
+ */
 async function letSuccessorGo(board: ProjectBoard, cardId: string): Promise<void> {
   const waiting = (await board.getDependencies()).filter(({ from }) => from === cardId);
   for (const { to } of waiting) {
@@ -54,7 +58,7 @@ async function letSuccessorGo(board: ProjectBoard, cardId: string): Promise<void
   }
 }
 
-/** Ends a card's agent and forgets its session. */
+/** Ends a card's agent and deletes its session. */
 export async function endSession(ctx: AgentsContext, slug: string, cardId: string): Promise<void> {
   await endAgent(ctx, slug, cardId);
   inBackground("board", `emulator of ${cardId}`, stopCardEmulator(cardId));

@@ -17,23 +17,22 @@ const LATER_TRIES = 30;
 
 type Context = Pick<AgentsContext, "getCloudConfig">;
 
-/** What becomes of a name that the cloud tells later. */
+/** What to do with a name that the team cloud reports later. */
 export interface LateName {
-  /** Keeps it, before the card has it. By default in the record of the card's session. */
+  /** Records the name before it is written on the card. By default, in the record of the card's session. */
   noteLater?(person: CardOwner): Promise<unknown>;
-  /** Writes it, unless the card was given back meanwhile. */
+  /** Writes the name, unless the card was given back in the meantime. */
   whileTaken?(write: () => Promise<unknown>): Promise<unknown>;
 }
 
 interface Writing extends LateName {
-  /** Whether an earlier name on a shared card makes way. */
+  /** Whether to replace an earlier name on a shared card. */
   replaces: boolean;
 }
 
 /**
- * Names the person at this machine on a card, so that others know whose work it is, and gives the names that it may carry
- * from then on. On a shared board it is never left empty: where the team cloud tells no name, git's or the computer's
- * has to do, until the cloud tells one.
+ * Names this machine's user on a card, so that others know whose work it is. Returns the names that the card may have
+ * from then on. A shared card always gets a name: until the team cloud reports one, that of git or of the computer.
  */
 export async function writeOwner(
   ctx: Context,
@@ -47,7 +46,7 @@ export async function writeOwner(
   if (!cloud && !project.cloudSynced) return [];
   const { owner: own, isSure } = await (project.cloudSynced ? nameHere(ctx, project) : nameSoon(cloud));
   const written = isSure ? undefined : (await session.sessions.get(card.id))?.takenAs;
-  // What the cloud has told before, says more than git.
+  // A name that the cloud reported earlier is better than git's.
   const known = earlier && written?.some((name) => isSameOwner(name, earlier)) ? earlier : null;
   const owner = known ?? (isSure || project.cloudSynced ? own : null);
   if (owner && !(earlier && isSameOwner(earlier, owner))) await writeName(board, card.id, owner);
@@ -72,17 +71,20 @@ export function writeName(
   cardId: string,
   owner: CardOwner | null,
 ): Promise<unknown> {
-  // A subject that is still there may be somebody else's.
+  // Replace `sub` as well, because the old one may belong to somebody else.
   return board.updateCard(cardId, { primaryAssigneeName: owner?.name, primaryAssigneeSub: owner?.sub });
 }
 
-/** Nobody else reads the name on a board of this machine, so its agents don't wait for a silent cloud. */
+/**
+ * Waits only briefly for the team cloud. Nobody else reads the names on a local board, so its agents shouldn't have to
+ * wait.
+ */
 async function nameSoon(cloud: CloudAccess | null): Promise<{ owner: CardOwner | null; isSure: boolean }> {
   const owner = cloud && (await Promise.race([tokenOwner(cloud), wait(LATER_FIRST_MS).then(() => null)]));
   return { owner, isSure: owner !== null };
 }
 
-/** What this machine writes on a card. "isSure": the team cloud knows the person by that name. */
+/** The name that this machine writes on a card. `isSure` means that it is from the team cloud. */
 export async function nameHere(
   { getCloudConfig }: Context,
   { repoPath }: Pick<ProjectMeta, "repoPath">,
@@ -97,12 +99,12 @@ export async function nameHere(
 interface LateWriting extends LateName {
   cloud: CloudAccess;
   names: CardOwner[];
-  /** Whether nobody else has taken the card by then. */
+  /** Whether nobody else has taken the card in the meantime. */
   isOurs(now: Readonly<Card>): boolean;
   write(person: CardOwner): Promise<unknown>;
 }
 
-/** Once the team cloud tells who works here. */
+/** Writes the user's name as soon as the team cloud reports it. */
 export function writeLater(session: CardSession, writing: LateWriting): void {
   inBackground(
     "board",
@@ -132,7 +134,7 @@ async function waitAndWrite(
     const now = await board.getCard(cardId);
     if (!now || !isOurs(now)) return;
     await whileTaken(async () => {
-      // First, since the card would seem to be taken over in between.
+      // Record the name first, otherwise the card would briefly seem to be taken over.
       names.push(person);
       await noteLater(person);
       await write(person);

@@ -11,22 +11,22 @@ import type { SessionPlace } from "../session/card-session.js";
 import { type CardRepository, cardWorkOf } from "./card-work.js";
 import { findCardWork } from "./find-work.js";
 
-/** The cards whose branches another one has as its bases. */
+/** The ids of the cards whose branches this card uses as its bases. */
 export function cardsBeneath({ id, baseRef, repoBaseRefs = {} }: Readonly<Card>): string[] {
   const refs = [baseRef, ...Object.values(repoBaseRefs)].filter((ref) => ref.includes(branchForWorktree("")));
   return [...new Set(refs.map(taskIdFromLabel))].filter((beneath) => beneath !== id);
 }
 
 /**
- * Open cards that were begun from the branch of one that has landed go where its own work went, as requests do on their
- * host: the branch is gone by now. Those that waited for the card start as soon as it is in Done, so this comes before.
+ * Makes open cards that are based on this card's branch use the branch that its work was merged into, because its own
+ * branch gets deleted. Call this before the card reaches Done: cards that wait for it start right then.
  */
 export async function handOnBase(
   { board }: Pick<SessionPlace, "board">,
   card: Readonly<Card>,
   merged: readonly MergedWork[] = [],
 ): Promise<void> {
-  // A design is published from its branch, which stays.
+  // Designs are published from their branch, which is kept.
   if (card.baseRef === DESIGN_BASE_BRANCH) return;
   const bases = new Map(Object.entries(card.repoBaseRefs ?? {}));
   const next = (ref: string, repo?: string) => {
@@ -53,9 +53,9 @@ export async function handOnBase(
 const LOOK_MS = 20_000;
 
 /**
- * The same for one that was closed before its request was merged, and for one in the trash, whose branch will be deleted.
- * Returns the title of the latter if it has work that its own base lacks: that lands with the next card. To be called in
- * its turn. Never fails.
+ * The same for a card that was closed before its pull request was merged, and for a trashed card, whose branch will be
+ * deleted. Returns the title of a trashed card with unmerged work, because the next card would merge that too;
+ * otherwise null. The caller must hold that card's lock. Never throws.
  */
 export async function handOnIfMergedSince(place: SessionPlace, cardId: string): Promise<string | null> {
   const { board, project } = place;
@@ -80,7 +80,8 @@ async function isMerged({ repoPath, baseRef }: CardRepository, branch: string): 
   const sent = await findSentWork(repoPath, branch, baseRef);
   const fate = sent && (await askWhatBecameOf(sent, LOOK_MS));
   if (!sent || !fate?.landed) return (await findUnlandedWork(repoPath, branch, baseRef)) === null;
-  // A squashed request has other commits than the cards that build on it.
+  // After a squash merge, the remote base has this work in a new commit. Sync the local base, otherwise the next card
+  // would merge the original commits again.
   await syncBaseWithRemote(repoPath, sent.base.name, sent.base.remote, { skipFetch: true });
   return true;
 }

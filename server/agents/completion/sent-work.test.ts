@@ -39,14 +39,14 @@ async function commit(folder: string, texts: Record<string, string>): Promise<st
   return git(folder, "rev-parse", "HEAD");
 }
 
-/** What the host says of the request that the card's agent has opened. */
+/** Makes the host report a pull request that the card's agent opened. */
 function answer(state: "OPEN" | "MERGED", headRefOid: string, branch = `plenara/${card.id}`): void {
   const request = { url: ADDRESS, state, number: 7, baseRefName: "main", headRefOid };
   answerTool(site.place, { tool: "gh", stdout: "[]" });
   answerTool(site.place, { tool: "gh", words: ["acme/shop", branch], stdout: JSON.stringify([request]) });
 }
 
-/** The team merges what was sent up, as one commit. */
+/** Merges a pushed branch into the team's base as a single commit. */
 async function squash(branch: string, changes: Record<string, string> = {}): Promise<void> {
   await git(team, "fetch", "--quiet");
   await git(team, "merge", "--quiet", "--squash", `origin/${branch}`);
@@ -120,7 +120,7 @@ it.each<[string, string | null, (branch: string, head: string) => Promise<string
       return head;
     },
   ],
-])("takes work that the team has merged %s from the team", async (_, name, merge) => {
+])("uses the team's version of work that was merged %s", async (_, name, merge) => {
   const { folder, slug, ctx } = site;
   const own = `plenara/${card.id}`;
   const head = await commit(card.workspace, { "a.txt": "mine\n" });
@@ -139,7 +139,7 @@ it.each<[string, string | null, (branch: string, head: string) => Promise<string
   expect((await (await ctx.getBoardManager(slug)).getCard(card.id))?.columnId).toBe("done");
 });
 
-it("knows the request of a branch that the agent has made for it, also when the host's is deleted", async () => {
+it("finds the pull request of a branch that the agent created for it, even if the host has deleted that branch", async () => {
   const { folder } = site;
   await git(card.workspace, "checkout", "--quiet", "-b", "login");
   const head = await commit(card.workspace, { "a.txt": "mine\n" });
@@ -155,7 +155,7 @@ it("knows the request of a branch that the agent has made for it, also when the 
   expect(await refs("main")).toBe(await git(team, "rev-parse", "main"));
 });
 
-it("calls merged work landed also where its worktree is gone", async () => {
+it("treats work that the team merged as merged, even if its worktree is gone", async () => {
   const head = await commit(card.workspace, { "a.txt": "mine\n" });
   await git(card.workspace, "push", "--quiet", "-u", "origin", "HEAD");
   await squash(`plenara/${card.id}`, { "a.txt": "reviewed\n" });
@@ -164,7 +164,7 @@ it("calls merged work landed also where its worktree is gone", async () => {
   expect(await complete()).toEqual({ ok: true });
 });
 
-it("brings a chain of cards to the base at once, where the first was merged by a request and its branch is gone", async () => {
+it("merges a chain of cards at once if the first was merged through a pull request and its branch is gone", async () => {
   const { ctx, slug, folder } = site;
   const board = await ctx.getBoardManager(slug);
   const branch = `plenara/${card.id}`;
@@ -188,13 +188,13 @@ it("brings a chain of cards to the base at once, where the first was merged by a
   expect(await git(folder, "show", "main:1.txt", "main:2.txt", "main:3.txt")).toBe("onetwothree");
 });
 
-it("asks while the pull request is open, unless a push brings the work to the team", async () => {
+it("asks the user while the pull request is open, unless the project pushes completed work", async () => {
   const { ctx, slug, folder } = site;
   const main = await refs("main");
   const head = await commit(card.workspace, { "a.txt": "mine\n" });
   await git(card.workspace, "push", "--quiet", "-u", "origin", "HEAD");
   answer("OPEN", head);
-  // The agent has gone on since.
+  // The agent has kept working since the push.
   await commit(card.workspace, { "a.txt": "more\n" });
   const question = {
     ok: false,
@@ -220,7 +220,7 @@ it("asks while the pull request is open, unless a push brings the work to the te
 });
 
 it.each(["MERGED", "OPEN"] as const)(
-  "brings a card to the base only once the request is merged of the card beneath, which was closed before: %s",
+  "merges a card into the base only if the pull request of its parent card, which was closed before, is merged: %s",
   async (state) => {
     const { ctx, slug, folder } = site;
     const branch = `plenara/${card.id}`;
@@ -240,7 +240,7 @@ it.each(["MERGED", "OPEN"] as const)(
   },
 );
 
-it("goes on as ever where the host doesn't answer", async () => {
+it("merges as usual if the host doesn't answer", async () => {
   await commit(card.workspace, { "a.txt": "mine\n" });
   await git(card.workspace, "push", "--quiet", "-u", "origin", "HEAD");
   answerTool(site.place, { tool: "gh", exit: 4, stderr: "not signed in" });
@@ -252,7 +252,7 @@ it.each([
   ["nothing since", 5_000, false],
   ["a later commit", -5_000, true],
 ])(
-  "tells of a card that is only moved to Done after its request was merged, or hands its base on: %s",
+  "retargets other cards or reports later work if a card is only moved to Done after its pull request was merged: %s",
   async (_, ms, isTold) => {
     const head = await commit(card.workspace, { "a.txt": "mine\n" });
     await git(card.workspace, "push", "--quiet", "-u", "origin", "HEAD");
@@ -266,7 +266,7 @@ it.each([
     await board.updateCard(next.id, { baseRef: branch });
     const { unmerged } = await changeColumn(ctx, { slug, cardId: card.id, toColumnId: "done" });
     expect(unmerged).toEqual(isTold ? { unmergedBranch: branch } : {});
-    // What that one lacks would come along.
+    // With the base "main", the dependent card would also merge the later commit.
     expect(await board.getCard(next.id)).toMatchObject({ baseRef: isTold ? branch : "main" });
   },
 );
@@ -274,7 +274,7 @@ it.each([
 it.each([
   ["a branch of its own", null],
   ["its main", "main"],
-])("knows the request of work that was sent to %s of a fork", async (_, name) => {
+])("finds the pull request of work that was pushed to %s of a fork", async (_, name) => {
   const { folder, place } = site;
   const fork = join(place.tmpDir, "fork.git");
   await git(folder, "init", "--quiet", "--bare", fork);
@@ -291,7 +291,7 @@ it.each([
   expect(await refs("main")).toBe(await git(team, "rev-parse", "main"));
 });
 
-it("sends nothing up once more when a merged card is finished", async () => {
+it("doesn't push a merged card again when it is finished", async () => {
   const { ctx, slug, folder } = site;
   await ctx.registry.updateMeta(slug, { pushOnComplete: true });
   const branch = `plenara/${card.id}`;
@@ -307,7 +307,7 @@ it("sends nothing up once more when a merged card is finished", async () => {
   expect(await git(folder, "ls-remote", "--heads", "origin", branch)).toBe("");
 });
 
-it("takes no colleague's merged request for that of a card that has committed nothing", async () => {
+it("doesn't mistake a colleague's merged pull request for that of a card without commits", async () => {
   const { folder } = site;
   await git(team, "push", "--quiet", "origin", "main:refs/heads/theirs");
   await git(folder, "fetch", "--quiet");
@@ -316,7 +316,7 @@ it("takes no colleague's merged request for that of a card that has committed no
   expect(await complete()).toEqual({ ok: true, merged: [{ branch: "main" }] });
   expect(await git(folder, "show", "main:a.txt")).toBe("one\nmine");
 
-  // The same for a card that began with the team's code, which the base here lacks.
+  // The same for a card that started from the team's code, which the local base doesn't have yet.
   const theirs = await commit(team, { "b.txt": "theirs\n" });
   await git(team, "push", "--quiet", "origin", "main", "main:refs/heads/theirs");
   await git(folder, "fetch", "--quiet");
@@ -327,7 +327,7 @@ it("takes no colleague's merged request for that of a card that has committed no
   expect(toolCalls(site.place, "gh")).toEqual([]);
 });
 
-it("asks about what has changed since the merge, and goes on from a drifted base", async () => {
+it("asks about changes since the merge, and offers a command for a base that has drifted", async () => {
   const { folder } = site;
   const branch = `plenara/${card.id}`;
   const head = await commit(card.workspace, { "a.txt": "mine\n" });
@@ -341,7 +341,7 @@ it("asks about what has changed since the merge, and goes on from a drifted base
     files: ["b.txt"],
     message: "b.txt has changed since this card's work was merged.",
   });
-  // From the last time.
+  // Left by an earlier drift.
   await git(folder, "branch", "main-before");
   const before = "main-before-2";
   const drift = { theirs: "origin/main", commits: 1, folder, isCheckedOut: true, before };
@@ -359,7 +359,7 @@ it("asks about what has changed since the merge, and goes on from a drifted base
   expect(await git(folder, "status", "--porcelain")).toBe("");
 });
 
-it("treats each of a card's repositories by what became of its part", async () => {
+it("handles each of a card's repositories by what happened to its own pushed work", async () => {
   site = await openCardPlace(["api", "web"]);
   const { place, ctx, slug, folder } = site;
   await ctx.registry.updateMeta(slug, { pushOnComplete: false });

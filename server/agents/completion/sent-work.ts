@@ -7,15 +7,15 @@ import { type CardRepository, type CardWork, withWorktree } from "./card-work.js
 import { returnToReview } from "./hand-back.js";
 import { setCompletionStep } from "./progress.js";
 
-/** What became of the work that a card's agent has sent up, by repository. */
+/** What happened to a card's pushed work, by repository. */
 export type SentWorkFates = ReadonlyMap<CardRepository["repo"], SentWorkFate>;
 
-/** Whoever completes a card waits for it. */
+/** The user waits for the completion in the meantime. */
 const LOOK_MS = 20_000;
 
 /**
- * Asks what became of a card's work elsewhere, such as in a pull request: merged there, it must not land here a second
- * time. Only a card whose agent has sent something up waits for that.
+ * Checks what happened to a card's pushed work, for example in a pull request. Work that was merged there must not be
+ * merged again. Returns at once if nothing was pushed.
  */
 export async function lookAtSentWork(
   { cardId, project, sessions }: SessionPlace,
@@ -23,10 +23,10 @@ export async function lookAtSentWork(
   { skipBaseSync, dirtyBase }: Pick<ApproveOptions, "skipBaseSync" | "dirtyBase">,
 ): Promise<Blocked | SentWorkFates> {
   const fates = new Map<CardRepository["repo"], SentWorkFate>();
-  // Somebody has seen what there is, and decided.
+  // The user has already seen the status and decided.
   if (skipBaseSync || dirtyBase === "skip") return fates;
   const found = await Promise.all(
-    // Of a repository whose worktree is gone, the branch may still be there.
+    // If a repository's worktree is gone, its branch may still exist.
     work.repositories.map(async ({ repo, repoPath, baseRef }) => ({
       repo,
       sent: await findSentWork(repoPath, work.branch, baseRef).catch(toNothing),
@@ -41,7 +41,7 @@ export async function lookAtSentWork(
       if (fate) fates.set(repo, fate);
     }),
   );
-  // A push brings the work to the team, and the request counts as merged then.
+  // Pushing the base brings the work to the team, and the host then counts the pull request as merged.
   if (project.pushOnComplete) return fates;
   const there = (await withWorktree(work)).map(({ repo }) => repo);
   const waiting = sentUp.filter(({ repo }) => there.includes(repo) && fates.get(repo)?.openRequest);
@@ -54,7 +54,7 @@ export async function lookAtSentWork(
   return { ok: false, blocked: "requestOpen", message, base: open.sent.base.name };
 }
 
-/** What git can't tell is no reason to hold up a completion; only a folder that has to be allowed is. */
+/** If git can't tell, the completion continues, unless the user has to allow the folder first. */
 function toNothing(error: unknown): null {
   if (error instanceof FolderNotTrustedError) throw error;
   return null;

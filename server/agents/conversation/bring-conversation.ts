@@ -5,8 +5,8 @@ import { logFailure } from "../../lib/log.js";
 import { agentProjectDir, ENDING, findIn, findTranscriptById } from "./find-conversation.js";
 
 /**
- * Puts a conversation where an agent that is started in a workspace looks for it, and nowhere else. False when this
- * machine doesn't have it. The file is moved: whoever reads a conversation by its id would stay with the older copy.
+ * Moves a conversation to the folder where an agent in this workspace will look for it. False if this machine doesn't
+ * have it. Copying isn't enough, because a search by id could then find the older file.
  */
 export async function bringConversation(
   sessionId: string | null | undefined,
@@ -17,13 +17,16 @@ export async function bringConversation(
   if (!file) return false;
   const folder = await agentProjectDir(workspace);
   await mkdir(folder, { recursive: true, mode: 0o700 });
-  // First, so that a move that was cut off in between is finished by the next one.
+  // Move the attachments first, so that the next call can finish an interrupted move.
   await moveAttachments(file.slice(0, -ENDING.length), folder);
   await rename(file, join(folder, basename(file)));
   return true;
 }
 
-/** The agent keeps what its helpers said, and long answers of tools, in a folder with the conversation's name. */
+/**
+ * Moves the folder that is named after the conversation. The agent stores what its subagents said and long tool results
+ * there.
+ */
 async function moveAttachments(attachments: string, folder: string): Promise<void> {
   if (!(await isFolder(attachments))) return;
   await rename(attachments, join(folder, basename(attachments))).catch((error: unknown) =>

@@ -3,7 +3,10 @@ import { lastEntries } from "./read-entries.js";
 
 const knownTokens = new Map<string, { size: number; changedAtMs: number; tokens: number | null }>();
 
-/** How many tokens the agent last carried along in a conversation. Reads a file again only when it has changed. */
+/**
+ * Returns how many tokens the agent last read from its cache, which is about the size of the conversation's context.
+ * Null if unknown. Reads a file again only after it has changed.
+ */
 export async function contextTokensOf(transcript: string): Promise<number | null> {
   try {
     const { size, mtimeMs: changedAtMs } = await stat(transcript);

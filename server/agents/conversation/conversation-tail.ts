@@ -3,7 +3,10 @@ import { isMissing } from "../../lib/file-error.js";
 import type { ConversationEntry } from "./entry.js";
 import { entriesFrom } from "./read-entries.js";
 
-/** Follows a conversation as it grows: each reading gives what came since the one before, one after another. */
+/**
+ * Follows a growing conversation. Each read returns the entries that were added since the previous one. Reads run one
+ * after another.
+ */
 export class ConversationTail {
   private path: string | null = null;
   private offset = 0;
@@ -11,14 +14,14 @@ export class ConversationTail {
 
   constructor(private readonly locate: () => Promise<string | null>) {}
 
-  /** Begins behind what is there now, without reading it. */
+  /** Skips everything that is there now, without reading it. */
   skipToEnd(): Promise<void> {
     return this.inTurn(async (file) => {
       this.offset = (await file.stat()).size;
     });
   }
 
-  /** Empty when nothing came, or when there is no conversation yet. */
+  /** Returns the new entries. Empty if there are none, or no conversation yet. */
   async read(): Promise<ConversationEntry[]> {
     const found: ConversationEntry[] = [];
     await this.each((entries) => {
@@ -27,7 +30,7 @@ export class ConversationTail {
     return found;
   }
 
-  /** Gives the new entries in pieces, between which everybody else gets a turn. */
+  /** Passes the new entries to `take` in pieces, so that other work can run in between. */
   each(take: (entries: readonly ConversationEntry[]) => void): Promise<void> {
     return this.inTurn(async (file) => {
       for (;;) {
@@ -57,7 +60,7 @@ export class ConversationTail {
   private async openFile(): Promise<FileHandle | null> {
     const known = this.path === null ? null : await open(this.path, "r").catch(() => null);
     if (known) return known;
-    // A conversation moves when it goes on in another folder.
+    // A conversation's file moves when the conversation continues in another folder.
     this.path = await this.locate();
     if (this.path === null) return null;
     return open(this.path, "r").catch((error: unknown) => {

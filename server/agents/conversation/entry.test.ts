@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { parseEntry } from "./entry.js";
 
-it("reads a line of any length for what was said, without its pictures", () => {
+it("reads the text of a very long line, without its pictures", () => {
   const picture = { type: "image", source: { type: "base64", data: "A".repeat(200_000) } };
   const data = `She said: "data":"none" ${"x".repeat(120_000)}`;
   const call = { type: "tool_use", name: "Write", input: { data, file_path: "/a" } };

@@ -1,58 +1,57 @@
 import { isObject, type JsonObject, numberOf, parseJson, textOf } from "../../../common/json.js";
 
-/** Something that was said: words, the call of a tool, or what the tool answered. */
+/** A part of a message: text, a tool call, or a tool's result ("answer"). */
 export type EntryPart =
   { kind: "text"; text: string } | { kind: "tool"; name: string; input: JsonObject } | { kind: "answer" };
 
-/** What the user has answered to a question of the agent. */
+/** The user's answer to a question of the agent. */
 export interface UserChoice {
   question: string;
   answer: string;
 }
 
-/** What the model used for one answer. */
+/** The tokens that the model used for one answer. */
 export interface AnswerUse {
-  /** An answer of several parts stands in as many entries, each with the use of the whole. */
+  /** An answer with several parts has several entries. Each has the same id, and the usage of the whole answer. */
   answerId: string | null;
-  /** Null for what the agent wrote itself, such as an error. */
+  /** Null if the agent's program wrote this itself, for example an error. */
   model: string | null;
   inputTokens: number;
   outputTokens: number;
   cacheCreationTokens: number;
-  /** Null when the entry doesn't say. */
+  /** Null if the entry doesn't contain it. */
   cacheReadTokens: number | null;
 }
 
 /**
- * One line of a conversation's file. The agent's makers change that format as they like, so nothing else in the
- * program knows it.
+ * One line of a conversation's file. The agent's vendor can change that format at any time, so only this file knows it.
  */
 export interface ConversationEntry {
-  /** Empty when it has none. */
+  /** Empty if the entry has none. */
   id: string;
-  /** Null for notes of the agent that nobody said. */
+  /** Null for the agent's own notes, which nobody said. */
   speaker: "user" | "assistant" | null;
-  /** Null when nothing was said in a form that we know. */
+  /** Null if there is no message in a format that we know. */
   parts: readonly EntryPart[] | null;
   choices: readonly UserChoice[];
-  /** An ISO time; empty when the entry doesn't say. */
+  /** An ISO time; empty if the entry has none. */
   at: string;
-  /** Where the agent was then. */
+  /** The agent's working folder at that time. */
   folder: string | null;
-  /** Said in the user's place by the agent itself. */
+  /** Written by the agent's program in the user's name. */
   isMeta: boolean;
-  /** Takes the place of all that was said before. */
+  /** A summary that replaces everything before it. */
   isSummary: boolean;
-  /** Of a helper that the agent started. */
+  /** Belongs to a subagent. */
   isSidechain: boolean;
   use: AnswerUse | null;
-  /** How long the turn was that ended here. */
+  /** How long the turn took that ended here. */
   turnMs: number | null;
-  /** What the whole conversation has cost so far. */
+  /** The cost of the whole conversation so far. */
   totalCostUsd: number | null;
 }
 
-/** Null for a line that is blank, was cut off, or is still being written. */
+/** Parses a line. Null if it's blank, incomplete or still being written. */
 export function parseEntry(line: string): ConversationEntry | null {
   const entry = line.trim() ? parseJson(withoutPictures(line)) : null;
   if (!isObject(entry)) return null;
@@ -77,7 +76,9 @@ export function parseEntry(line: string): ConversationEntry | null {
 const PICTURE_BEGINS = '"data":"';
 const LONG_CHARACTERS = 100_000;
 
-/** Pictures stand in their lines as megabytes of letters, which take long to parse and say nothing. */
+/**
+ * Removes pictures from a long line. They are megabytes of encoded text, which take long to parse and aren't needed.
+ */
 function withoutPictures(line: string): string {
   if (line.length < LONG_CHARACTERS) return line;
   let kept = "";
@@ -86,7 +87,7 @@ function withoutPictures(line: string): string {
     const begin = line.indexOf(PICTURE_BEGINS, at) + PICTURE_BEGINS.length;
     const end = begin < PICTURE_BEGINS.length ? -1 : line.indexOf('"', begin);
     if (end < 0) return kept + line.slice(at);
-    // An escaped quote stands in other texts, and in no picture.
+    // An escaped quote means that this is normal text, because pictures contain none.
     kept += line.slice(at, line[end - 1] === "\\" ? end : begin);
     at = end;
   }
@@ -96,17 +97,17 @@ export function parseEntries(lines: string): ConversationEntry[] {
   return lines.split("\n").flatMap((line) => parseEntry(line) ?? []);
 }
 
-/** The words of an entry, without the calls of tools. */
+/** Returns the text of an entry, without tool calls. */
 export function wordsOf({ parts }: Pick<ConversationEntry, "parts">): string {
   return (parts ?? []).flatMap((part) => (part.kind === "text" ? [part.text] : [])).join("\n");
 }
 
-/** The tools that the agent called. */
+/** Returns the tools that the agent called. */
 export function toolCalls({ speaker, parts }: ConversationEntry): Extract<EntryPart, { kind: "tool" }>[] {
   return speaker === "assistant" ? (parts ?? []).filter((part) => part.kind === "tool") : [];
 }
 
-/** What a person wrote to the agent; null for the answers of tools and for what the agent tells itself. */
+/** Returns what a person wrote to the agent. Null for tool results, and for text that the agent's program added. */
 export function userWords(entry: ConversationEntry): string | null {
   const { speaker, parts, isMeta, isSidechain } = entry;
   if (speaker !== "user" || isMeta || isSidechain || !parts) return null;

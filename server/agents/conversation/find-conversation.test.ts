@@ -32,7 +32,7 @@ async function addConversation(id: string, ageS = 0, text = ""): Promise<string>
 }
 
 describe("conversations", () => {
-  it("lie in the agent's own folder, under the real place of the workspace", async () => {
+  it("are in the agent's own folder, which is named after the workspace's real path", async () => {
     const link = join(place.root, "link");
     symlinkSync(workspace, link);
     const expected = join(place.claudeConfigDir, "projects", workspace.replace(/[^A-Za-z0-9]/g, "-"));
@@ -42,13 +42,13 @@ describe("conversations", () => {
   it.each([
     ["where the user moved it", "/else/where", "/else/where/projects/"],
     ["in the home folder", "", "/home/.claude/projects/"],
-  ])("lie %s", async (_, folder, expected) => {
+  ])("are %s", async (_, folder, expected) => {
     vi.stubEnv("CLAUDE_CONFIG_DIR", folder);
     expect(await agentProjectDir(workspace)).toContain(expected);
     vi.unstubAllEnvs();
   });
 
-  it("are found by their id, else the newest of the workspace counts", async () => {
+  it("are found by their id, otherwise the workspace's newest one counts", async () => {
     const find = (claudeSessionId: string | null) =>
       agentTranscriptPath({ claudeSessionId, workspacePath: workspace });
     expect(await find("first")).toBeNull();
@@ -69,7 +69,7 @@ describe("conversations", () => {
     expect(await Promise.all(["a", "b", "c"].map((id) => findTranscriptById(id)))).toEqual(others);
   });
 
-  it("move to where the next agent looks for them, with what lies beside them", async () => {
+  it("move with their attachments to the folder where the next agent looks for them", async () => {
     const file = await addConversation("talk");
     mkdirSync(join(dirname(file), "talk"));
     writeFileSync(join(dirname(file), "talk", "helper.jsonl"), "");
@@ -85,7 +85,7 @@ describe("conversations", () => {
     expect(existsSync(file)).toBe(false);
   });
 
-  it("belong to a session only when no other began since its start", async () => {
+  it("are assigned to a session only if no other one started since", async () => {
     mkdirSync(join(place.dataDir, "projects", "site"), { recursive: true });
     const sessions = new SessionManager("site");
     const idOf = () => claudeSessionIdOf(sessions, "abcde", workspace);
@@ -115,7 +115,7 @@ describe("contextTokensOf", () => {
     ["a count before a line that is still written", `${entry(7)}{"cache_read_input_tokens": 9`, 7],
     ["none from before the end of a long file", entry(7) + "x".repeat(300_000), null],
     ["none", "{}\n", null],
-  ])("gives %s", async (_, text, expected) => {
+  ])("returns %s", async (_, text, expected) => {
     expect(await contextTokensOf(await addConversation("long", 0, text))).toBe(expected);
   });
 

@@ -8,17 +8,20 @@ import type { SessionManager } from "../../store/sessions/session-manager.js";
 
 const projectsDir = () => join(claudeConfigDir(), "projects");
 
-/** Where the agent keeps the conversations that it led in a workspace, each as `<session id>.jsonl`. */
+/** Returns the folder where the agent stores a workspace's conversations, each as `<session id>.jsonl`. */
 export async function agentProjectDir(workspace: string): Promise<string> {
-  // The agent names the folder after the place it finds itself in, so not after a link that led there.
+  // The agent names the folder after the workspace's real path, even if it was started through a link.
   const place = await realpath(workspace).catch(() => workspace);
   return join(projectsDir(), place.replace(/[^A-Za-z0-9]/g, "-"));
 }
 
-/** Where conversations were found: open windows ask for theirs every moment, and there are many folders. */
+/** Where conversations were found. Open windows ask for theirs all the time, and there are many folders. */
 const knownFiles = new Map<string, string>();
 
-/** A conversation's file, whichever workspace it was led in. Fails where the agent's folder can't be read. */
+/**
+ * Returns a conversation's file, no matter which workspace it belongs to. Null if there is none. Throws if the agent's
+ * folder can't be read.
+ */
 export async function findTranscriptById(sessionId: string | null | undefined): Promise<string | null> {
   if (!isPlainName(sessionId)) return null;
   const projects = projectsDir();
@@ -34,7 +37,10 @@ export async function findTranscriptById(sessionId: string | null | undefined): 
   return file ?? null;
 }
 
-/** Nearly every conversation lies in its workspace's own folder, and there are thousands of others. */
+/**
+ * Returns a conversation's file if it's in the workspace's own folder. Nearly all are, so this avoids searching
+ * thousands of other folders.
+ */
 export async function findIn(
   workspace: string,
   sessionId: string | null | undefined,
@@ -44,7 +50,7 @@ export async function findIn(
   return (await targetExists(file)) ? file : null;
 }
 
-/** The conversation of a session; where its id is unknown or leads nowhere, the newest of its workspace. */
+/** Returns a session's conversation. If its id is unknown or has no file, returns the workspace's newest one. */
 export async function agentTranscriptPath(session: {
   claudeSessionId?: string | null;
   workspacePath: string;
@@ -56,7 +62,7 @@ export async function agentTranscriptPath(session: {
 }
 
 export interface Conversation {
-  /** The agent's id of it. */
+  /** The id that the agent gave it. */
   id: string;
   path: string;
   createdAtMs: number;
@@ -65,7 +71,7 @@ export interface Conversation {
 
 export const ENDING = ".jsonl";
 
-/** All conversations that were led in a workspace, in no order. */
+/** Returns all conversations of a workspace, in no particular order. */
 export async function conversationsOf(workspace: string): Promise<Conversation[]> {
   return conversationsIn(await agentProjectDir(workspace));
 }
@@ -78,7 +84,7 @@ export async function conversationsIn(folder: string): Promise<Conversation[]> {
       const stats = await stat(path).catch(() => null);
       if (!stats?.isFile()) return [];
       const changedAtMs = stats.mtimeMs;
-      // Not every file system remembers when a file was made.
+      // Not every file system stores when a file was created.
       return [
         {
           id: name.slice(0, -ENDING.length),
@@ -100,10 +106,10 @@ export async function newestConversation(workspace: string): Promise<Conversatio
   );
 }
 
-/** The clock of the file system may lie a little behind ours. */
+/** The file system's clock may be slightly behind ours. */
 export const START_SLACK_MS = 1_000;
 
-/** The one conversation that began since a session started; null when there are several to choose from. */
+/** Returns the only conversation that started after a session. Null if there are several or none. */
 async function onlyConversationSince(workspace: string, startedAt: string): Promise<Conversation | null> {
   const start = Date.parse(startedAt) - START_SLACK_MS;
   if (Number.isNaN(start)) return null;
@@ -113,7 +119,9 @@ async function onlyConversationSince(workspace: string, startedAt: string): Prom
   return others.length === 0 ? (first ?? null) : null;
 }
 
-/** The agent's id of a card's conversation: the recorded one, else the only one it can be, which is recorded. */
+/**
+ * Returns the agent's id for a card's conversation. If none is recorded, finds the only possible one and records it.
+ */
 export async function claudeSessionIdOf(
   sessions: Pick<SessionManager, "get" | "setClaudeSession">,
   taskId: string,
@@ -126,7 +134,7 @@ export async function claudeSessionIdOf(
     if (conversation) await sessions.setClaudeSession(taskId, conversation.id);
     return conversation?.id ?? null;
   } catch {
-    // Without the id the session only can't be told apart from others of its folder.
+    // A session works without this id. It just can't be told apart from others in its folder.
     return null;
   }
 }

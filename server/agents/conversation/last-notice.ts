@@ -8,8 +8,8 @@ const MAX_CHARACTERS = 300;
 type Place = Pick<SessionRecord, "claudeSessionId" | "workspacePath">;
 
 /**
- * What Claude's program wrote in the model's place at the end of a session's conversation, such as that a limit is reached.
- * Null where the model has answered, and where nobody can tell.
+ * Returns the notice that Claude's program itself wrote at the end of a session's conversation, such as that a limit is
+ * reached. Null if the model has answered, or if the file can't be read.
  */
 export async function lastNotice(place: Place): Promise<string | null> {
   const last = await lastSaid(place);
@@ -17,7 +17,7 @@ export async function lastNotice(place: Place): Promise<string | null> {
   return wordsOf(last).replace(/\s+/g, " ").trim().slice(0, MAX_CHARACTERS) || null;
 }
 
-/** Whether a conversation ends with words of the model, and not with a tool or somebody's interruption. */
+/** Checks whether a conversation ends with text from the model, and not with a tool call or an interruption. */
 export async function endsWithAnswer(place: Place): Promise<boolean> {
   const last = await lastSaid(place);
   const isModel = last?.speaker === "assistant" && last.use !== null && last.use.model !== null;

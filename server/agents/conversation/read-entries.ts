@@ -8,8 +8,8 @@ const HEAD_BYTES = 65_536;
 const TAIL_BYTES = 262_144;
 
 /**
- * All entries of a conversation. Its file grows to hundreds of megabytes, so they come in pieces, between which
- * everybody else gets a turn.
+ * Returns all entries of a conversation in pieces, so that other work can run in between. The file can have hundreds of
+ * megabytes.
  */
 export async function* piecesOf(path: string): AsyncGenerator<ConversationEntry[]> {
   let rest = "";
@@ -21,7 +21,7 @@ export async function* piecesOf(path: string): AsyncGenerator<ConversationEntry[
   yield parseEntries(rest);
 }
 
-/** Those at the beginning of a conversation, and at its end. */
+/** Return the entries at the start of a conversation, and at its end. */
 export const firstEntries = (path: string) => entriesOfPart(path, () => 0, HEAD_BYTES);
 export const lastEntries = (path: string) => entriesOfPart(path, (size) => size - TAIL_BYTES, TAIL_BYTES);
 
@@ -42,21 +42,21 @@ async function entriesOfPart(
 
 export interface NewEntries {
   entries: readonly ConversationEntry[];
-  /** Where to read on; the same place when no further line is complete. */
+  /** The position to continue from. It doesn't change if no further line is complete. */
   next: number;
-  /** The file was cut or replaced, so these are its first entries. */
+  /** The file was shortened or replaced, so these are its first entries. */
   isReset: boolean;
 }
 
 /**
- * What came to a conversation last, by file and place. Several follow the same one, each from a place of its own, and
- * so each line is read once for all of them.
+ * The entries that were last added, by file and position. Several readers follow the same conversation, each from its
+ * own position, and this way each line is parsed only once.
  */
 const newest = new Map<string, NewEntries>();
 const MAX_KEPT = 64;
 const MAX_KEPT_BYTES = 65_536;
 
-/** The entries from a place on, about as many bytes as are asked for. */
+/** Returns the entries after a position in the file, from about as many bytes as requested. */
 export async function entriesFrom(
   file: FileHandle,
   offset: number,
@@ -72,7 +72,8 @@ export async function entriesFrom(
   const lines = await readWholeLines(file, from, size, bytes);
   if (!lines) return { entries: [], next: from, isReset };
   const read = { entries: parseEntries(lines.text), next: lines.next, isReset };
-  // Who reads from the beginning has the whole file before them, and nobody else wants that just now.
+  // Don't keep entries for a reader that starts at the beginning. It reads the whole file, and nobody else needs that
+  // now.
   if (from > 0 && lines.next - from <= MAX_KEPT_BYTES) {
     newest.set(key, read);
     if (newest.size > MAX_KEPT) newest.delete([...newest.keys()][0] ?? "");

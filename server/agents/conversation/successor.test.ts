@@ -16,7 +16,7 @@ it.each<[string, string[], boolean]>([
   ["one that only begins alike", [rename, said("user", "Fix the menu")], false],
   ["one that says less", earlier.slice(0, 2), false],
   ["one without words", ["{}"], false],
-])("an agent has gone on in %s: %s", async (_, lines, expected) => {
+])("checks whether an agent continued in %s: %s", async (_, lines, expected) => {
   const place = openPlace({ apply: true });
   const folder = await agentProjectDir(place.home);
   mkdirSync(folder, { recursive: true });

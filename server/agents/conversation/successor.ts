@@ -5,10 +5,11 @@ import { conversationsIn, findIn, findTranscriptById, START_SLACK_MS } from "./f
 import { firstEntries } from "./read-entries.js";
 
 /**
- * After /clear an agent goes on in a new file, and some releases do so whenever a conversation is resumed. No file
- * says which one follows the old. These are the ones that it can be: they came to the same folder since the old one
- * last grew, and begin with all that was said before, or with /clear. Anybody may have typed that there: it is a sign
- * only for who knows that the agent has left the old one.
+ * Returns the ids of the conversations that may continue an earlier one. After /clear the agent writes to a new file,
+ * and some versions do so whenever a conversation is resumed, but no file names the next one.
+ * These candidates were created in the same folder since the old file last grew, and start with the same messages or
+ * with /clear. Since any user may have typed /clear there, only use them if you know that the agent has left the old
+ * conversation.
  */
 export async function successorsOf(transcript: string, { orCleared = true } = {}): Promise<string[]> {
   const earlier = await stat(transcript).catch(() => null);
@@ -23,7 +24,7 @@ export async function successorsOf(transcript: string, { orCleared = true } = {}
   return newer.filter((_, at) => goOn[at]).map(({ id }) => id);
 }
 
-/** Whether a conversation that an agent leads in a workspace goes on from an earlier one. */
+/** Checks whether a workspace's conversation continues an earlier one. */
 export async function isSuccessor(workspace: string, earlierId: string, id: string): Promise<boolean> {
   const transcript = await findIn(workspace, id);
   if (!transcript) return false;
@@ -32,7 +33,7 @@ export async function isSuccessor(workspace: string, earlierId: string, id: stri
 }
 
 const CLEAR = "<command-name>/clear</command-name>";
-/** As many alike are no accident, and a few commands at the start of each session would be. */
+/** So many equal messages are no coincidence, unlike a few commands at the start of each session. */
 const COMPARED_MESSAGES = 12;
 
 async function goesOnFrom(

@@ -1,6 +1,6 @@
 import type { ConversationEntry } from "./entry.js";
 
-/** What a conversation has used up, entry by entry. */
+/** Adds up what a conversation has used, entry by entry. */
 export class UseSum {
   /** The first model that answered. */
   model: string | undefined;
@@ -9,9 +9,9 @@ export class UseSum {
   outputTokens = 0;
   cacheReadTokens = 0;
   cacheCreationTokens = 0;
-  /** What the agent had before it at its last answer. */
+  /** The size of the context at the agent's last answer. */
   contextTokens = 0;
-  /** US dollars, where the agent says it. */
+  /** 0 if the agent doesn't report it. */
   costUsd = 0;
   private readonly counted = new Set<string>();
 

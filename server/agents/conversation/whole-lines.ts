@@ -5,13 +5,16 @@ const LINE_FEED = 0x0a;
 export interface WholeLines {
   /** Without the last line feed. */
   text: string;
-  /** The place behind them, in bytes of the file: a text that was damaged has another length when it is decoded. */
+  /**
+   * The position after these lines, in bytes of the file. The text's length can't tell, because it differs if the file
+   * is damaged.
+   */
   next: number;
 }
 
 /**
- * The whole lines that a growing file has from a place on: about as many bytes as are asked for, but always one line,
- * however long it is. Null when no line there is complete.
+ * Returns the complete lines after a position in a growing file: about as many bytes as requested, but at least one
+ * line, however long it is. Null if no line is complete.
  */
 export async function readWholeLines(
   file: FileHandle,

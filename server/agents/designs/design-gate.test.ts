@@ -11,7 +11,7 @@ it.each([
   [{ previewUrl: "https://x" }, /^This design is not in the shared repo yet/],
   [{ previewUrl: "https://x", dnaSyncFailure }, /^This design is queued to sync/],
   [{ dnaSyncFailure: { ...dnaSyncFailure, code: "live-site" } }, /^The live site does not have what/],
-])("judges whether a card with %j may close", (card, refusal) => {
+])("checks whether a card with %j can be closed", (card, refusal) => {
   const sentence = designCloseRefusal(card);
   if (refusal) expect(sentence).toMatch(refusal);
   else expect(sentence).toBeNull();
@@ -22,6 +22,6 @@ it.each([
   ["../acme", "output"],
   ["a--b", "output"],
   [null, "output"],
-])("builds the design %s in %s", (slug, folder) => {
+])("maps the design %s to the folder %s", (slug, folder) => {
   expect(designOutputDir(slug)).toBe(folder);
 });

@@ -4,10 +4,10 @@ import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { StoreContext } from "../../store/context.js";
 
-/** Of a design in whose worktree git waits for the end of a merge. */
+/** Shown for a design whose worktree has an unfinished merge. */
 export const VERSIONS_APART = "The card's agent has not finished bringing two versions together.";
 
-/** Refuses to close a card whose published design would exist nowhere but on its preview page. */
+/** Throws if a card's published design would only exist on its preview page after closing the card. */
 export async function assertDesignCardClosable(
   ctx: Pick<StoreContext, "registry" | "getBoardManager">,
   slug: string,
@@ -20,7 +20,7 @@ export async function assertDesignCardClosable(
   if (refusal) throw new RpcError("PRECONDITION_FAILED", refusal);
 }
 
-/** Why a card can't be closed yet; null when it can. */
+/** Returns why a card can't be closed yet. Null if it can. */
 export function designCloseRefusal(
   card: Pick<Card, "previewUrl" | "dnaRepoPath" | "dnaRepoUrl" | "dnaSyncFailure">,
 ): string | null {
@@ -28,7 +28,7 @@ export function designCloseRefusal(
     return "The live site does not have what this card has published last. Publish it again, then close the card.";
   if (card.dnaSyncFailure)
     return "This design is queued to sync to the shared repo and will unlock itself once it lands. It is not in the repo yet, so it cannot be closed.";
-  // The change to a site with its own repository has an address there, and no place in the shared one.
+  // A change to a site with its own repository is stored there, so it has no path in the shared repository.
   if (!card.previewUrl || card.dnaRepoPath || card.dnaRepoUrl) return null;
   return "This design is not in the shared repo yet, so it cannot be closed. Publish it, or press Resync from Pages in Settings → Brand → Showcase.";
 }

@@ -4,7 +4,7 @@ import { designOutputDir } from "../../../common/designs/slugs.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { cardWorktreeDir } from "../git/worktree-place.js";
 
-/** The design that a card has built; null when there is none on this machine. */
+/** Returns the folder of the design that a card has built. Null if there is none on this machine. */
 export async function cardDesignOutputPath(cardId: string, slug?: string | null): Promise<string | null> {
   const folder = join(await cardWorktreeDir(assertPlainName(cardId, "card id")), designOutputDir(slug));
   const stats = await stat(folder).catch(() => null);

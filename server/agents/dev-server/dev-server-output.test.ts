@@ -21,7 +21,7 @@ describe("the address in a line of output", () => {
   });
 });
 
-it("puts lines together from pieces, without colours", () => {
+it("joins pieces to lines, without colours", () => {
   const reader = new LineReader();
   const pieces = ["ready\r\n\x1b[3", "6mhttp://localhost:51", "73\x1b[39m\nand", " on"];
   expect([...pieces.flatMap((piece) => reader.read(piece)), ...reader.end()]).toEqual([
@@ -38,7 +38,7 @@ it("keeps the newest lines of the log", () => {
   expect([log.length, log[0], log.at(-1)]).toEqual([300, "line 101", "line 400"]);
 });
 
-it("takes the lowest port that is no debugger's", () => {
+it("returns the lowest port that isn't a debugger's", () => {
   const row = (place: string) => `node 12 me 20u IPv4 0t0 TCP ${place} (LISTEN)\n`;
   expect(lowestPort(row("127.0.0.1:9229") + row("*:8080") + row("[::1]:3000"))).toBe(3000);
   expect(lowestPort(row("127.0.0.1:9229"))).toBeNull();

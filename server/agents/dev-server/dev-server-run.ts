@@ -10,24 +10,24 @@ import { appendToLog, newRunState, type ProjectRunState } from "./run-state.js";
 import { runShellCommand, type ShellCommand } from "./shell-command.js";
 
 export interface SearchTimes {
-  /** How long the server's address is looked for. */
+  /** How long to search for the server's address. */
   searchMs: number;
   pollMs: number;
 }
 
 const NOTHING_TO_RUN = "Could not find anything to run in this project. No local dev server was detected.";
 
-/** One start of a project's dev server, from its copy of the repository to the end of its last process. */
+/** One run of a project's dev server, from its copy of the repository to the end of its last process. */
 export class DevServerRun {
   readonly state: ProjectRunState;
   private readonly request: CopyRequest;
-  /** Settles when the run before this one has left nothing behind. */
+  /** Resolves when nothing of the project's previous run is left. */
   private readonly earlier: Promise<void>;
   private readonly times: SearchTimes;
   private readonly stopping = new AbortController();
-  /** The installation, then the server. */
+  /** The installation at first, then the server. */
   private command: ShellCommand | undefined;
-  /** Settles when the settings that git ignores are in the copy. */
+  /** Resolves when the settings that git ignores are in the copy. */
   private settings: Promise<void> | undefined;
   private copy = "";
   private foreignUrl: string | null = null;
@@ -39,7 +39,10 @@ export class DevServerRun {
     this.times = times;
   }
 
-  /** Resolves when the server's process runs or the run has failed; rejects when there is no copy to run in. */
+  /**
+   * Resolves when the server's process runs, or when nothing could be started. Throws if the copy or the command to run
+   * couldn't be prepared.
+   */
   async begin(): Promise<ProjectRunState> {
     const { signal } = this.stopping;
     await this.earlier;
@@ -57,7 +60,7 @@ export class DevServerRun {
     return this.state;
   }
 
-  /** Resolves when no process of this run is left. */
+  /** Stops the run. Resolves when none of its processes is left. */
   readonly end = once(async () => {
     this.state.status = "stopped";
     this.state.url = null;
@@ -75,7 +78,7 @@ export class DevServerRun {
       return;
     }
     state.command = found.command;
-    // Not before, since an agent has read there.
+    // Only copy the settings now, because an agent has just read this folder.
     this.copy = folder;
     this.settings = bringEnvFiles(this.request.repoPath, folder);
     await this.settings;
@@ -92,7 +95,7 @@ export class DevServerRun {
     if (server.pid !== undefined) void this.findAddress(server.pid, found.expectedUrl);
   }
 
-  /** Whether the run can go on. */
+  /** Returns whether the run can continue. */
   private async install(command: string, folder: string): Promise<boolean> {
     this.state.status = "installing";
     appendToLog(this.state.log, [`$ ${command}`]);
@@ -118,7 +121,7 @@ export class DevServerRun {
     }
   }
 
-  /** Many servers don't say where they listen, or not yet. */
+  /** Searches for the server's address by its ports, because many servers don't print it, or only later. */
   private async findAddress(pid: number, expectedUrl: string | null): Promise<void> {
     const { state, times } = this;
     const deadline = Date.now() + times.searchMs;

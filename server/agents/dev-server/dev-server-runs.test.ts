@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import { agentEvent, filePlace, git, makeRepo, steerAgent } from "../../../test/bench/index.js";
 import { DevServerRuns } from "./dev-server-runs.js";
 
-/** The child serves, ignores SIGTERM and gives its address in two pieces; its parent only waits for it. */
+/** The child serves, ignores SIGTERM and prints its address in two pieces. Its parent only waits for it. */
 const DEV_SERVER = {
   "dev.mjs": `import { spawn } from "node:child_process";
     spawn(process.execPath, ["serve.mjs"], { stdio: "inherit" });`,
@@ -30,13 +30,13 @@ let open: DevServerRuns;
 afterEach(() => open.stopAll());
 
 beforeEach(async () => {
-  // Each time a new one, as when the user has cloned the project again.
+  // Use a new repository for each test, as if the user had cloned the project again.
   repoPath = await makeRepo({ files: DEV_SERVER, run: ["branch draft"] });
 });
 
 const propose = (answer: object) => steerAgent(place.agentDir, { printAnswers: [{ answer }] });
 
-/** By default only the server's own output tells its address. */
+/** By default, only the server's own output contains its address. */
 function openRuns(times = { searchMs: 60_000, pollMs: 60_000 }) {
   const runs = new DevServerRuns(times);
   open = runs;
@@ -50,7 +50,7 @@ const stubbornChildren = () =>
 
 const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
 
-it("follows a run from the installation to its address, and leaves nothing when it is stopped", async () => {
+it("reports a run from the installation to the address, and leaves nothing behind when it's stopped", async () => {
   const { runs, start } = openRuns();
   propose({ command: "node dev.mjs", install: "echo installing; until [ -e go ]; do sleep 0.05; done" });
   const starting = start();
@@ -62,7 +62,7 @@ it("follows a run from the installation to its address, and leaves nothing when 
   const state = await starting;
   expect(state).toMatchObject({ status: "running", command: "node dev.mjs", error: null });
   await eventually(() => state.url).toMatch(/^http:\/\/localhost:\d+\/app$/);
-  // The branch stays free for the user and for cards.
+  // The user and the cards can still check out the branch.
   await git(repoPath, "checkout", "--quiet", "draft");
 
   expect(stubbornChildren()).toHaveLength(1);
@@ -75,7 +75,7 @@ it("follows a run from the installation to its address, and leaves nothing when 
   expect(await git(copy, "rev-parse", "HEAD")).toBe(await git(repoPath, "rev-parse", "draft"));
 });
 
-it("runs with the settings that git ignores in the project's folder, which no agent and no link gets", async () => {
+it("runs with the settings that git ignores, but hides them from the agent and from links", async () => {
   const away = await mkdtemp(join(place.tmpDir, "away-"));
   await symlink(away, join(repoPath, "out"));
   const files = { ".gitignore": ".env*\nnode_modules/\n", "api/a.txt": "a", "web/.env": "branch" };
@@ -107,7 +107,7 @@ it("runs with the settings that git ignores in the project's folder, which no ag
   expect(await git(copy, "status", "--porcelain")).toBe("");
 });
 
-it("replaces a project's run, also one that is only being prepared", async () => {
+it("replaces a project's run, even if that is still being prepared", async () => {
   const { runs, start } = openRuns();
   propose({ command: "node dev.mjs" });
   const states = await Promise.all([start(), start("main"), start("draft")]);
@@ -117,7 +117,7 @@ it("replaces a project's run, also one that is only being prepared", async () =>
   expect(stubbornChildren()).toHaveLength(1);
 });
 
-it("can be stopped while the agent still looks", async () => {
+it("can be stopped while the agent is still looking for the command", async () => {
   const { runs, start } = openRuns();
   steerAgent(place.agentDir, { printAnswers: [{ answer: {}, delayMs: 60_000 }] });
   const starting = start();
@@ -134,7 +134,7 @@ it.each([
     "Dependency install failed: Command failed: exit 3",
   ],
   ["a server that ends", { command: "echo oops; exit 1" }, "Server exited with code 1."],
-])("keeps a run that failed: %s", async (_, answer, error) => {
+])("keeps a failed run: %s", async (_, answer, error) => {
   const { runs, start } = openRuns();
   propose(answer);
   await start();
@@ -144,13 +144,13 @@ it.each([
   });
 });
 
-it("refuses a branch that git would take for an option", async () => {
+it("refuses a branch name that git would take for an option", async () => {
   const { runs, start } = openRuns();
   await expect(start("--force")).rejects.toThrow('"--force" is not a valid branch name');
   expect(runs.get(projectId)).toMatchObject({ status: "failed" });
 });
 
-it("finds a silent server by its port", async () => {
+it("finds the address of a silent server by its port", async () => {
   const { start } = openRuns({ searchMs: 60_000, pollMs: 20 });
   propose({ command: "node quiet.mjs" });
   const state = await start();
@@ -160,7 +160,7 @@ it("finds a silent server by its port", async () => {
 it.each([
   ["the agent's guess", "http://localhost:4000", "http://localhost:4000"],
   ["a foreign address", null, "https://shop.example.test/"],
-])("takes %s when the search has ended", async (_, expectedUrl, url) => {
+])("uses %s if the search finds nothing", async (_, expectedUrl, url) => {
   const { start } = openRuns({ searchMs: 300, pollMs: 100 });
   propose({ command: "echo Open https://shop.example.test/; sleep 60", expectedUrl });
   const state = await start();

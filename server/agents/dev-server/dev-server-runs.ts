@@ -6,9 +6,9 @@ export type { ProjectRunState } from "./run-state.js";
 
 const TIMES: SearchTimes = { searchMs: 90_000, pollMs: 750 };
 
-/** The dev servers of all projects, one for each. */
+/** The dev servers of all projects, at most one for each. */
 export class DevServerRuns {
-  /** Also holds runs that have ended by themselves, so that people see how. */
+  /** Also contains runs that ended by themselves, so that users see how. */
   private readonly runs = new Map<string, DevServerRun>();
   private readonly times: SearchTimes;
 
@@ -16,7 +16,7 @@ export class DevServerRuns {
     this.times = times;
   }
 
-  /** Takes the place of the project's run, which has ended before anything of the new one begins. */
+  /** Starts a run. First stops the project's previous one. */
   start(request: CopyRequest): Promise<ProjectRunState> {
     const earlier = this.runs.get(request.projectId)?.end();
     const run = new DevServerRun(request, earlier ?? Promise.resolve(), this.times);
@@ -24,7 +24,7 @@ export class DevServerRuns {
     return run.begin();
   }
 
-  /** Resolves when no process of the run is left; with null when there was none. */
+  /** Resolves when none of the run's processes is left. Null if there was no run. */
   async stop(projectId: string): Promise<ProjectRunState | null> {
     const run = this.runs.get(projectId);
     if (!run) return null;

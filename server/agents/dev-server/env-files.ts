@@ -8,12 +8,12 @@ import { realPathOf } from "../git/refs.js";
 import { gitRead } from "../git/run-git.js";
 import { notePlaced, placedFiles } from "../memory/placed-files.js";
 
-/** The files `.env`, `.env.local` and the like that git ignores. Ignored folders aren't gone through. */
+/** Lists the files that git ignores, without searching ignored folders. */
 const IGNORED = ["ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"];
 
 /**
- * Gives a project's copy the settings that git ignores in the project's folder: most servers don't start without. What the
- * branch has there itself stays. Never fails.
+ * Copies the `.env` files that git ignores into a project's copy, because most servers don't start without them. Keeps
+ * the files that the branch itself has there. Never throws.
  */
 export async function bringEnvFiles(repoPath: string, copy: string): Promise<void> {
   try {
@@ -41,7 +41,7 @@ export async function bringEnvFiles(repoPath: string, copy: string): Promise<voi
 }
 
 async function bringFile(from: string, to: string): Promise<boolean> {
-  // A link of the branch would take it somewhere else.
+  // A link in the branch would lead the file somewhere else.
   if ((await realPathOf(dirname(to))) !== dirname(to)) return false;
   const [text, { mode }] = await Promise.all([readRegularFile(from), stat(from)]);
   await mkdir(dirname(to), { recursive: true });
@@ -49,7 +49,7 @@ async function bringFile(from: string, to: string): Promise<boolean> {
   return true;
 }
 
-/** They hold passwords, and nobody but the server has a use for them there. Never fails. */
+/** Removes these files again. They contain passwords, and only the server needs them. Never throws. */
 export async function removeEnvFiles(copy: string): Promise<void> {
   try {
     for (const path of (await placedFiles(copy)).keys()) await rm(join(copy, path), { force: true });

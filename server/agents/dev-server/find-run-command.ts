@@ -1,11 +1,11 @@
 import { answerOf } from "../agent/claude-answer.js";
 import { extractJson, runHeadlessClaude } from "../agent/headless-claude.js";
 
-/** How a project is started, as an agent has found out. */
+/** How to start a project, as an agent has found out. */
 export interface RunCommand {
   command: string;
   expectedUrl: string | null;
-  /** Installs what the project needs, when that is missing. */
+  /** Installs the project's dependencies. Null if they aren't missing. */
   install: string | null;
 }
 
@@ -14,11 +14,11 @@ const TOOLS = ["Read", "Glob", "Grep"];
 const SYSTEM_PROMPT =
   "You identify how to run a software project locally. You answer with JSON only, never prose.";
 
-/** Null when the agent found nothing to run. Fails when it could not look. */
+/** Asks an agent how to start the project. Null if there is nothing to run. Throws if the agent can't answer. */
 export async function findRunCommand(folder: string, signal: AbortSignal): Promise<RunCommand | null> {
   const options = { cwd: folder, tools: TOOLS, signal };
   const run = await runHeadlessClaude(SYSTEM_PROMPT, runCommandPrompt(), LIMIT_MS, options);
-  // Whoever has stopped it waits for no answer.
+  // If the run was stopped, nobody waits for the answer.
   if (signal.aborted) return null;
   return readRunCommand(answerOf(run));
 }

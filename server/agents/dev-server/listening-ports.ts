@@ -3,7 +3,7 @@ import { once } from "../../lib/once.js";
 import { runProcess } from "../../lib/process/run-process.js";
 import { processTree } from "../terminal/process-tree.js";
 
-/** Where Node waits for a debugger. */
+/** The ports where Node waits for a debugger. */
 const DEBUGGER_PORTS = new Set([9229, 9230]);
 
 const tellMissing = once(() => {
@@ -14,7 +14,10 @@ const tellMissing = once(() => {
   );
 });
 
-/** The address of the lowest port on which a process, or one that it started, takes connections. */
+/**
+ * Returns the address with the lowest port on which a process or its children accept connections. Null if there is
+ * none.
+ */
 export async function detectUrlFromPorts(pid: number): Promise<string | null> {
   if (process.platform === "win32") {
     tellMissing();
@@ -27,7 +30,7 @@ export async function detectUrlFromPorts(pid: number): Promise<string | null> {
   return port === null ? null : `http://localhost:${port}`;
 }
 
-/** Out of the list of `lsof`. */
+/** Returns the lowest port in the output of `lsof`. Null if there is none. */
 export function lowestPort(listing: string): number | null {
   const ports = [...listing.matchAll(/:(\d+) \(LISTEN\)/g)].map(([, port]) => Number(port));
   const [lowest] = ports.filter((port) => !DEBUGGER_PORTS.has(port)).sort((a, b) => a - b);

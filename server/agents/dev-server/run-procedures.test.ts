@@ -8,7 +8,7 @@ import { projectRuns } from "./dev-server-runs.js";
 import { runProcedures } from "./run-procedures.js";
 import { newRunState } from "./run-state.js";
 
-it("knows a project's run by its slug, whatever the caller names it", async () => {
+it("finds a project's run by its slug, no matter how the caller identifies the project", async () => {
   const place = openPlace({ apply: true });
   const { router, createCaller } = createProcedureKit<AgentsContext>();
   const ctx = createServerContext(defaultConfig());

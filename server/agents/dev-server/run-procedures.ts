@@ -22,7 +22,7 @@ async function startRun(
 const { procedure } = createProcedureKit<AgentsContext>();
 const project = z.object({ slug: z.string() });
 
-/** A part of the project's procedures. */
+/** Part of the `project` procedures. */
 export const runProcedures = {
   runStart: procedure
     .input(project.extend({ branch: z.string().min(1) }))

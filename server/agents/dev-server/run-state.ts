@@ -2,13 +2,13 @@ import { plainText } from "../terminal/escape-sequences.js";
 
 export type RunStatus = "starting" | "installing" | "running" | "stopped" | "failed";
 
-/** What people see of a project's dev server. One record for the whole life of a run, changed in place. */
+/** What users see of a project's dev server. The same object is updated during the whole run. */
 export interface ProjectRunState {
   /** The project's slug. */
   projectId: string;
   branch: string;
   status: RunStatus;
-  /** Where the server answers, once that is known. */
+  /** The server's address; null until it's known. */
   url: string | null;
   command: string | null;
   /** The newest lines of output. */
@@ -19,7 +19,7 @@ export interface ProjectRunState {
 }
 
 const MAX_LOG_LINES = 300;
-/** A program that never ends its line must not fill the memory. */
+/** Limits the memory for a program that never ends its line. */
 const MAX_LINE_CHARACTERS = 16_000;
 
 export function newRunState(projectId: string, branch: string): ProjectRunState {
@@ -40,11 +40,11 @@ export function appendToLog(log: string[], lines: readonly string[]): void {
   log.splice(0, log.length - MAX_LOG_LINES);
 }
 
-/** Puts the pieces in which a program's output arrives together into whole lines of plain text. */
+/** Joins the pieces of a program's output to whole lines of plain text. */
 export class LineReader {
   private rest = "";
 
-  /** The lines that this piece completes. */
+  /** Returns the lines that this piece completes. */
   read(piece: string): string[] {
     const lines = (this.rest + piece).split(/[\r\n]+/);
     const last = lines.at(-1) ?? "";
@@ -53,7 +53,7 @@ export class LineReader {
     return lines.map(plainText);
   }
 
-  /** What came after the last line end. */
+  /** Returns the text after the last line break. */
   end(): string[] {
     const last = this.rest;
     this.rest = "";

@@ -5,26 +5,26 @@ import { filterTerminalEnv } from "../terminal/terminal-env.js";
 import { LineReader } from "./run-state.js";
 
 export interface CommandEnd {
-  /** Null when a signal ended the command, or when it did not start. */
+  /** Null if a signal ended the command, or if it didn't start. */
   code: number | null;
-  /** Why it did not start. */
+  /** Why it didn't start. */
   error?: string;
 }
 
 export interface ShellCommand {
   pid: number | undefined;
-  /** Settles when the command has ended. What it left running is being ended by then. */
+  /** Resolves when the command has ended. What it left running is being stopped by then. */
   ended: Promise<CommandEnd>;
-  /** Ends the command and everything that it started, and resolves when all of that is gone. */
+  /** Stops the command and everything that it started. Resolves when all of that is gone. */
   end(): Promise<void>;
 }
 
-/** How long the processes may take to end before they are killed. */
+/** How long the processes have to end by themselves before they are killed. */
 const KILL_GRACE_MS = 3_000;
-/** A process may be born while the others are being ended. */
+/** New processes may start while the others are being stopped. */
 const SWEEPS = 3;
 
-/** Runs a command line of the user's project in the system's shell, in a process group of its own. */
+/** Runs a command line of the user's project in the system's shell, in its own process group. */
 export function runShellCommand(
   command: string,
   cwd: string,

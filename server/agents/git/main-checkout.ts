@@ -4,8 +4,8 @@ import { foldersUpwards } from "../../lib/paths-inside.js";
 import { readRegularFile } from "../../store/trust/regular-file.js";
 
 /**
- * The same place in the repository's main checkout, for a file or folder of a linked worktree; null for any other. It
- * may not be there. A worktree says in its `.git` file which checkout it belongs to.
+ * For a path in a linked worktree, the same path in the repository's main checkout, which may not exist there; null for
+ * any other. A worktree's `.git` file says which checkout it belongs to.
  */
 export async function mainCheckoutOf(path: string): Promise<string | null> {
   const wanted = resolve(path);

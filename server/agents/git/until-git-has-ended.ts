@@ -4,7 +4,10 @@ import { wait } from "../../lib/wait.js";
 const PATIENCE_MS = 60_000;
 const LOOK_AGAIN_MS = 100;
 
-/** A git outlives the server that has started it. Whoever clears up after one waits until it is gone, known by its words. */
+/**
+ * Waits until a git process has exited, which `isIt` recognises by its arguments. Git keeps running when the server
+ * that started it is killed, so wait for it before cleaning up.
+ */
 export async function untilGitHasEnded(place: string, isIt: (args: string) => boolean): Promise<void> {
   const isAtWork = async () => {
     const { stdout } = await runProcess("ps", ["-axww", "-o", "args="]);

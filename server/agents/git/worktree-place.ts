@@ -7,7 +7,10 @@ import { assertPlainName } from "../../lib/plain-name.js";
 import { getDefaultWorktreeDir } from "../../store/paths.js";
 import { realPathOf } from "./refs.js";
 
-/** The folder of a label, or the one that was made for the card of that id under an outside task's label. */
+/**
+ * The worktree folder with a label. For a card's id, also finds the folder whose label begins with an external task.
+ * Null if there is none.
+ */
 export async function resolveWorktreePath(worktreesDir: string, label: string): Promise<string | null> {
   const path = join(worktreesDir, assertPlainName(label, "worktree"));
   if (await entryExists(path)) return path;
@@ -25,8 +28,8 @@ export async function cardWorktreeDir(
 }
 
 /**
- * The folder of the card that a worktree was made for, which may hold several; null for a worktree that is no card's.
- * A folder's name alone tells nothing: people call theirs what they like.
+ * The folder of the card that a worktree belongs to, which may contain several worktrees. Null if it doesn't belong to
+ * a card. The folder's name alone proves nothing, because users choose theirs freely.
  */
 export async function cardFolderOf(
   worktree: string,
@@ -41,7 +44,9 @@ export function worktreeExists(folder: string): Promise<boolean> {
   return entryExists(join(folder, ".git"));
 }
 
-/** Whether it is the repository's own folder, which its user keeps, and no worktree beside it: those have a file there. */
+/**
+ * Whether a folder is the repository's main checkout, which belongs to the user. In linked worktrees `.git` is a file.
+ */
 export function isMainCheckout(folder: string): Promise<boolean> {
   return isFolder(join(folder, ".git"));
 }

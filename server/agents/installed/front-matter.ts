@@ -1,10 +1,10 @@
 const FIELD = /^\s*([\w-]+)\s*:(.*)$/;
-/** Says that the value stands in the lines below. */
+/** Matches a field whose value is on the lines below it, such as `>-`. */
 const BLOCK = /^[|>][-+\d]*(?:\s+#.*)?$/;
 
 /**
- * The fields "key: value" at the head of a Markdown file, keys in lower case, values without their quotes. What is
- * indented below a field belongs to its value, which is given on one line.
+ * Returns the "key: value" fields at the start of a Markdown file, with keys in lower case and values without quotes.
+ * Indented lines below a field belong to its value, and are joined to one line.
  */
 export function frontMatterFields(text: string): [key: string, value: string][] {
   const end = text.indexOf("\n---", 3);

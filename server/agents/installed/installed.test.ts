@@ -27,7 +27,7 @@ function installPlugin(): string {
   return folder;
 }
 
-it("lists commands, a project's own before the user's and these before a plugin's", async () => {
+it("lists each command once: a project's before the user's, and the user's before a plugin's", async () => {
   const plugin = installPlugin();
   put(join(plugin, "commands", "review.md"));
   put(
@@ -42,7 +42,7 @@ it("lists commands, a project's own before the user's and these before a plugin'
   expect(await listSlashCommands()).toEqual([lint, { name: "review", source: "user" }]);
 });
 
-it("lists skills, the innermost folder's first", async () => {
+it("lists each skill once, from the folder that is closest to the agent", async () => {
   put(join(installPlugin(), "skills", "lint", "SKILL.md"), '---\nname: "Linter"\n---\n');
   put(join(place.root, "harness", "dna", "SKILL.md"), "---\ndescription: bundled\n---\n");
   put(join(place.claudeConfigDir, "skills", "empty", "README.md"));
@@ -60,7 +60,7 @@ it("lists skills, the innermost folder's first", async () => {
   expect((await listAgentSkills()).map(({ description }) => description)).toContain("bundled");
 });
 
-it("takes a damaged registry of plugins for none", async () => {
+it("treats a damaged plugin registry as empty", async () => {
   put(join(place.claudeConfigDir, "plugins", "installed_plugins.json"), "{");
   expect(await listSlashCommands(repo)).toEqual([]);
 });

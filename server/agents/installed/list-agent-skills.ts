@@ -8,7 +8,7 @@ import { installedNames } from "./installed-names.js";
 import { installedPlugins } from "./plugins.js";
 
 export interface AgentSkillEntry {
-  /** The folder's name, of a plugin's skill with the plugin's before it: "plugin:skill". */
+  /** The folder's name. A plugin's skill starts with the plugin's name: "plugin:skill". */
   id: string;
   name: string;
   source: "user" | "project" | "plugin" | "bundled";
@@ -20,7 +20,7 @@ type Origin = Pick<AgentSkillEntry, "source" | "plugin">;
 
 const MAX_PARENTS = 64;
 
-/** The skills that an agent has in a folder. The nearer one hides the other of its name. */
+/** Returns the skills that an agent has in a folder. If two have the same id, the closer one counts. */
 export async function listAgentSkills(folder?: string | null): Promise<AgentSkillEntry[]> {
   const plugins = await installedPlugins();
   const lists = await Promise.all([
@@ -37,7 +37,10 @@ export async function listAgentSkills(folder?: string | null): Promise<AgentSkil
   return [...byId.values()].sort((a, b) => a.name.localeCompare(b.name));
 }
 
-/** The folder and those around it, the outermost first. What lies in the home folder is the user's own. */
+/**
+ * Returns the folder and its parents, outermost first. Leaves out the home folder, because its skills are listed as the
+ * user's.
+ */
 function projectFolders(folder: string | null | undefined): string[] {
   const places: string[] = [];
   let place = folder ? resolve(folder) : null;

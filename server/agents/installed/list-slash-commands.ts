@@ -14,7 +14,10 @@ export interface SlashCommandEntry {
 
 type Origin = Pick<SlashCommandEntry, "source" | "plugin">;
 
-/** The agent's slash commands in a repository. One of the project hides the user's of that name, and so on. */
+/**
+ * Returns the agent's slash commands in a repository. If several have the same name, the project's command counts, then
+ * the user's, then a plugin's.
+ */
 export async function listSlashCommands(repoPath?: string | null): Promise<SlashCommandEntry[]> {
   const plugins = await installedPlugins();
   const lists = await Promise.all([

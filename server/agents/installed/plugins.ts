@@ -8,7 +8,7 @@ export interface InstalledPlugin {
   folder: string;
 }
 
-/** The agent's plugins, in the order of its registry. */
+/** Returns the agent's installed plugins, in the order of its registry. */
 export async function installedPlugins(): Promise<InstalledPlugin[]> {
   const registry = await readJsonFile<unknown>(join(claudeConfigDir(), "plugins", "installed_plugins.json"));
   return ownEntries(isObject(registry) ? registry.plugins : null).flatMap(([key, installs]) => {

@@ -6,11 +6,11 @@ import { detectJsonIndent, serializerLikeFile } from "./json-style.js";
 interface BugLog {
   version: unknown;
   bugs: unknown[];
-  /** Every field of the file, in its order. */
+  /** All fields of the file, in their original order. */
   fields: Record<string, unknown>;
 }
 
-/** Null for a text that is no bug log: whoever takes it for an empty one loses its rows. */
+/** Null if the text isn't a bug log. If it counted as an empty one, its rows would be lost. */
 function parseBugLog(text: string): BugLog | null {
   const fields = parseJson(text);
   if (!isObject(fields)) return null;
@@ -20,7 +20,7 @@ function parseBugLog(text: string): BugLog | null {
 
 type Slices = ReturnType<typeof threadSlices>;
 
-/** A team's log has thousands of rows: only reading or writing them once is short enough to go on without a pause. */
+/** Parses both logs and pauses after each, so that other work can run. A team's log has thousands of rows. */
 async function parseBoth(a: string, b: string, slices: Slices): Promise<[BugLog, BugLog] | null> {
   const left = parseBugLog(a);
   await slices.next();
@@ -29,7 +29,10 @@ async function parseBoth(a: string, b: string, slices: Slices): Promise<[BugLog,
   return left && right && [left, right];
 }
 
-/** Both logs' rows, each once and cleaned, in an order that every machine agrees on; null when either is damaged. */
+/**
+ * Merges two logs: keeps each row once and cleans it, in an order that is the same on every machine. Null if either log
+ * is damaged.
+ */
 export async function mergeBugLog(a: string, b: string, now = new Date()): Promise<string | null> {
   const slices = threadSlices();
   const logs = await parseBoth(a, b, slices);
@@ -59,7 +62,10 @@ function withWholeOccurrences(row: BugLogRow): BugLogRow {
   return "occurrences" in row ? { ...row, occurrences: validOccurrences(row.occurrences) ?? 1 } : row;
 }
 
-/** The row seen last; of two seen at the same time the one that says more. Whichever side a row comes from. */
+/**
+ * Returns the row that was seen last. If both were seen at the same time, returns the one with more text. The result
+ * doesn't depend on which side a row comes from.
+ */
 function pickRow(known: BugLogRow, other: BugLogRow): BugLogRow {
   const rows = [known, other];
   const counts = rows.map((row) => validOccurrences(row.occurrences) ?? 1);
@@ -76,7 +82,7 @@ function compareWeight(a: BugLogRow, b: BugLogRow): number {
     compareText(lastSeen(a), lastSeen(b)) ||
     textA.length - textB.length ||
     compareText(textA, textB) ||
-    // Only the place of the count is left to differ, and that has to come out the same everywhere too.
+    // Now only the position of `occurrences` can differ, and even then every machine must choose the same row.
     compareText(JSON.stringify(a), JSON.stringify(b))
   );
 }
@@ -89,7 +95,7 @@ function compareText(a: string, b: string): number {
   return a === b ? 0 : a < b ? -1 : 1;
 }
 
-/** One language for all: machines with different ones would rewrite each other's file for ever. */
+/** All machines sort by the same language. Otherwise they would rewrite each other's files forever. */
 const inOrder = new Intl.Collator("en").compare;
 
 function byIdThenText(a: BugLogRow, b: BugLogRow): number {
@@ -97,7 +103,9 @@ function byIdThenText(a: BugLogRow, b: BugLogRow): number {
   return inOrder(idA ?? "", idB ?? "") || compareText(JSON.stringify(a), JSON.stringify(b));
 }
 
-/** The merged log in the local file's order and style, so that its diff shows the changed rows and no others. */
+/**
+ * Returns the merged log in the order and style of the local file, so that its diff only shows the rows that changed.
+ */
 export async function localOrderBugLog(localText: string, mergedText: string): Promise<string> {
   const slices = threadSlices();
   const logs = await parseBoth(localText, mergedText, slices);
@@ -127,7 +135,10 @@ export async function localOrderBugLog(localText: string, mergedText: string): P
   );
 }
 
-/** Null when the file does not end with its list of bugs, each bracket on a line of its own. */
+/**
+ * Adds rows to the file's text. Null unless the file ends with its list of bugs and has each closing bracket on its own
+ * line.
+ */
 function appendRows(text: string, log: BugLog, rows: unknown[]): string | null {
   const end = /(\r?\n)([ \t]*)\]\r?\n[ \t]*\}\s*$/.exec(text);
   if (!end || Object.keys(log.fields).at(-1) !== "bugs") return null;
@@ -143,7 +154,7 @@ function appendRows(text: string, log: BugLog, rows: unknown[]): string | null {
   return [text.slice(0, end.index), ...written].join(`,${lineBreak}`) + text.slice(end.index);
 }
 
-/** Whether two logs hold the same, whatever the order of their rows. */
+/** Checks whether two logs have the same content, in any order of rows. */
 export async function sameBugEntries(a: string, b: string): Promise<boolean> {
   const slices = threadSlices();
   const logs = await parseBoth(a, b, slices);

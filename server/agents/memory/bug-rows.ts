@@ -1,6 +1,6 @@
 import { isObject, type JsonObject, textOf } from "../../../common/json.js";
 
-/** One row of a bug log. Agents write these by hand, so no field can be relied on. */
+/** A row of a bug log. Agents write these by hand, so any field may be missing or wrong. */
 export type BugLogRow = JsonObject;
 
 const KEY_LENGTH = 200;
@@ -8,13 +8,13 @@ const STALE_STUB_MS = 24 * 3_600_000;
 const KEY_FIELDS = ["date", "timestamp", "error_message", "root_cause", "file"];
 const CONTENT_FIELDS = ["error_message", "root_cause", "fix", "file"];
 
-/** What tells two rows apart in every copy of the log; null for something that is no row. */
+/** Returns a key that identifies a row in every copy of the log. Null if the value isn't a row. */
 export function bugRowKey(row: unknown): string | null {
   if (!isObject(row)) return null;
   return typeof row.id === "string" ? row.id : syntheticBugKey(row);
 }
 
-/** The key of a row that nobody gave an id. */
+/** Returns the key of a row without an id. Null if its other fields are empty, too. */
 export function syntheticBugKey(row: BugLogRow): string | null {
   const parts = KEY_FIELDS.map((field) => textOf(row[field]).trim()).filter(Boolean);
   return parts.length === 0 ? null : `auto:${parts.join("|")}`.slice(0, KEY_LENGTH);
@@ -26,7 +26,7 @@ export function bugContentKey(row: BugLogRow): string {
 
 export interface CleanedBugs {
   rows: BugLogRow[];
-  /** How many rows each rule took out. */
+  /** How many rows each rule removed. */
   removed: {
     autoDetected: number;
     moduleLoadStubs: number;
@@ -36,7 +36,7 @@ export interface CleanedBugs {
   };
 }
 
-/** Takes out what hooks and checks left in the log, and joins rows that say the same. */
+/** Removes what hooks and checks left in the log, and merges rows with the same content. */
 export function cleanBugRows(rows: readonly BugLogRow[], now: Date): CleanedBugs {
   let kept = [...rows];
   const drop = (isNoise: (row: BugLogRow) => boolean) => {
@@ -54,7 +54,7 @@ export function cleanBugRows(rows: readonly BugLogRow[], now: Date): CleanedBugs
   return { rows: bugs, removed: { autoDetected, moduleLoadStubs, liveCheck, staleStubs, collapsed } };
 }
 
-/** A test that went green writes a stub for somebody to fill in. */
+/** Checks whether nobody has filled in this row. A hook adds such a stub when a failing test passes again. */
 function isEmptyStub(row: BugLogRow): boolean {
   return (
     hasTag(row, "auto-stub") &&
@@ -70,7 +70,7 @@ function isModuleLoadError(message: string): boolean {
   );
 }
 
-/** One row for each content. Rows that can't be compared stay as they are, at the end. */
+/** Merges rows with the same content. Rows that can't be compared stay as they are, at the end. */
 export function dedupeBugsByContent(rows: readonly BugLogRow[]): { bugs: BugLogRow[]; removed: number } {
   const groups = new Map<string, BugLogRow[]>();
   const others: BugLogRow[] = [];
@@ -108,7 +108,7 @@ function joinGroup(group: BugLogRow[]): BugLogRow {
   return joined;
 }
 
-/** The count as a whole number; null for what can't be one. */
+/** Returns the count as a whole number. Null if it isn't a valid count. */
 export function validOccurrences(value: unknown): number | null {
   return typeof value === "number" && value >= 1 && value <= Number.MAX_SAFE_INTEGER
     ? Math.floor(value)

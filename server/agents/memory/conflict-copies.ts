@@ -4,11 +4,11 @@ import { errorMessage } from "../../lib/log.js";
 
 const MEMORY_FOLDER = ".skerrow";
 
-/** What the brain sync wrote beside a file when both sides had changed it. */
+/** A copy that the memory sync saved next to a file because both sides had changed it. */
 export interface ConflictCopy {
-  /** Begins with ".skerrow/". */
+  /** Starts with ".skerrow/". */
   relPath: string;
-  /** Names the repository to people. */
+  /** The repository's name for the user. */
   label: string;
   absPath: string;
   mtimeMs: number;
@@ -21,7 +21,7 @@ export function isConflictCopyPath(path: string): boolean {
   return segments.includes(MEMORY_FOLDER) && /^.+\.conflict\..+\.[a-z0-9]+$/i.test(name);
 }
 
-/** Every conflict copy in a repository's memory folder. What can't be read is passed over. */
+/** Returns every conflict copy in a repository's memory folder. Skips what it can't read. */
 export async function findConflictCopies(root: string, label: string): Promise<ConflictCopy[]> {
   return findIn(root, join(root, MEMORY_FOLDER), label);
 }

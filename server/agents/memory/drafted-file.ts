@@ -8,25 +8,27 @@ import { realPathOf } from "../git/refs.js";
 import { gitRead } from "../git/run-git.js";
 import { syncOf } from "./synced-workspace.js";
 
-/** The project's instructions for agents, which the program has written where there are none. */
+/** The project's instructions for agents. If there are none, Plenara writes a draft. */
 export const INSTRUCTIONS_FILE = "CLAUDE.md";
 
-/** Of the text as the program wrote it. */
+/** The checksum of the draft as Plenara wrote it. */
 interface Draft {
   sha256: string;
 }
 
 const draftPath = (folder: string) => join(getSyncWrittenDir(folder), ".draft.json");
 
-/** Nobody asked for the file, so it is nobody's work for as long as it stays as it was written. */
+/**
+ * Records a draft of the instructions. Since nobody asked for it, it doesn't count as work until somebody changes it.
+ */
 export async function noteDraft(folder: string, text: string): Promise<void> {
   await writeJsonFile(draftPath(await realPathOf(folder)), { sha256: digestOf(text) } satisfies Draft);
 }
 
 /**
- * Changes a checkout without the instructions in the way that nobody has written there: drafts, and those that the team's
- * memory brought before somebody committed newer ones. They come back unless the change brought other files in their
- * place. Null when there are none.
+ * Changes a checkout while CLAUDE.md files that are in the way are removed. Only removes those that nobody has written
+ * there: drafts, and files that the team's memory brought. Restores them afterwards, unless the change created other
+ * files in their place. Null if there are none.
  */
 export async function withoutDrafts<T>(
   checkout: string,

@@ -8,7 +8,7 @@ const CLAUDE_FILE_LEVELS = 6;
 const FOLDERS_OF_OTHERS = new Set(["node_modules", ".git", "dist", "build", ".next", "vendor", ".plenara"]);
 const OTHER_WORKTREES = ".claude/worktrees";
 
-/** The files of a workspace that the team cloud gets, besides those that every project has. */
+/** Returns the files of a workspace that are synced in addition to `CORE_BRAIN_FILES`. */
 export async function discoverExtraBrainFiles(
   workspace: string,
   extraPaths: readonly string[],
@@ -21,7 +21,7 @@ export async function discoverExtraBrainFiles(
   return [...new Set(found.flat())].filter((path) => isSyncedBrainPath(path, extraPaths));
 }
 
-/** Those that the project names itself. */
+/** Returns the files that the project itself lists, if they exist. */
 async function discoverSkerrowFiles(workspace: string, extraPaths: readonly string[]): Promise<string[]> {
   const paths = extraPaths.map((path) => path.replaceAll("\\", "/"));
   const areThere = await Promise.all(paths.map((path) => entryExists(join(workspace, path))));
@@ -47,13 +47,13 @@ async function discoverDesignDocs(workspace: string): Promise<string[]> {
 }
 
 interface Search {
-  /** How many folders deep. */
+  /** How many folders deep to search. */
   levels?: number;
   takes(name: string): boolean;
   enters(name: string, path: string): boolean;
 }
 
-/** Level by level, a few folders at once: a large repository has thousands. */
+/** Searches level by level and several folders in parallel, because a large repository has thousands. */
 async function findFiles(
   root: string,
   start: string,

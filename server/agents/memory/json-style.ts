@@ -1,9 +1,12 @@
-/** How many blanks indent the first key of a JSON file. */
+/** Returns how many spaces indent the first key of a JSON file. Defaults to 2. */
 export function detectJsonIndent(text: string): number {
   return /^\{\r?\n( +)"/.exec(text)?.[1]?.length ?? 2;
 }
 
-/** Writes values as JSON in the manner of a file, so that a rewrite changes no line without need. */
+/**
+ * Returns a function that writes values as JSON in the style of an existing file, so that a rewrite changes no
+ * unrelated lines.
+ */
 export function serializerLikeFile(fileText: string): (value: unknown) => string {
   const indent = detectJsonIndent(fileText);
   const write = (value: unknown) => JSON.stringify(value, null, indent);

@@ -5,8 +5,9 @@ interface KnowledgeFile {
 }
 
 /**
- * The old memory tool's knowledge: sections ("## ") of entries ("### " or single lines). Both sides' entries are
- * kept; one that both have gains the lines that only this machine wrote. Null without any section.
+ * Merges the knowledge files of the old memory tool, which have sections ("## ") with entries ("### " or single lines).
+ * Keeps the entries of both sides. If both have an entry, adds the lines that only this machine has. Null if there are
+ * no sections.
  */
 export function mergeVoxbury(local: string, remote: string): string | null {
   const ours = parseKnowledge(local);
@@ -47,7 +48,7 @@ function uniteEntries(theirs: string[], ours: string[]): string[] {
   return [...united.values()].map((lines) => lines.join("\n").trimEnd());
 }
 
-/** By the trimmed first line. */
+/** Returns each entry's lines, by its trimmed first line. */
 function splitEntries(lines: string[]): Map<string, string[]> {
   const entries = new Map<string, string[]>();
   let open: string[] | null = null;
@@ -66,7 +67,7 @@ function splitEntries(lines: string[]): Map<string, string[]> {
   return entries;
 }
 
-/** The lines, then those of the others that say something new. */
+/** Returns the lines, followed by those of the others that are new. */
 function withNewLines(lines: string[], others: string[]): string[] {
   const known = new Set(lines.map((line) => line.trim()));
   const added: string[] = [];

@@ -1,24 +1,24 @@
 interface MemoryLog {
-  /** What is said above the first table. */
+  /** The text above the first table. */
   preamble: string[];
-  /** By heading; rows above any heading stand under "". */
+  /** By heading. Rows above any heading are under "". */
   sections: Sections;
 }
 
 type Sections = Map<string, Section>;
 
 interface Section {
-  /** The table's column names and the ruler below them. */
+  /** The line with the column names, and the ruler below it. */
   head: string[];
   rows: Set<string>;
 }
 
-/** One language for all: machines with different ones would rewrite each other's file for ever. */
+/** All machines sort by the same language. Otherwise they would rewrite each other's files forever. */
 const inOrder = new Intl.Collator("en").compare;
 
 /**
- * The old memory tool's log: headings with a table below each. Null when either text also holds something
- * else among its tables, which a merge by rows would lose.
+ * Merges the logs of the old memory tool, which have headings with a table below each. Null if either log has other
+ * text between its tables, because merging by rows would lose that.
  */
 export function mergeMemoryLog(local: string, remote: string): string | null {
   const texts = [remote, local].map((text) => text.split(/\r?\n/));
@@ -27,7 +27,7 @@ export function mergeMemoryLog(local: string, remote: string): string | null {
   if (!theirs || !ours) return null;
 
   const lines = [...theirs.preamble, ...ours.preamble.filter((line) => !theirs.preamble.includes(line))];
-  // A table below the preamble's own words stays there; its heading is not written a second time.
+  // If the preamble already contains a table's heading, the table follows it without repeating the heading.
   const sections = uniteSections([...theirs.sections, ...ours.sections], new Set(lines));
   for (const [heading, { head, rows }] of sections) {
     if (heading && lines.length > 0) lines.push("");
@@ -81,14 +81,16 @@ function sectionOf(sections: Sections, heading: string): Section {
   return section;
 }
 
-/** A table has one head. What stands over another one may be a row like any other. */
+/** A table has only one head. The first line of a second one may be an ordinary row, so it's kept as one. */
 function addHead(section: Section, head: string[]): void {
   const [names = ""] = head;
   if (section.head.length === 0) section.head = head;
   else if (names && names !== section.head[0]) section.rows.add(names);
 }
 
-/** Each row once, under the first heading that has it, and without a heading only when none has it. */
+/**
+ * Keeps each row once, under the first heading that has it. A row only stays without a heading if no heading has it.
+ */
 function uniteSections(parts: Iterable<[string, Section]>, preamble: ReadonlySet<string>): Sections {
   const united: Sections = new Map();
   for (const [heading, { head, rows }] of parts) {
@@ -108,7 +110,10 @@ function uniteSections(parts: Iterable<[string, Section]>, preamble: ReadonlySet
   return new Map(["", ...headings].map((heading) => [heading, sectionOf(united, heading)]));
 }
 
-/** Sorted twice: a row without a time can stand before one row and after an earlier one, so the start decides. */
+/**
+ * Sorts twice. Rows without a time can't be ordered consistently among the others, so the result depends on the initial
+ * order.
+ */
 function inTimeOrder(rows: Iterable<string>): string[] {
   return [...rows].sort(inOrder).sort((a, b) => {
     const [timeA, timeB] = [timeOf(a), timeOf(b)];
@@ -128,7 +133,7 @@ function isHeading(line: string): boolean {
   return line.startsWith("#");
 }
 
-/** "|---|:--:|", the line that makes the one above it a head. */
+/** Matches "|---|:--:|", the line below a table's column names. */
 function isRuler(line: string): boolean {
   return /^\|[\s|:]*-[\s|:-]*$/.test(line);
 }

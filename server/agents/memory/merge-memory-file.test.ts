@@ -32,7 +32,7 @@ describe("bugRowKey", () => {
   });
 });
 
-it("is not held up by endless lines in a repository's files", () => {
+it("handles very long lines in a repository's files quickly", () => {
   const start = cpuTime();
   cleanBugRows([{ ...stub, id: "a", error_message: "\n".repeat(100_000) }], NOW);
   mergeMemoryLog(`# Day\n|${"-".repeat(100_000)}x`, "# Day\n| 10:00 |");
@@ -61,13 +61,13 @@ describe("cleanBugRows", () => {
       { ...stub, id: "a", fix: "done", timestamp: "2020-01-01", error_message: "ModuleLoader.x" },
       null,
     ],
-  ])("takes out %s", (_, row, rule) => {
+  ])("removes %s", (_, row, rule) => {
     const { rows, removed } = cleanBugRows([row], NOW);
     expect(rows).toEqual(rule ? [] : [row]);
     expect(Object.entries(removed).filter(([, count]) => count > 0)).toEqual(rule ? [[rule, 1]] : []);
   });
 
-  it("joins rows that say the same, and puts those it can't compare last", () => {
+  it("merges rows with the same content, and puts rows that it can't compare last", () => {
     const same = { error_message: "e", file: "f" };
     const { rows, removed } = cleanBugRows(
       [
@@ -104,27 +104,30 @@ describe("mergeBugLog", () => {
     ],
     ["later in the alphabet", { id: "a", fix: "x" }, { id: "a", fix: "y" }, { id: "a", fix: "y" }],
     ["with a count that can be one", { id: "a", occurrences: -4 }, { id: "a" }, { id: "a", occurrences: 1 }],
-  ])("keeps of two rows the one %s, whichever side it comes from", async (_, one, other, expected) => {
+  ])("keeps the row %s, no matter which side it comes from", async (_, one, other, expected) => {
     expect(await mergedBugs(log(one), log(other))).toEqual([expected]);
     expect(await mergedBugs(log(other), log(one))).toEqual([expected]);
   });
 
-  it("gives both machines the same text, so that they don't rewrite each other's file for ever", async () => {
+  it("returns the same text on both machines, so that they don't rewrite each other's file forever", async () => {
     const [ours, theirs] = [log({ id: "a", occurrences: 2, fix: "x" }), log({ id: "a", fix: "x" })];
     const merged = (await mergeBugLog(ours, theirs, NOW)) ?? "";
     expect(await mergeBugLog(theirs, ours, NOW)).toBe(merged);
     expect(await mergeBugLog(merged, merged, NOW)).toBe(merged);
   });
 
-  it("writes both sides' rows by id, with the larger version", async () => {
+  it("writes both sides' rows sorted by id, with the higher version", async () => {
     const merged = await mergeBugLog(log({ id: "b" }, "junk"), '{"version": 3, "bugs": [{"id": "a"}]}', NOW);
     expect(merged).toBe(`${JSON.stringify({ version: 3, bugs: [{ id: "a" }, { id: "b" }] }, null, 2)}\n`);
   });
 
-  it.each(["", "<<<<<<< ours", "[]", '{"bugs": {}}'])("leaves alone what is no bug log: %j", async (text) => {
-    expect(await mergeBugLog(text, log({ id: "a" }))).toBeNull();
-    expect(await mergeBugLog(log({ id: "a" }), text)).toBeNull();
-  });
+  it.each(["", "<<<<<<< ours", "[]", '{"bugs": {}}'])(
+    "doesn't merge a text that isn't a bug log: %j",
+    async (text) => {
+      expect(await mergeBugLog(text, log({ id: "a" }))).toBeNull();
+      expect(await mergeBugLog(log({ id: "a" }), text)).toBeNull();
+    },
+  );
 });
 
 describe("localOrderBugLog", () => {
@@ -168,7 +171,7 @@ describe("sameBugEntries", () => {
     ["a row twice", log({ id: "a" }, { id: "a" }), log({ id: "a" }), false],
     ["another field", '{"bugs": [], "x": 1}', '{"bugs": []}', false],
     ["damaged files", "{", "{", false],
-  ])("judges %s", async (_, a, b, same) => {
+  ])("compares %s", async (_, a, b, same) => {
     expect(await sameBugEntries(a, b)).toBe(same);
   });
 });

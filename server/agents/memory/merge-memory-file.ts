@@ -4,12 +4,12 @@ import { mergeBugLog } from "./bug-log.js";
 import { mergeVoxbury } from "./knowledge-file.js";
 import { mergeMemoryLog } from "./memory-log.js";
 
-/** Two versions of a memory file as one, by the rules of its format; null when they can't be merged. */
+/** Merges two versions of a memory file by the rules of its format. Null if they can't be merged. */
 export async function mergeMemoryFile(path: string, a: string, b: string): Promise<string | null> {
   return guardMergeResult(await mergeByFormat(basename(path.replaceAll("\\", "/")), a, b), a, b);
 }
 
-/** A merge never empties a file that held something. */
+/** Returns null if a merge would empty a file that had content. */
 export function guardMergeResult(result: string | null, a: string, b: string): string | null {
   return result !== null && !result.trim() && (a + b).trim() ? null : result;
 }

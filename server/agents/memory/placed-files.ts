@@ -9,43 +9,45 @@ import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js"
 import { realPathOf } from "../git/refs.js";
 import { isMainCheckout } from "../git/worktree-place.js";
 
-/** A file as the program wrote it. Like git, it is read again only where its times have changed and its size has not. */
+/**
+ * A file as Plenara wrote it. As in git, its content is only read again if its times have changed and its size hasn't.
+ */
 interface Placed {
   sha256: string;
   size: number;
   times: string;
 }
 
-/** Lies in the data directory, since worktrees are also removed by other processes. */
+/** Stored in the data directory, because other processes remove worktrees, too. */
 interface PlacedFiles {
-  /** As it was named: where a link on the way leads can't be told while its disk is away. */
+  /** The path as the caller gave it. Its real path can't be found while a disk isn't connected. */
   folder: string;
-  /** When the folder was made, which tells it from a later one in its place. */
+  /** When the folder was created. This distinguishes it from a later folder at the same path. */
   bornAt: string;
   /** By their paths in the folder. */
   files: Record<string, Placed>;
 }
 
-/** By a file's path, whether it is still as the program wrote it. One that is gone is not. */
+/** Whether each file is still as Plenara wrote it, by path. False for a deleted file. */
 export type PlacedStates = ReadonlyMap<string, boolean>;
 
 interface NoteOptions {
-  /** Made while the files were written, so that none is read again. */
+  /** Checksums that were calculated while writing the files, so that none has to be read again. */
   digests?: ReadonlyMap<string, string>;
-  /** What was noted below this folder is forgotten. */
+  /** Forgets all earlier files whose path starts with this. */
   insteadOf?: string;
 }
 
 /**
- * Notes what the program has put into a card's folder: for as long as it stays so, it is nobody's work. To be called once
- * the files are complete.
+ * Records files that Plenara has put into a card's folder. They don't count as work until somebody changes them. Call
+ * this once the files are complete.
  */
 export async function notePlaced(
   workspace: string,
   files: readonly string[],
   { digests = new Map(), insteadOf }: NoteOptions = {},
 ): Promise<void> {
-  // That one never goes, and what lies there is its user's to keep.
+  // The main checkout is never removed, and all of its files are the user's.
   if (files.length === 0 || (await isMainCheckout(workspace))) return;
   const folder = await realPathOf(workspace);
   const placed = await mapSideBySide(files, FILES_AT_ONCE, async (path) => {
@@ -61,7 +63,7 @@ export async function notePlaced(
   });
 }
 
-/** What the program has put into a folder, and what became of it. Nothing else there is looked at. */
+/** Returns the files that Plenara has put into a folder, and whether each is unchanged. Reads no other files there. */
 export async function placedFiles(workspace: string): Promise<PlacedStates> {
   const folder = await realPathOf(workspace);
   const notes = await readJsonFile<PlacedFiles>(getPlacedFilesPath(folder));
@@ -74,12 +76,12 @@ export async function placedFiles(workspace: string): Promise<PlacedStates> {
   return new Map(states);
 }
 
-/** For a folder that is gone. */
+/** Call this for a folder that was removed. */
 export async function forgetPlaced(workspace: string): Promise<void> {
   await removeStateFile(getPlacedFilesPath(await realPathOf(workspace)));
 }
 
-/** For folders that went without a word, as when somebody deletes them. */
+/** Does the same for all folders that disappeared unnoticed, for example because the user deleted them. */
 export async function forgetPlacedWhere(isGone: (folder: string) => Promise<boolean>): Promise<void> {
   const notes = getPlacedFilesDir();
   for (const name of await readdir(notes).catch(() => [])) {

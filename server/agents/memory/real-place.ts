@@ -6,8 +6,8 @@ import { entryExists } from "../../lib/file-there.js";
 import { isInside } from "../../lib/paths-inside.js";
 
 /**
- * Where a path of a workspace leads, be the file there or not; null when that is outside or can't be told. A
- * repository may hold links to anywhere, also to places where nothing is yet.
+ * Returns the real path of a file in a workspace, even if the file doesn't exist. Null if it's outside of the workspace
+ * or can't be determined. A repository may contain links to anywhere, even to paths where nothing exists yet.
  */
 export async function realPlaceIn(workspace: string, path: string): Promise<string | null> {
   try {
@@ -26,18 +26,18 @@ export async function realPlaceIn(workspace: string, path: string): Promise<stri
 
 export interface Place {
   path: string;
-  /** Null where no plain file is. */
+  /** Null if there is no regular file. */
   stats: BigIntStats | null;
 }
 
-/** The same for many files, of which most lie in few folders. */
+/** Returns a function that does the same for many files, and resolves each folder only once. */
 export function placeFinder(workspace: string): (path: string) => Promise<Place | null> {
   const folders = new Map<string, Promise<string | null>>();
   return async (path) => {
     const stats = await lstat(join(workspace, path), { bigint: true }).catch((error: unknown) =>
       isMissing(error) ? null : undefined,
     );
-    // A link, or something that can't be looked at.
+    // It's a link, or can't be read.
     if (stats === undefined || stats?.isSymbolicLink()) {
       const place = await realPlaceIn(workspace, path);
       return place === null ? null : { path: place, stats: null };

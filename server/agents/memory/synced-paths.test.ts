@@ -16,7 +16,7 @@ it.each([
   [".skerrow/anatomy.md", false],
   ["CLAUDE.conflict.2026-01-01.md", false],
   [".git/refs/heads/CLAUDE.md", false],
-])("says whether the brain carries %s: %s", (path, synced) => {
+])("checks whether the memory sync includes %s: %s", (path, synced) => {
   const extra = ["notes/team.md", ".env.local", "config/.mcp.json", ".skerrow/anatomy.md"];
   expect(isSyncedBrainPath(path, extra)).toBe(synced);
 });
@@ -35,6 +35,6 @@ it.each([
   ["a/CLAUDE.md ", false],
   ["a/AUX.conf/CLAUDE.md", false],
   ["lpt²", false],
-])("says whether a repository can hold the key %j: %s", (key, contained) => {
+])("checks whether a repository can contain the key %j: %s", (key, contained) => {
   expect(isRepoContainedKey("/repo", key)).toBe(contained);
 });

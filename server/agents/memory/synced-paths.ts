@@ -2,7 +2,7 @@ import { resolve } from "node:path";
 import { isInside } from "../../lib/paths-inside.js";
 import { isConflictName } from "./conflict-name.js";
 
-/** Synced for every project, whether they exist or not. */
+/** Synced for every project, even if they don't exist yet. */
 export const CORE_BRAIN_FILES = [
   ".skerrow/voxbury.md",
   ".skerrow/memory.md",
@@ -12,17 +12,17 @@ export const CORE_BRAIN_FILES = [
 ];
 
 export const BUGLOG_PATHS = [".claude/buglog.json", ".skerrow/buglog.json"];
-/** Where a team keeps a file for each row instead. */
+/** A folder with one file per row, which some teams use instead of a bug log. */
 export const BUGLOG_DIR = ".claude/buglog.d";
 
-/** Design documents go up to the cloud and are never created from there. */
+/** Design documents are sent to the cloud, but never created from there. */
 export const DESIGN_DOC_FOLDERS = ["docs/superpowers/specs/", "docs/superpowers/plans/"];
 
-/** Whether the brain sync carries a path of the repository. */
+/** Checks whether the memory sync includes a path of the repository. */
 export function isSyncedBrainPath(path: string, extraPaths: readonly string[]): boolean {
   const key = withSlashes(path);
   if (isSecretPath(key) || isConflictName(key) || isGeneratedIndexPath(key)) return false;
-  // Among git's own files a new one can pass for a branch.
+  // Git could take a new file among its own for a branch.
   if (/(?:^|\/)\.git\//i.test(key)) return false;
   return (
     CORE_BRAIN_FILES.includes(key) ||
@@ -32,17 +32,20 @@ export function isSyncedBrainPath(path: string, extraPaths: readonly string[]): 
   );
 }
 
-/** Whether a project lists the file itself. Such a one is meant wherever it lies. */
+/** Checks whether the project itself lists a file. Such a file is synced wherever it is. */
 export function isNamedByProject(path: string, extraPaths: readonly string[]): boolean {
   return extraPaths.some((extra) => withSlashes(extra) === withSlashes(path));
 }
 
-/** Whether agents follow a file wherever it lies, and the project hasn't listed it. Many libraries have one. */
+/**
+ * Checks whether a file contains instructions that agents follow wherever it is. Files that the project lists don't
+ * count. Many libraries have such a file.
+ */
 export function areInstructions(path: string, extraPaths: readonly string[]): boolean {
   return lastSegment(withSlashes(path)) === "CLAUDE.md" && !isNamedByProject(path, extraPaths);
 }
 
-/** Settings of one machine and files that hold keys: no copy of them leaves it. */
+/** Checks whether a file contains keys or settings of one machine. No copy of it may leave that machine. */
 export function isSecretPath(path: string): boolean {
   const key = withSlashes(path);
   return (
@@ -52,7 +55,7 @@ export function isSecretPath(path: string): boolean {
   );
 }
 
-/** An index that each machine writes for itself. */
+/** Checks whether a file is an index that each machine writes for itself. */
 export function isGeneratedIndexPath(path: string): boolean {
   return /^\.skerrow\/anatomy(?:\.conflict\..*)?\.md$/s.test(withSlashes(path));
 }
@@ -66,7 +69,7 @@ export function isBugLogPath(path: string): boolean {
   return BUGLOG_PATHS.some((end) => withSlashes(path).endsWith(end));
 }
 
-/** Whether a file that only the cloud has may be made in a workspace. */
+/** Checks whether to create a file in a workspace that only the cloud has. */
 export function mayMaterializeRemoteOnly(
   key: string,
   { skerrowDirExists, buglogDirExists }: { skerrowDirExists: boolean; buglogDirExists: boolean },
@@ -78,7 +81,7 @@ export function mayMaterializeRemoteOnly(
 
 const WINDOWS_DEVICE = /^(?:con|prn|aux|nul|com[\d¹²³]|lpt[\d¹²³]|conin\$|conout\$)(?:\..*)?$/is;
 
-/** Whether a key from the cloud names a file in the repository, on whatever system its members work. */
+/** Checks whether a key from the cloud is a valid path inside the repository, on any operating system. */
 export function isRepoContainedKey(repoPath: string, key: string): boolean {
   const path = withSlashes(key);
   if (path.startsWith("/") || path.includes(":")) return false;

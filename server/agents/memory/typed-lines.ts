@@ -6,27 +6,27 @@ import { UNCHANGED, updateJsonFile } from "../../store/json-file.js";
 import { getTypedLinesPath } from "../../store/paths.js";
 
 /**
- * A hook hands the marked lines of each submitted prompt to the team's memory, and can't see who typed them. What the
- * program types by itself is nobody's statement, so its lines are noted here, and left out once.
+ * A hook sends the marked lines of each submitted prompt to the team's memory, but can't see who typed them. What
+ * Plenara types by itself isn't anyone's statement, so its lines are recorded here and skipped once.
  */
 interface TypedLines {
-  /** Sums of what is about to be submitted, the latest at the end. */
+  /** Checksums of lines that are about to be submitted, the latest at the end. */
   typed: string[];
-  /** Sums of what cards have said already: a new start types their prompts again. */
+  /** Checksums of the cards' lines that the memory already has. A restart types the same prompts again. */
   said: string[];
 }
 
 const MAX_LINES = 5_000;
 
-/** What somebody of the team wrote in a text that the program types. */
+/** What team members wrote in a text that Plenara types. */
 export interface TeamWords {
-  /** Just now. */
+  /** Written just now. */
   fresh?: string | undefined;
-  /** In a card. */
+  /** Written in a card. */
   card?: { id: string; prompt: string } | null;
 }
 
-/** To be called before the program types texts into an agent. Never fails: agents have to start. */
+/** Call this before Plenara types texts into an agent. Never throws, because agents must start. */
 export async function noteTypedTexts(
   texts: readonly string[],
   { fresh = "", card }: TeamWords = {},
@@ -56,15 +56,15 @@ export async function noteTypedTexts(
   }
 }
 
-/** What stands around the last place of a part; null where it is not in the text. */
+/** Returns the text before and after the last occurrence of `part`. Null if there is none. */
 function around(text: string, part: string): [string, string] | null {
   const words = part.trim();
-  // The same words further up are not the person's: the team's memory stands at the head of a prompt.
+  // Earlier occurrences may come from the team's memory, which is at the start of a prompt.
   const at = words ? text.lastIndexOf(words) : -1;
   return at < 0 ? null : [text.slice(0, at), text.slice(at + words.length)];
 }
 
-/** Those of a submitted prompt's lines that a person typed. Fails when nobody can tell. */
+/** Returns the lines of a submitted prompt that a person typed. Throws if that can't be determined. */
 export async function withoutTypedLines(lines: readonly string[]): Promise<string[]> {
   let left: string[] = [];
   if (lines.length === 0) return left;
@@ -78,7 +78,10 @@ export async function withoutTypedLines(lines: readonly string[]): Promise<strin
   return left;
 }
 
-/** Terminals change blanks, and drop letters that nobody sees. The memory gives its lines back as a list. */
+/**
+ * Returns a line's checksum. Ignores spaces and invisible characters, which terminals change, and the list marks that
+ * the memory adds.
+ */
 function sumOf(line: string, cardId = ""): string {
   const words = outsideLine(line)
     .replace(/\p{Cf}/gu, "")

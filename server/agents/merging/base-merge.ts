@@ -1,6 +1,6 @@
 import { branchForWorktree } from "../../../common/worktree-label.js";
 
-/** By its full name a base would stand in the message as git knows it, and not as people do. */
+/** Git's own message would contain the full name of the base ("refs/heads/main"). */
 export function baseMergeMessage(base: string, branch: string): string {
   return `Merge branch '${base}' into ${branch}`;
 }
@@ -8,8 +8,8 @@ export function baseMergeMessage(base: string, branch: string): string {
 const INTO_CARD = `' into ${branchForWorktree("")}`;
 
 /**
- * Whether a commit has brought a base into a card's branch. What such a merge brings to the base is what its second
- * parent lacks: the first one is the card itself.
+ * Whether a commit merged a base into a card's branch. Its first parent is the card's own branch, so what it adds to
+ * the base is what the second parent lacks.
  */
 export function isBaseMerge(subject: string): boolean {
   return subject.startsWith("Merge branch '") && subject.includes(INTO_CARD);

@@ -21,7 +21,7 @@ import { KEEP_OPEN_EDITS, tryMerge } from "./try-merge.js";
 
 const MAX_ERROR_CHARACTERS = 400;
 
-/** A card's worktree on its way back. */
+/** A card's worktree that is being merged. */
 export interface Task {
   repo: string;
   worktree: string;
@@ -29,36 +29,39 @@ export interface Task {
   branch: string;
 }
 
-/** What is known of a base before the repository's queue is entered. */
+/** What is known about a base before taking the repository's lock. */
 export interface Base {
   name: string;
-  /** The one that it is kept in step with. */
+  /** The remote that the base is synced with. */
   remote: string | null;
-  /** Whether its remote answered just now. */
+  /** Whether it was just fetched successfully. */
   isFetched: boolean;
 }
 
 export interface BringOptions {
   syncBase?: boolean;
   carry?: Carry;
-  /** Only says whether it would land: the card has work in other repositories as well. */
+  /** Only checks whether the merge would work, because the card has other repositories as well. */
   isTrial?: boolean;
 }
 
 export interface Landing {
-  /** The card's base; null for whatever the repository has checked out. */
+  /** The card's base; null if the work goes to whatever branch is checked out. */
   base: string | null;
-  /** The branch that has the work now, or would have it; null when there is none to take it. */
+  /** The branch that has the work now, or was meant to get it; null if there is none. */
   landedOn: string | null;
   stop: Stop | null;
-  /** The branch had all that the task would bring, so it stayed where it was. */
+  /** The branch already had everything from this card, so it wasn't moved. */
   isUnmoved: boolean;
 }
 
-/** Null: the work arrived. "unmoved": there was nothing that could. */
+/** Null: the work was merged. "unmoved": there was nothing to merge. */
 type Outcome = Stop | "unmoved" | null;
 
-/** Merges the task's branch with its base, and moves the base forward onto that. To be called inside the repository's queue. */
+/**
+ * Merges the base into the card's branch, and fast-forwards the base to the result. The caller must hold the
+ * repository's lock.
+ */
 export async function bringOntoBase(task: Task, base: Base | null, options: BringOptions): Promise<Landing> {
   const refs = base && (await lookAtBase(task, base));
   if (!base || !refs) {
@@ -75,7 +78,7 @@ function told(outcome: Outcome): Pick<Landing, "stop" | "isUnmoved"> {
   return outcome === "unmoved" ? { stop: null, isUnmoved: true } : { stop: outcome, isUnmoved: false };
 }
 
-/** On a detached head the work would be lost as soon as the person goes on to another branch. */
+/** On a detached HEAD, the work would be lost as soon as the user switches to a branch. */
 async function askForBranch({ repo, branch }: Task, base: Base | null): Promise<Stop> {
   const why = base ? `The base branch '${base.name}' is gone` : "The card has no base";
   const isRebasing = (await unfinishedIn(repo)) === "rebase";
@@ -89,15 +92,15 @@ function notReady(error: string): Stop {
   return { reason: "checkoutNotReady", error };
 }
 
-/** What the steps ask about, in one look: each look at a repository is a process. */
+/** All refs that the following steps need. They are read at once, because every call of git starts a process. */
 interface Refs {
   base: RefState;
-  /** Its remote's copy of the base. */
+  /** The base's remote-tracking branch. */
   copy?: RefState;
   task?: RefState;
 }
 
-/** Null when nobody has such a base. */
+/** Null if the base doesn't exist, neither here nor on its remote. */
 async function lookAtBase({ repo, branch }: Task, { name, remote }: Base): Promise<Refs | null> {
   const names = [`refs/heads/${name}`, copyOf({ name, remote }), `refs/heads/${branch}`] as const;
   let refs = await readRefs(repo, names);
@@ -136,15 +139,17 @@ async function landOn(
   let next = tip.commit;
   const fork = await forkOf(repo, base.commit, next);
   if (fork !== base.commit) {
-    // Without a common commit git refuses to merge, and only the agent knows what of its branch is new.
+    // Git refuses to merge branches without a common commit, and only the agent knows which of its commits are new.
     const merged = fork ? await mergeAside(worktree, next, base.commit) : { files: [] };
     if ("files" in merged) {
-      // The agent is going to merge the two by hand, and git would refuse.
+      // The agent is going to merge the two by hand. Restore the repository's own files first, otherwise git would
+      // refuse.
       await giveFilesBack(worktree, base.commit);
       const error = "Merge conflict — worktree preserved for resolution";
       return { reason: "conflict", files: merged.files, error, ...(!fork && { isUnrelated: true }) };
     }
-    // The base went on since the task began. It may have got the task's work, squashed for instance.
+    // The base has moved since the card started. It may already contain the card's work, for example as a squashed
+    // commit.
     if (merged.tree === base.tree) return "unmoved";
     const message = baseMergeMessage(name, branch);
     next = await commitMerge(worktree, merged.tree, [next, base.commit], message);
@@ -162,8 +167,8 @@ function stopOf(base: string, landing: LandResult): Stop | null {
 }
 
 /**
- * For a card without a base. The work comes to the branch that is checked out as it would to a base: git spares ignored
- * files, which exist only there, in fast-forwards alone.
+ * For a card without a base. Merges into the checked-out branch just as into a base, because git only spares ignored
+ * files in a fast-forward, and those exist nowhere else.
  */
 async function landWhereRepoIs(task: Task, name: string, options: BringOptions): Promise<Outcome> {
   const base = { name, remote: null, isFetched: false };
@@ -172,7 +177,7 @@ async function landWhereRepoIs(task: Task, name: string, options: BringOptions):
   return options.isTrial ? null : beginBranch(task, name);
 }
 
-/** Gives the work to a branch that has no commit yet. */
+/** Merges the work into a branch that has no commits yet. */
 async function beginBranch({ repo, branch }: Task, name: string): Promise<Stop | null> {
   const held = await whatHolds(repo, name, repo);
   if (held) return notReady(held);

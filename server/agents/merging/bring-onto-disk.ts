@@ -15,7 +15,7 @@ export async function bringOntoDisk(repo: string, tip: string, base: string): Pr
   const { stdout } = await gitRead(repo, ["rev-list", ...options, tip, `^${base}`]);
   if (!git) return;
   await mapSideBySide(stdout.split("\n").filter(Boolean), FILES_AT_ONCE, (id) =>
-    // Objects in a pack have no file of their own: git waits for the disk when it writes a pack.
+    // Packed objects have no file of their own. Git itself writes packs to disk at once.
     syncFile(join(git.commonDir, "objects", id.slice(0, 2), id.slice(2))).catch(() => undefined),
   );
 }

@@ -36,7 +36,7 @@ const committed = (repo: string) =>
   git(repo, "-c", "core.quotePath=false", "show", "--format=%s", "--name-status", "HEAD");
 
 describe("captureUncommittedWork", () => {
-  it("does the same with an older git, which refuses the option for sparse checkouts", async () => {
+  it("works with older versions of git that don't know `add --sparse`", async () => {
     const worktree = await makeWorktree({ files: { "old.txt": "1" } });
     const bin = join(worktree, "../bin");
     const script = `case " $* " in *" --sparse "*) exit 129;; esac\nPATH="\${PATH#*:}" exec git "$@"\n`;
@@ -53,7 +53,7 @@ describe("captureUncommittedWork", () => {
     ["plain English", {}],
     ["another language", { LANGUAGE: "de", LC_ALL: "C.UTF-8" }],
   ])(
-    "commits changes, deletions and staged new files, but no new ones and no conflict copies, in %s",
+    "commits changes, deletions and staged new files, but no untracked files and no conflict copies, in %s",
     async (_, env) => {
       for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
       const worktree = await makeWorktree({
@@ -75,7 +75,7 @@ describe("captureUncommittedWork", () => {
     },
   );
 
-  it("makes no commit where there is nothing to take", async () => {
+  it("makes no commit if there is nothing to commit", async () => {
     const worktree = await makeWorktree({ files: { "x.conflict.2026-01-31.md": "1" } });
     const head = await git(worktree, "rev-parse", "HEAD");
     await write(worktree, { "new.txt": "n" });
@@ -85,7 +85,7 @@ describe("captureUncommittedWork", () => {
     expect(await git(worktree, "rev-parse", "HEAD")).toBe(head);
   });
 
-  it("does not take the marks of a conflict for work, and ends a merge that was solved", async () => {
+  it("refuses to commit conflict markers, and commits a merge that was resolved", async () => {
     const worktree = await makeWorktree({ files: { "ä b.txt": "1\n", "c.txt": "1\n" } });
     for (const [branch, text] of [
       ["other", "2\n"],
@@ -103,14 +103,14 @@ describe("captureUncommittedWork", () => {
     });
     expect(await git(worktree, "status", "--porcelain")).toBe(before);
 
-    // Solved with nothing but the card's own side, but not committed.
+    // Resolved by keeping the card's own side, but not committed.
     await git(worktree, "checkout", "--quiet", "--ours", ".");
     await git(worktree, "add", ".");
     expect(await captureUncommittedWork(worktree, nothingSynced)).toEqual({ ok: true });
     expect(await git(worktree, "log", "-1", "--format=%s", "HEAD^2")).toBe("other");
   });
 
-  it("leaves out links that lead out of the worktree, and takes nothing away that was there", async () => {
+  it("leaves out symlinks that point out of the worktree, and keeps the committed files that they replaced", async () => {
     const worktree = await makeWorktree({ files: { "a.txt": "a" }, run: [] });
     const links = {
       inside: "a.txt",
@@ -133,7 +133,7 @@ describe("captureUncommittedWork", () => {
     expect(await committed(worktree)).toBe(`${CAPTURE_MESSAGE}\n\nA\tabsolute\nA\tinside\nA\touter`);
   });
 
-  it("makes no commit for a folder that gave way to such a link", async () => {
+  it("makes no commit for a folder that was replaced by such a symlink", async () => {
     const worktree = await makeWorktree({ files: { "data/a.txt": "a" } });
     await rm(join(worktree, "data"), { recursive: true });
     await symlink("/etc", join(worktree, "data"));
@@ -142,7 +142,7 @@ describe("captureUncommittedWork", () => {
     expect(await git(worktree, "ls-tree", "-r", "--name-only", "HEAD")).toContain("data/a.txt");
   });
 
-  it("takes what lies beyond a sparse checkout, and deletes nothing that was never there", async () => {
+  it("includes files outside of a sparse checkout, and deletes nothing that isn't checked out", async () => {
     const worktree = await makeWorktree({ files: { "web/a.txt": "a", "api/a.txt": "a", "api/b.txt": "b" } });
     await git(worktree, "sparse-checkout", "set", "web");
     await write(worktree, { "api/a.txt": "changed", "api/new.txt": "n" });
@@ -151,7 +151,7 @@ describe("captureUncommittedWork", () => {
     expect(await committed(worktree)).toBe(`${CAPTURE_MESSAGE}\n\nM\tapi/a.txt\nA\tapi/new.txt`);
   });
 
-  it("tells why git refused, and keeps everything staged", async () => {
+  it("reports why git refused, and keeps everything staged", async () => {
     const repo = await makeRepo({ files: { "a.txt": "a" } });
     await write(repo, { "a.txt": "b" });
     await writeFile(
@@ -171,19 +171,19 @@ describe("captureUncommittedWork", () => {
     expect(await git(repo, "status", "--porcelain")).toBe("M  a.txt");
   });
 
-  it("keeps what was committed to a memory file since the sync wrote it", async () => {
+  it("keeps lines that were committed to a memory file after the sync wrote it", async () => {
     const worktree = await makeWorktree({ files: { ".skerrow/nötes.txt": "one\ntwo\n" } });
     await write(worktree, { ".skerrow/nötes.txt": "one\nthree\n" });
     await captureUncommittedWork(worktree, nothingSynced);
     expect(await readFile(join(worktree, ".skerrow/nötes.txt"), "utf8")).toBe("one\nthree\ntwo\n");
   });
 
-  it("commits only those bug rows that the session wrote", async () => {
+  it("commits only the bug log rows that the session wrote", async () => {
     const log = (...ids: string[]) =>
       `${JSON.stringify({ version: 1, bugs: ids.map((id) => ({ id, error_message: `${id} brächt` })) }, null, 2)}\n`;
     const path = ".claude/buglog.json";
     const worktree = await makeWorktree({ files: { [path]: log("old"), "a.txt": "a" } });
-    // Another card landed a row on the base, which the sync then brought here.
+    // Another card's row was merged into the base, and the sync then copied it here.
     await git(worktree, "checkout", "--quiet", "-b", "base");
     await write(worktree, { [path]: log("old", "landed") });
     await git(worktree, "commit", "--quiet", "-am", "landed");
@@ -195,7 +195,7 @@ describe("captureUncommittedWork", () => {
     expect(await git(worktree, "show", `HEAD:${path}`)).toBe(log("old", "own").trimEnd());
   });
 
-  it("writes no memory file that lies outside the worktree", async () => {
+  it("doesn't write to memory files outside the worktree", async () => {
     const worktree = await makeWorktree({ files: { ".skerrow/notes.txt": "one\n" } });
     await rm(join(worktree, ".skerrow"), { recursive: true });
     await write(worktree, { "../elsewhere/notes.txt": "mine\n" });
@@ -206,7 +206,7 @@ describe("captureUncommittedWork", () => {
 });
 
 describe("describeGitFailure", () => {
-  it("keeps beginning and end of a long text", () => {
+  it("keeps the beginning and the end of a long text", () => {
     const text = `${"a".repeat(3_000)}${"b".repeat(3_000)}`;
     const expected = `${"a".repeat(2_000)}\n[… 2000 characters omitted …]\n${"b".repeat(2_000)}`;
     expect(describeGitFailure(new Error(text))).toBe(expected);

@@ -15,7 +15,7 @@ export async function write(folder: string, files: Record<string, string>): Prom
   }
 }
 
-/** Commits files, new ones too, and gives the commit. */
+/** Commits files, including new ones, and returns the commit. */
 export async function commit(folder: string, files: Record<string, string>): Promise<string> {
   await write(folder, files);
   await git(folder, "add", "--force", "--", ...Object.keys(files));
@@ -25,7 +25,7 @@ export async function commit(folder: string, files: Record<string, string>): Pro
 
 export interface CardPlace {
   repo: string;
-  /** On the branch "plenara/card". */
+  /** Its branch is "plenara/card". */
   worktree: string;
 }
 
@@ -36,7 +36,7 @@ export async function makeCard(options: RepoOptions = {}): Promise<CardPlace> {
   return { repo, worktree };
 }
 
-/** Another clone of the repository's remote, where somebody else works. */
+/** Another clone of the repository's remote, for a colleague. */
 export async function makeColleague(repo: string): Promise<string> {
   const clone = join(repo, "../colleague");
   await git(dirname(repo), "clone", "--quiet", join(repo, "../origin.git"), basename(clone));

@@ -22,8 +22,8 @@ import { KEEP_OPEN_EDITS } from "./try-merge.js";
 export { prepareCarry } from "./merge-carried-file.js";
 
 /**
- * The only way in which somebody's checkout moves forward. Quiet, since git would die of having something to say to a
- * server that is gone, with half of the files written.
+ * The only command that moves a user's checkout forward. `--quiet`, because git would die writing to a server that has
+ * exited, with half of the files updated.
  */
 export const FAST_FORWARD = ["merge", "--quiet", "--ff-only", ...KEEP_OPEN_EDITS, "--end-of-options"];
 
@@ -32,9 +32,9 @@ export type CarryResult = { ok: true; copy?: EditsCopy } | { ok: false; error: s
 type Edit = CarriedFile & Exchange;
 
 /**
- * Moves a checkout forward beneath a person's open edits. They never leave it, so that nothing is missing wherever this
- * is cut off: first each file gets the text that has both. Then the index is told that it holds what comes in, and git
- * leaves a file alone of which it believes that. The person may be typing all the while.
+ * Fast-forwards a checkout underneath the user's uncommitted changes, while they may go on typing. The changes never
+ * leave the checkout, so nothing is missing if this is interrupted. First each file gets the merged text. Then the
+ * index is set to what the new commit contains, which makes git leave those files alone.
  */
 export async function carryLocalChanges(
   checkout: string,
@@ -54,7 +54,7 @@ export async function carryLocalChanges(
   let isCopyNeeded = false;
   try {
     const index = await indexFor(checkout, ref, edits);
-    // All that needs room on the disk comes before the first change.
+    // Do everything that needs disk space before the first change.
     for (const edit of edits) {
       await write(join(backup, edit.file), edit.original, 0o600);
       await write(edit.nextPath, edit.next, modeFor(edit, index));
@@ -83,7 +83,10 @@ export async function carryLocalChanges(
   }
 }
 
-/** Gives the files that somebody else wrote during the landing, and sees to it that their copies are the newest. */
+/**
+ * Returns the files that somebody else wrote to during the fast-forward, and makes sure that their backup copies are up
+ * to date.
+ */
 async function copyWritten(edits: readonly Edit[], backup: string): Promise<string[]> {
   const written = await findNot(
     edits,
@@ -91,7 +94,7 @@ async function copyWritten(edits: readonly Edit[], backup: string): Promise<stri
       (await holds(path, next)) && (await holds(originalPath, original)),
   );
   for (const { file, originalPath } of written) {
-    // An editor that had the file open may have saved into the one that was replaced.
+    // An editor that had the file open may have saved to the replaced one.
     await copyFile(originalPath, join(backup, file)).catch(() => undefined);
   }
   return written.map(({ file }) => file);
@@ -99,13 +102,13 @@ async function copyWritten(edits: readonly Edit[], backup: string): Promise<stri
 
 const BACK = "Your changes are back in place.";
 
-/** What went wrong, and how the person's files are now. */
+/** What went wrong, and the state of the user's files. */
 interface Failure {
   error: unknown;
   state: string;
 }
 
-/** Null when the checkout has moved. Otherwise all is put back, as far as nobody else has written there. */
+/** Null if the checkout has moved. Otherwise restores everything, except files that somebody else has changed. */
 async function landBeneath(
   checkout: string,
   ref: string,
@@ -122,10 +125,10 @@ async function landBeneath(
     await fastForward(checkout, ref);
     return null;
   } catch (error) {
-    // The hooks come last, and one that had to be stopped undoes nothing.
+    // Hooks run last. Stopping one doesn't undo the fast-forward.
     if (await isAncestor(checkout, ref, "HEAD")) return null;
     if (!(await restoreIndex(checkout, index))) {
-      // With such an index an original would pass for an edit that removes the card's work.
+      // With this index, the original files would look like edits that revert the card's work.
       return { error, state: `The card's changes are in ${namesOf(edits)} already.` };
     }
     const left = exchanged.filter((edit) => !takeBack(edit));
@@ -145,7 +148,7 @@ async function fastForward(checkout: string, ref: string): Promise<void> {
   throw new GitCommandError(args, result);
 }
 
-/** The index of the carried files: as it is, and as the fast-forward needs it. */
+/** The index entries of the carried files, before and after the fast-forward. */
 interface Index {
   before: IndexEntries;
   after: IndexEntries;
@@ -162,7 +165,7 @@ async function indexFor(checkout: string, ref: string, edits: readonly Edit[]): 
   for (const [file, entry] of incoming) {
     const { marks } = known.get(file) ?? entry;
     after.set(file, { ...entry, marks });
-    // Without a mode, git takes the file out of the index again.
+    // Mode 0 removes the file from the index again.
     if (!known.has(file)) before.set(file, { ...entry, mode: "0" });
   }
   return { before, after };
@@ -181,7 +184,7 @@ async function restoreIndex(checkout: string, { before }: Index): Promise<boolea
   }
 }
 
-/** Whether a file can be run is the card's to change, unless the person has changed it. */
+/** The card may change whether a file is executable, unless the user has changed that. */
 function modeFor({ file, mode }: Edit, { before, after }: Index): number {
   const [was, becomes] = [before, after].map((entries) => entries.get(file)?.mode);
   const isExecutable = (mode & 0o100) !== 0;
@@ -190,8 +193,8 @@ function modeFor({ file, mode }: Edit, { before, after }: Index): number {
 }
 
 /**
- * A folder on the checkout's own disk, where a file needs no room to move. Mostly in git's folder, out of sight of
- * whatever watches the checkout. What a carry that was cut off left there goes.
+ * Creates a folder on the checkout's own disk, so that moving files needs no space. Prefers git's folder, which file
+ * watchers don't see. Removes what an interrupted carry left there.
  */
 async function makeFolderAside(checkout: string): Promise<string> {
   const git = await resolveGitEntry(checkout);
@@ -208,7 +211,7 @@ async function write(path: string, data: Buffer, mode: number): Promise<void> {
   await ensureMode(path, mode);
 }
 
-/** The files for which something does not hold, one looked at after another. */
+/** The files that fail a test, checked one after another. */
 async function findNot(files: readonly Edit[], test: (edit: Edit) => Promise<boolean>): Promise<Edit[]> {
   const left: Edit[] = [];
   for (const edit of files) if (!(await test(edit))) left.push(edit);

@@ -3,7 +3,7 @@ import { git, makeRepo } from "../../../test/bench/index.js";
 import { gitRun } from "../git/run-git.js";
 import { deleteMergedBranch } from "./delete-merged-branch.js";
 
-it("keeps a branch that alone has moved a submodule, also where git is told to pass over them", async () => {
+it("keeps a branch whose only change is a submodule, even if git is set to ignore submodules", async () => {
   const repo = await makeRepo({ run: ["config diff.ignoreSubmodules all"] });
   const name = (commit: string) => git(repo, "update-index", "--add", "--cacheinfo", `160000,${commit},lib`);
   const commit = () => git(repo, "commit", "--quiet", "--allow-empty", "--message=Lib");

@@ -16,14 +16,14 @@ beforeEach(async () => {
 
 const read = () => readFile(exchange.path, "utf8");
 
-it("puts a file in another one's place, and back", async () => {
+it("replaces a file and restores it", async () => {
   expect(await exchangeFile(exchange)).toBe(true);
   expect(await read()).toBe("new");
   expect(takeBack(exchange)).toBe(true);
   expect(await read()).toBe("old");
 });
 
-it("leaves alone what somebody saved before or after", async () => {
+it("keeps what somebody saved before or after the exchange", async () => {
   await writeFile(exchange.path, "saved");
   expect(await exchangeFile(exchange)).toBe(false);
   expect(await read()).toBe("saved");
@@ -36,7 +36,7 @@ it("leaves alone what somebody saved before or after", async () => {
   expect(await read()).toBe("saved");
 });
 
-it("still has what an editor writes into the file that it had open", async () => {
+it("keeps what an editor writes to the file that it had open", async () => {
   const editor = await open(exchange.path, "r+");
   expect(await exchangeFile(exchange)).toBe(true);
   await editor.writeFile("saved");

@@ -2,24 +2,24 @@ import { linkSync, readFileSync, renameSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { isMissing } from "../../lib/file-error.js";
 
-/** A file in somebody's checkout that is to have another text, while its owner may be saving it. */
+/** Replaces a file in somebody's checkout while its owner may be saving it. */
 export interface Exchange {
   path: string;
-  /** What the file holds, as far as we know. */
+  /** What the file contains, as far as we know. */
   original: Buffer;
-  /** What it is to hold. */
+  /** The new content. */
   next: Buffer;
-  /** Where that lies ready, on the same disk. */
+  /** A file with the new content, on the same disk. */
   nextPath: string;
-  /** Where the present file goes. */
+  /** Where the current file is moved. */
   originalPath: string;
 }
 
-/** False when somebody saved the file in that very moment: theirs stays. */
+/** False if somebody saved the file at that very moment. Their version stays. */
 export async function exchangeFile(exchange: Exchange): Promise<boolean> {
   const { path, original, nextPath, originalPath } = exchange;
   try {
-    // Together, and looked at only afterwards: what an editor saves while we look would be replaced unseen.
+    // Replace first and compare afterwards: if an editor saved after the comparison, we would overwrite that unnoticed.
     linkSync(path, originalPath);
     renameSync(nextPath, path);
   } catch (error) {
@@ -31,7 +31,7 @@ export async function exchangeFile(exchange: Exchange): Promise<boolean> {
   return false;
 }
 
-/** Puts the very file back that was there before, which needs no room on the disk. False when it was changed since. */
+/** Moves the original file back, which needs no disk space. False if its replacement has been changed since. */
 export function takeBack({ path, next, originalPath }: Exchange): boolean {
   try {
     if (!readFileSync(path).equals(next)) return false;

@@ -8,9 +8,8 @@ import { commit, isThere, makeCard, makeColleague, write } from "./card.fixture.
 import { ensureLocalBase, fastForwardLand, moveForward, syncBaseWithRemote } from "./land.js";
 import { mergeBaseIntoBranch } from "./merge-into-branch.js";
 
-// Dozens of git processes each, beside those of other test files.
 describe("ensureLocalBase", () => {
-  it("makes the branch that only a remote has", async () => {
+  it("creates a local branch from a remote one", async () => {
     const repo = await makeRepo({
       origin: true,
       run: ["branch dev", "push --quiet origin dev", "branch -D dev"],
@@ -26,7 +25,7 @@ describe("ensureLocalBase", () => {
 });
 
 describe("fastForwardLand", () => {
-  it("refuses when somebody landed on the base in between", async () => {
+  it("refuses if somebody else moved the base in the meantime", async () => {
     const { repo, worktree } = await makeCard({ run: ["branch dev"] });
     const work = await commit(worktree, { "a.txt": "a" });
     const before = (await readRefs(repo, ["refs/heads/dev"])).get("refs/heads/dev");
@@ -42,7 +41,7 @@ describe("fastForwardLand", () => {
     expect(await fastForwardLand(repo, "dev", "plenara/card")).toEqual(refused);
     expect(await git(repo, "rev-parse", "dev")).toBe(theirs);
 
-    // The same where git itself moves the base's checkout.
+    // The same when git itself moves the base's checkout.
     const main = (await readRefs(repo, ["refs/heads/main"])).get("refs/heads/main");
     if (!main) throw new Error("main is missing");
     await commit(repo, { "b.txt": "b" });
@@ -53,7 +52,7 @@ describe("fastForwardLand", () => {
     });
   });
 
-  it("waits while an editor's git holds the index, and names the lock that stays", async () => {
+  it("waits while an editor's git process holds the index, and reports a lock that stays", async () => {
     const { repo, worktree } = await makeCard();
     await commit(worktree, { "a.txt": "a" });
     const lock = join(repo, ".git/index.lock");
@@ -70,7 +69,7 @@ describe("fastForwardLand", () => {
     expect(await readFile(join(repo, "a.txt"), "utf8")).toBe("a");
   });
 
-  it("moves the files of a checkout whose git folder lies elsewhere", async () => {
+  it("updates a checkout with a separate git folder", async () => {
     const repo = await makeRepo();
     await git(repo, "init", "--quiet", "--separate-git-dir", join(repo, "../apart.git"));
     const worktree = join(repo, "../card");
@@ -81,7 +80,7 @@ describe("fastForwardLand", () => {
     expect(await readFile(join(repo, "a.txt"), "utf8")).toBe("a");
   });
 
-  it("puts back first what an earlier move had written when it was cut off", async () => {
+  it("first undoes an earlier update that was interrupted", async () => {
     const files = { "a.txt": "1\n", "b.txt": "1\n", "c.txt": "1\n", "d.txt": "1\n", "mine.txt": "1\n" };
     const { repo, worktree } = await makeCard({ files });
     const texts = { "a.txt": "two\n", "b.txt": "two\n", "c.txt": "two\n", "new.txt": "two\n" };
@@ -89,7 +88,7 @@ describe("fastForwardLand", () => {
     await write(repo, { "a.txt": "two\n", "b.txt": "tw", "new.txt": "two\n", "mine.txt": "open edit\n" });
     await rm(join(repo, "c.txt"));
     await write(repo, { ".git/plenara-move": `${work} ${work}`, ".git/index.lock": "" });
-    // The card has gone on since, and its work looks different.
+    // The card has changed since then, so its branch has different content.
     await commit(worktree, { "a.txt": "three\n", "new.txt": "three\n" });
     expect(await fastForwardLand(repo, "main", "plenara/card")).toEqual({ landed: true });
     expect(await git(repo, "status", "--porcelain")).toBe(" M mine.txt");
@@ -99,7 +98,7 @@ describe("fastForwardLand", () => {
   it.each([
     ["is checked out", "main"],
     ["is checked out nowhere", "dev"],
-  ])("names the lock of a base that %s, and moves no file of its user", async (_, base) => {
+  ])("reports the lock of a base that %s, and changes none of the user's files", async (_, base) => {
     const files = { "a.txt": "1\n", "b.txt": "1\n", "old.txt": "1\n" };
     const { repo, worktree } = await makeCard({ files, run: ["branch dev"] });
     await git(worktree, "rm", "--quiet", "old.txt");
@@ -129,11 +128,11 @@ describe("fastForwardLand", () => {
     expect(await readFile(join(repo, "CLAUDE.md"), "utf8")).toBe(expected);
   });
 
-  it("leaves nothing of the card in a checkout whose branch git may not move", async () => {
+  it("leaves nothing of the card in a checkout whose branch git can't move", async () => {
     const { repo, worktree } = await makeCard({ files: { "a.txt": "1\n", "b.txt": "1\n" } });
     await commit(worktree, { "a.txt": "2\n", "new.txt": "2\n" });
     await write(repo, { "b.txt": "mine\n" });
-    // As where "sudo" has left the log to another user.
+    // The log belongs to another user after "sudo", for example.
     await rm(join(repo, ".git/logs/refs/heads/main"));
     await write(repo, { ".git/logs/refs/heads/main/x": "" });
     expect(await fastForwardLand(repo, "main", "plenara/card")).toMatchObject({
@@ -143,7 +142,7 @@ describe("fastForwardLand", () => {
     expect(await git(repo, "status", "--porcelain")).toBe(" M b.txt");
   });
 
-  it("leaves the user's files alone whatever git is set to", async () => {
+  it("leaves the user's files alone whatever the git settings", async () => {
     const { repo, worktree } = await makeCard({
       files: { "a.txt": "1\n" },
       run: ["config merge.autostash true", "config merge.ff false"],
@@ -160,7 +159,7 @@ describe("fastForwardLand", () => {
     expect(await git(repo, "stash", "list")).toBe("");
   });
 
-  it("leaves a base alone that is rebased in another worktree, for as long as that is there", async () => {
+  it("refuses to move a base that is being rebased in another worktree, unless that was deleted", async () => {
     const { repo, worktree } = await makeCard({ run: ["checkout --quiet -b other"] });
     const side = join(repo, "../side");
     await git(repo, "worktree", "add", "--quiet", side, "main");
@@ -180,7 +179,7 @@ describe("fastForwardLand", () => {
     expect(await fastForwardLand(repo, "main", "plenara/card")).toEqual({ landed: true });
   });
 
-  it("names conflicts that a stash left in the base's checkout", async () => {
+  it("lists files with conflicts that a stash left in the base's checkout", async () => {
     const { repo, worktree } = await makeCard({ files: { "a.txt": "1" } });
     await write(repo, { "a.txt": "stashed" });
     await git(repo, "stash", "--quiet");
@@ -195,7 +194,7 @@ describe("fastForwardLand", () => {
     });
   });
 
-  it("lands where the base's own checkout was deleted", async () => {
+  it("works if the base's own checkout was deleted", async () => {
     const { repo, worktree } = await makeCard({ run: ["checkout --quiet -b other"] });
     await git(repo, "worktree", "add", "--quiet", "../gone", "main");
     await rm(join(repo, "../gone"), { recursive: true });
@@ -206,7 +205,7 @@ describe("fastForwardLand", () => {
 });
 
 describe("syncBaseWithRemote", () => {
-  it("says what keeps an update from the base's checkout", async () => {
+  it("explains what prevents an update of the base's checkout", async () => {
     const repo = await makeRepo({ origin: true, files: { "ä.txt": "1\n" } });
     const colleague = await makeColleague(repo);
     await commit(colleague, { "ä.txt": "theirs\n" });
@@ -229,7 +228,7 @@ describe("syncBaseWithRemote", () => {
 });
 
 describe("mergeBaseIntoBranch", () => {
-  it("merges without touching what is checked out, and takes a conflict back", async () => {
+  it("merges without touching the checkout, and aborts after a conflict", async () => {
     const repo = await makeRepo({ files: { "a.txt": "1\n" }, run: ["branch dev", "branch theirs"] });
     await git(repo, "checkout", "--quiet", "theirs");
     await commit(repo, { "b.txt": "b" });

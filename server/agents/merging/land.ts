@@ -14,11 +14,11 @@ import { conflictFilesOf } from "./merge-conflicts.js";
 
 const FETCH_MS = 30_000;
 
-/** Asks to carry a person's open edits over the fast-forward of their checkout. */
+/** How to carry the user's uncommitted changes over the fast-forward of their checkout. */
 export interface Carry {
-  /** Where copies of the edited files lie meanwhile. */
+  /** Where copies of the edited files are kept in the meantime. */
   backupRoot: string;
-  /** Told of copies that stay. */
+  /** Called with copies that aren't deleted afterwards. */
   onCopyLeft?: (copy: EditsCopy) => void;
 }
 
@@ -27,17 +27,18 @@ export interface BlockedLanding {
   reason: "checkoutBlocked";
   error: string;
   checkout: string;
-  /** The files that git named. */
+  /** The files that git listed. */
   files: string[];
-  /** Those of them that could not be carried over. */
+  /** Those that could not be carried over. */
   clashing: string[];
-  /** Only when a carry was tried and stopped. */
+  /** Only if a carry was attempted and stopped. */
   carryError?: string;
 }
 
 /**
- * "checkoutBusy": another git kept the base's checkout locked, or its files could not be written. "checkoutNotReady": a
- * person has to finish something in a checkout first, such as a rebase of the base; the error says what, where and how.
+ * "checkoutBusy": another git process kept the base's checkout locked, or its files could not be written.
+ * "checkoutNotReady": the user has to finish something in a checkout first, such as a rebase of the base. The error
+ * says what, where and how.
  */
 export type LandResult =
   | { landed: true }
@@ -48,7 +49,7 @@ export type BaseSyncResult =
   | { state: "noRemote" | "unfetchable" | "synced" }
   | { state: "diverged" | "checkoutNotReady"; error: string };
 
-/** Makes the local branch of a base that only its remote has so far; null when nobody has it. */
+/** Creates the local branch of a base that only exists on its remote; null if it exists nowhere. */
 export async function ensureLocalBase(
   repo: string,
   name: string,
@@ -62,17 +63,17 @@ export async function ensureLocalBase(
   const commit = known.get(copy)?.commit;
   if (!commit) return null;
   const message = "Plenara: create local base from remote-tracking ref";
-  // The last, empty word stands for "only if there is none".
+  // An empty old value means "only if the ref doesn't exist".
   const args = ["update-ref", "-m", message, ref, commit, ""];
   await withRepoLock(repo, async () => {
     await gitRun(repo, args, { check: true });
-    // As git does it itself. Among several remotes nothing else would tell where the branch is from.
+    // As git itself would. With several remotes, nothing else says where the branch came from.
     await gitRun(repo, ["branch", "--quiet", `--set-upstream-to=${copy}`, name]);
   });
   return name;
 }
 
-/** Moves a base forward onto finished work: never backwards, and never over somebody's open edits. */
+/** Fast-forwards a base to finished work. Never moves it backwards, and never overwrites uncommitted changes. */
 export function fastForwardLand(
   repo: string,
   base: string,
@@ -91,19 +92,19 @@ export function fastForwardLand(
 export interface ForwardMove {
   base: string;
   before: RefState;
-  /** What lands, by its name and by its commit. */
+  /** What is merged, by name and by commit. */
   ref: string;
   commit: string;
   carry?: Carry;
 }
 
-/** As `fastForwardLand`, inside the repository's queue and for a caller who has looked at the references. */
+/** The same for a caller that holds the repository's lock and has read the refs. */
 export async function moveForward(
   repo: string,
   { base, before, ref, commit, carry }: ForwardMove,
 ): Promise<LandResult> {
   if (before.checkout) {
-    // Git knows by itself whether this goes forward, and notices what somebody commits meanwhile.
+    // Git itself checks that this is a fast-forward, and notices commits made in the meantime.
     const result = await mergeForward(before.checkout, { base, ref, commit, carry });
     return result ?? notFastForward(base, ref);
   }
@@ -112,7 +113,7 @@ export async function moveForward(
   const held = await whatHolds(repo, base, null);
   if (held) return { landed: false, reason: "checkoutNotReady", error: held };
   if (fork !== before.commit) return notFastForward(base, ref);
-  // With the old commit named, git refuses when somebody else landed in between.
+  // Naming the old commit makes git refuse if somebody else moved the base in the meantime.
   const args = ["update-ref", "-m", landingOf(ref), `refs/heads/${base}`, commit, before.commit];
   const { code, stderr } = await gitRunPastLock(repo, args);
   if (code === 0) return { landed: true };
@@ -120,7 +121,7 @@ export async function moveForward(
   return lock ? { landed: false, ...lock } : notFastForward(base, ref);
 }
 
-/** As the base's reflog tells it. */
+/** The entry in the base's reflog. */
 function landingOf(ref: string): string {
   return `Plenara: land ${ref}`;
 }
@@ -132,12 +133,12 @@ function notFastForward(base: string, ref: string): LandResult {
   return { landed: false, reason: "notFastForward", error };
 }
 
-/** Null when the base has gone another way. */
+/** Null if the base can't be fast-forwarded. */
 async function mergeForward(
   checkout: string,
   { base, ref, commit, carry }: Omit<ForwardMove, "before">,
 ): Promise<LandResult | null> {
-  // By the commit, since a tag may have the branch's name; the reflog names the branch all the same.
+  // Use the commit, since a tag may have the branch's name. The reflog still shows the branch.
   const env = { ...process.env, GIT_REFLOG_ACTION: landingOf(ref) };
   const refused = await whileMoving(checkout, commit, () =>
     gitRunPastLock(checkout, [...FAST_FORWARD, commit], { env }),
@@ -161,15 +162,16 @@ async function mergeForward(
   const again = () => mergeForward(checkout, { base, ref, commit, carry });
   const landed = await withoutDrafts(checkout, files, again);
   if (landed) return landed;
-  // The team's memory may have been here before the commit that has it.
+  // The team's memory may have placed these files before the commit that contains them.
   const same = await readEntriesOfSame(checkout, commit, files);
   if (same.size > 0) return moveKnowing(same, checkout, again);
-  // Open edits are named; anything else that stops git here was begun by somebody and not ended.
+  // Git lists the files if uncommitted changes are in the way. Otherwise somebody started something and hasn't finished
+  // it.
   const begun = files.length === 0 ? await whatStops(base, checkout) : null;
   if (begun) return { landed: false, reason: "checkoutNotReady", error: begun };
   const said = files.length === 0 && /^fatal: (.+)/m.exec(refused.stderr)?.[1];
   if (said) {
-    // Such as a branch that git may not write: somebody has worked there with "sudo".
+    // For example a branch that git may not write to, because somebody used "sudo" there.
     await takeMoveBack(checkout, commit);
     return failed(said);
   }
@@ -196,8 +198,8 @@ async function mergeForward(
 }
 
 /**
- * Moves a checkout past new files that it has already. Git leaves a file alone of which its index says that it is what comes
- * in, so they stay in their place, whoever may be writing in them.
+ * Fast-forwards a checkout that already has some of the new files. Git leaves a file alone if the index says that it is
+ * already up to date, so these stay in place even while somebody writes to them.
  */
 async function moveKnowing(
   files: IndexEntries,
@@ -210,7 +212,7 @@ async function moveKnowing(
     result = await move();
     return result;
   } finally {
-    // Without a mode, git takes a file out of the index again.
+    // Mode 0 removes a file from the index again.
     const unknown = [...files].map(([file, entry]) => [file, { ...entry, mode: "0" }] as const);
     if (!result?.landed) await writeIndexEntries(checkout, new Map(unknown));
   }
@@ -224,7 +226,7 @@ async function whatStops(base: string, checkout: string): Promise<string | null>
   return `'${base}' is checked out at ${checkout}, with unsolved conflicts in ${files.join(", ")}. Solve them there.`;
 }
 
-/** Brings a local base up to its remote's, as far as that goes by moving it forward. */
+/** Brings a local base up to date with its remote, as far as a fast-forward can do that. */
 export async function syncBaseWithRemote(
   repo: string,
   base: string,
@@ -244,7 +246,7 @@ export async function syncBaseWithRemote(
     const fork = await forkOf(repo, ours.commit, theirs.commit);
     if (fork === theirs.commit) return { state: "synced" };
     if (fork !== ours.commit) {
-      // Mostly it is just being reconciled.
+      // Usually somebody is reconciling the two right now.
       const held = await whatHolds(repo, base, ours.checkout);
       if (held) return { state: "checkoutNotReady", error: held };
       const error =
@@ -262,7 +264,7 @@ export async function syncBaseWithRemote(
   });
 }
 
-/** Whether a branch could be fetched. Stays outside the repository's queue: the network takes its time. */
+/** Whether a branch could be fetched. Doesn't take the repository's lock, because the network may be slow. */
 export async function fetchBranch(
   repo: string,
   remote: string,
@@ -272,7 +274,7 @@ export async function fetchBranch(
   return (await fetchFrom(repo, remote, branch, timeoutMs))?.ok ?? false;
 }
 
-/** Whether a remote says that it has no such branch. Git here still knows those that the host deleted after a merge. */
+/** Whether a remote says that it has no such branch. Git still knows branches that the host deleted after a merge. */
 export async function isGoneFrom(repo: string, remote: string, branch: string): Promise<boolean> {
   const fetched = await fetchFrom(repo, remote, branch, FETCH_MS);
   return fetched !== null && !fetched.ok && fetched.stderr.includes("couldn't find remote ref");
@@ -280,16 +282,17 @@ export async function isGoneFrom(repo: string, remote: string, branch: string): 
 
 async function fetchFrom(repo: string, remote: string, branch: string, timeoutMs: number) {
   if (!isBranchName(branch)) return null;
-  // A submodule that git can't fetch along would make it fail, although the branch has come. And a mirror is set to write
-  // over the branches here, where cards may have landed.
+  // A submodule that can't be fetched would make this fail even though the branch has arrived. And a mirror's settings
+  // would overwrite local branches, into which cards may have been merged.
   const options = ["--quiet", "--no-recurse-submodules", "--refmap=", "--end-of-options"];
   const ref = `refs/heads/${branch}`;
-  // Bare clones and those of one branch name no place for its copy. Where the remote is an address, there is none.
+  // Bare and single-branch clones don't configure a remote-tracking branch, so name it here. If the remote is an
+  // address, there is none.
   const hasPlace = isBranchName(`${remote}/${branch}`);
   const args = ["fetch", ...options, remote, hasPlace ? `+${ref}:refs/remotes/${remote}/${branch}` : ref];
   const fetch = () => runDetachedGit(repo, args, { timeoutMs });
   const fetched = await fetch();
-  // Of two that bring the same commit at the same moment, git fails the second one.
+  // If two fetches bring the same commit at the same moment, git fails the second one.
   return !fetched.ok && fetched.stderr.includes("cannot lock ref") ? fetch() : fetched;
 }
 

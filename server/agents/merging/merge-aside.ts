@@ -14,15 +14,18 @@ import { tryMerge } from "./try-merge.js";
 const MAX_LISTING_BYTES = 64 * 1024 * 1024;
 const MAX_BYTES = 32 * 1024 * 1024;
 
-/** A tree with the marks of conflicts in it, or without any. */
+/** The result of a merge. If there are conflicts, the files in the tree contain conflict markers. */
 interface MergedTree {
   tree: string;
-  /** Git names no file if it can't tell where one belongs: the other side has split its folder. */
+  /**
+   * False if there are conflicts. `conflicts` may be empty even then: git lists no file if it can't tell where one
+   * belongs, because the other side has split its folder.
+   */
   isClean: boolean;
   conflicts: Side[];
 }
 
-/** One side of a conflict in a file: 2 is ours, 3 is theirs. */
+/** A file's version on one side of a conflict. `stage` is 2 for our side and 3 for theirs. */
 interface Side {
   path: string;
   mode: string;
@@ -31,9 +34,9 @@ interface Side {
 }
 
 /**
- * Gives the tree of two commits merged, or the files in which they conflict. Git makes it in its store: in a folder somebody's
- * files would be in its way, and a merge that is cut off would leave it half written. Conflicts in memory files are solved
- * by the rules of their formats.
+ * Merges two commits, and returns the resulting tree or the files with conflicts. Doesn't use a checkout, because
+ * somebody's files could be in the way there, and an interrupted merge would leave it partly updated. Resolves
+ * conflicts in memory files by the rules of their formats.
  */
 export async function mergeAside(
   folder: string,
@@ -48,7 +51,7 @@ export async function mergeAside(
   return tree === null ? { files: others.length > 0 ? others : paths } : { tree };
 }
 
-/** Commits such a tree, on no branch yet. */
+/** Commits such a tree without moving any branch. */
 export async function commitMerge(
   folder: string,
   tree: string,
@@ -77,7 +80,7 @@ function sidesIn(lines: readonly string[]): Side[] {
   });
 }
 
-/** The tree with its conflicts in memory files solved; null where that can't be. */
+/** Returns the tree after resolving all conflicts in memory files. Null if that isn't possible. */
 async function joinMemory(
   folder: string,
   { tree, conflicts }: MergedTree,
@@ -104,7 +107,7 @@ async function joinMemory(
   });
 }
 
-/** Empty when the side deleted the file, null when it can't be had whole. */
+/** Empty if this side deleted the file. Null if it can't be read completely. */
 async function textOf(folder: string, side: Side | undefined): Promise<string | null> {
   if (!side) return "";
   const { code, stdout } = await gitRead(folder, ["cat-file", "blob", side.id], { maxBytes: MAX_BYTES });
@@ -113,7 +116,10 @@ async function textOf(folder: string, side: Side | undefined): Promise<string | 
 
 const FOLDER_PREFIX = "plenara-base-";
 
-/** Git before 2.38 merges in folders alone. One that is lent for it has no branch, which could be left checked out there. */
+/**
+ * Git before 2.38 can only merge in a checkout, so create a temporary one. It has no branch, because a branch would
+ * stay checked out if the checkout were left behind.
+ */
 async function mergeInFolder(repo: string, ours: string, theirs: string): Promise<MergedTree> {
   const folder = await mkdtemp(join(tmpdir(), FOLDER_PREFIX));
   try {
@@ -131,12 +137,12 @@ async function mergeInFolder(repo: string, ours: string, theirs: string): Promis
 }
 
 async function removeFolder(repo: string, folder: string): Promise<void> {
-  // Twice, since git locks a worktree until all of its files are there.
+  // Twice, because git locks a worktree until all its files exist.
   await gitRun(repo, ["worktree", "remove", "--force", "--force", folder]).catch(() => undefined);
   await rm(folder, { recursive: true, force: true });
 }
 
-/** Clears away what a server left behind that ended during a merge. */
+/** Removes temporary worktrees that a server left behind when it stopped during a merge. */
 export async function removeLeftMerges(repo: string): Promise<void> {
   const { folders } = await findRepository(repo);
   const names = folders ? await readdir(join(folders.commonDir, "worktrees")).catch(() => []) : [];

@@ -12,13 +12,13 @@ export type BranchMergeResult = { merged: true } | FailedBranchMerge;
 interface FailedBranchMerge {
   merged: false;
   conflict: boolean;
-  /** Says what is in the way, and what helps. */
+  /** Explains what is in the way and what helps. */
   error: string;
 }
 
 /**
- * Merges a ref into a branch. The merge itself is made aside, so that the branch only moves forward where a person has it
- * checked out: git spares all that they have there, ignored files too, in fast-forwards alone.
+ * Merges a ref into a branch. Creates the merge commit without a checkout, so that a branch which the user has checked
+ * out only needs a fast-forward. Only then does git spare all their files, including ignored ones.
  */
 export function mergeBaseIntoBranch(repo: string, branch: string, ref: string): Promise<BranchMergeResult> {
   return withRepoLock(repo, async () => {

@@ -24,14 +24,14 @@ export { isolationBlocker, repoShape } from "../git/repo-shape.js";
 type RefsByRepo = Readonly<Record<string, string>>;
 
 export interface MultiRepoPlace extends WorktreePlace {
-  /** Each repository's own base; the card's holds for the others. */
+  /** Bases by repository name; other repositories use the card's. */
   repoBaseRefs?: RefsByRepo;
-  /** For several cards that start together, and need each base but once. */
+  /** Lets several cards that start together fetch each base only once. */
   fetchBase?: typeof fetchBaseRef;
 }
 
 export interface MultiRepoCreation {
-  /** The card's folder, with one worktree for each repository. */
+  /** The card's folder, with a worktree for each repository. */
   root: string;
   created: { repo: string; path: string; branch: string }[];
   failed: { repo: string; error: string }[];
@@ -40,8 +40,8 @@ export interface MultiRepoCreation {
 const MAX_ERROR_CHARACTERS = 200;
 
 /**
- * Gives a card one worktree for each repository it works in, all on the same branch. One that can't be had does not
- * stop the others; only a folder that has to be allowed first stops them all.
+ * Creates a worktree for each repository of a card, all on the same branch. A repository that fails doesn't stop the
+ * others, unless the user has to allow a folder first.
  */
 export async function createMultiRepoWorktree(
   projectFolder: string,
@@ -59,7 +59,7 @@ export async function createMultiRepoWorktree(
   await mkdir(root, { recursive: true });
 
   const bases = repos.map((repo) => baseOf(repo, repoBaseRefs, baseRef));
-  // The network first and all at once; without it the bases are taken as they are known here.
+  // Fetch all bases first, in parallel. If that fails, use what is known locally.
   await mapSideBySide(repos, GIT_CALLS_AT_ONCE, async (repo, index) => {
     const folder = join(projectFolder, assertPlainName(repo, "repository"));
     await fetchBase(folder, bases[index] ?? "").catch(() => false);

@@ -6,33 +6,36 @@ import { gitFind, gitRead, runDetachedGit } from "../git/run-git.js";
 import { fetchBranch } from "./land.js";
 import { type MergeRequest, mergeRequestsOf, refOfRequest } from "./merge-requests.js";
 
-/** A card's work that its agent has sent up, as far as this repository knows. */
+/** Work that a card's agent has pushed, as far as this repository knows. */
 export interface SentWork {
   repo: string;
-  /** The card's branch, and the commit that it is at. */
+  /** The card's branch, and its newest commit. */
   branch: string;
   tip: string;
   base: FoundBase & { remote: string };
-  /** What the branch is called there: agents push under names of their own. */
+  /** The branch's names on the remotes, since agents also push under other names. */
   names: string[];
 }
 
-/** What became of it there. */
+/** What happened to the pushed work on its remote. */
 export interface SentWorkFate {
-  /** Whether the base's remote has answered. */
+  /** Whether the base could be fetched from its remote. */
   isFetched: boolean;
-  /** Set when the team's base has the work, by way of a request or without one that is known. */
+  /**
+   * Set if the team's base contains the work. `request` is the URL of the pull request that merged it; null if none is
+   * known.
+   */
   landed?: { tip: string; request: string | null };
-  /** The address of the request that still waits. */
+  /** The URL of a pull request that is still open. */
   openRequest?: string;
 }
 
-/** A commit can be on many branches, and each name is a question to the host. */
+/** A commit can be on many branches, and each name costs a request to the host. */
 const MAX_NAMES = 4;
 
 /**
- * Whether a card's work was sent up, from what git knows here: who never sends anything up waits for nobody. Null when it
- * was not.
+ * Finds a card's pushed work without using the network, so that cards whose work was never pushed don't have to wait
+ * for it. Null if nothing was pushed.
  */
 export async function findSentWork(
   repo: string,
@@ -43,7 +46,7 @@ export async function findSentWork(
   if (!base || base.remote === null || base.refs.length === 0) return null;
   const { remote, name } = base;
   const ref = `refs/heads/${branch}`;
-  // Without a commit of its own the card stands on one of the base, which each colleague's branch has as well.
+  // A card without commits of its own is at a commit of the base, which every colleague's branch contains as well.
   const own = ["rev-list", "--no-merges", "--max-count=1", ref, "--not", ...base.refs];
   const commit = (await gitFind(repo, own))?.trim();
   if (!commit && !(await isMergedThere(repo, ref, base))) return null;
@@ -51,7 +54,8 @@ export async function findSentWork(
   if (!state || (commit && !isHeld && state.sentAs.length === 0)) return null;
   const copies = isHeld ? await copiesWith(repo, commit || ref) : [];
   const held = copies
-    // What was merged there is on each newer branch as well.
+    // If the work has been merged there, every newer branch contains it too. So only count branches that are at the
+    // same commit.
     .filter(({ at }) => commit || at === state.tip)
     .sort((a, b) => Number(b.name === branch) - Number(a.name === branch));
   const isBase = (place: Place) => place.remote === remote && place.name === name;
@@ -62,15 +66,14 @@ export async function findSentWork(
   return { repo, branch, tip, base: { ...base, remote }, names: names.slice(0, MAX_NAMES) };
 }
 
-/** A branch of a remote. */
 interface Place {
   remote: string;
   name: string;
 }
 
 /**
- * The commit that a branch is at, and the names under which that was pushed. Agents make branches of their own for a
- * request, and the copy of such a one goes with the next fetch once the host has deleted it.
+ * The newest commit of a branch, and the names under which it was pushed. Agents create extra branches for pull
+ * requests. Once the host has deleted such a branch, only the local branch's upstream still has its name.
  */
 async function readBranch(repo: string, ref: string): Promise<{ tip: string; sentAs: Place[] } | null> {
   const format = ["%(refname)", "%(objectname)", "%(upstream:remotename)", "%(upstream:remoteref)"];
@@ -79,7 +82,7 @@ async function readBranch(repo: string, ref: string): Promise<{ tip: string; sen
   const found = stdout.split("\n").map((line) => line.split("\0"));
   const [, tip] = found.find(([name]) => name === ref) ?? [];
   if (!tip) return null;
-  // A branch can also follow another one of the same repository.
+  // A branch can also track another local one. Git then calls the remote ".".
   const sentAs = found.flatMap(([, , remote, sent]) =>
     remote && sent && remote !== "." ? { remote, name: sent.replace(/^refs\/heads\//, "") } : [],
   );
@@ -87,8 +90,8 @@ async function readBranch(repo: string, ref: string): Promise<{ tip: string; sen
 }
 
 /**
- * Whether any remote has a commit: it may have gone to a fork, from where the request comes. One walk for all branches there,
- * since git takes seconds when it is asked for each of thousands.
+ * Whether any remote has a commit. It may have been pushed to a fork, from which the pull request comes. Checks all
+ * remote branches at once, because git takes seconds to check each of thousands.
  */
 async function isOnRemote(repo: string, commit: string): Promise<boolean> {
   const args = ["rev-list", "--max-count=1", commit, "--not", "--remotes"];
@@ -107,7 +110,7 @@ async function copiesWith(repo: string, commit: string): Promise<(Place & { at: 
   });
 }
 
-/** Whether a card's commits are on the base's copy already, and the base here lacks them. */
+/** Whether the remote's base already contains the card's commits and the local base doesn't. */
 async function isMergedThere(
   repo: string,
   ref: string,
@@ -118,8 +121,8 @@ async function isMergedThere(
 }
 
 /**
- * Asks the base's remote and the host what became of it, both at the same time. What they don't tell is unknown, and
- * never an error.
+ * Asks the base's remote and its host what happened to the work, both at the same time. What they don't answer is
+ * missing from the result.
  */
 export async function askWhatBecameOf(work: SentWork, timeoutMs: number): Promise<SentWorkFate> {
   const { repo, tip, base } = work;
@@ -140,18 +143,21 @@ export async function askWhatBecameOf(work: SentWork, timeoutMs: number): Promis
   return isThere ? { isFetched, landed: { tip, request: null } } : { isFetched, ...fate };
 }
 
-/** The merged request that has a card's work, as far as that can be told without the network of git. */
+/**
+ * The URL of the merged pull request that contains a card's work. Null if the host knows none. Fetches nothing from the
+ * remote.
+ */
 export async function findMergedRequest(work: SentWork, timeoutMs: number): Promise<string | null> {
   const { landed } = await judgeRequests(work, await requestsOf(work, timeoutMs));
   return landed?.request ?? null;
 }
 
 interface FoundRequest extends MergeRequest {
-  /** Where its commits are, on the base's remote; null when they aren't worth a look. */
+  /** The ref of its commits on the base's remote. Null if they should not be fetched. */
   ref: string | null;
 }
 
-/** The service that keeps a remote's requests; null where none is known. */
+/** The service that has a remote's pull requests. Null if it is unknown. */
 export async function hostOf(repo: string, remote: string): Promise<IssueRemote | null> {
   const url = await gitFind(repo, ["remote", "get-url", remote]).catch(() => null);
   return url ? parseRemoteUrl(url) : null;
@@ -162,7 +168,7 @@ async function requestsOf({ repo, base, names }: SentWork, timeoutMs: number): P
   if (!host) return [];
   const found = await Promise.all(
     names.map(async (branch) => {
-      // Every fork has a branch of that name, and a stranger's commits needn't come here.
+      // Every fork has a branch with the base's name, so don't fetch these commits of strangers.
       const isAnybodys = branch === base.name;
       const requests = await mergeRequestsOf(host, branch, timeoutMs);
       return requests.map((one) => ({ ...one, ref: isAnybodys ? null : refOfRequest(host, one) }));
@@ -181,17 +187,20 @@ async function judgeRequests(
   const last = await lastWorkOf(repo, tip, base.refs);
   let openRequest: string | undefined;
   for (const { state, address, head, ref } of waiting) {
-    // The reviewer may have gone on with it.
+    // The reviewer may have added commits.
     if (fetchMissing && ref && !(await refExists(repo, `${head}^{commit}`))) await fetchMissing(ref);
     const hasAll = head === last || (await isAncestor(repo, last, head));
     if (state === "merged" && hasAll) return { landed: { tip, request: address } };
-    // The agent may have gone on without sending that up.
+    // The agent may have added commits without pushing them.
     if (state === "open" && (hasAll || (await isAncestor(repo, head, last)))) openRequest ??= address;
   }
   return openRequest === undefined ? {} : { openRequest };
 }
 
-/** Below merges of the base that hold nothing of their own: a completion that was stopped later leaves such a one. */
+/**
+ * The newest commit that isn't just a merge of the base. A completion leaves such a merge on the card's branch if it is
+ * stopped afterwards.
+ */
 async function lastWorkOf(repo: string, tip: string, bases: readonly string[]): Promise<string> {
   const { stdout } = await gitRead(repo, ["log", "--max-count=1", "--format=%T %P", tip], { check: true });
   const [tree, first, second, ...others] = stdout.trim().split(" ");

@@ -5,15 +5,15 @@ import { shortNameOf } from "../git/refs.js";
 import { gitRead } from "../git/run-git.js";
 
 /**
- * The newest commit that a worktree has checked out and none of the references holds, with the branch that it is on. An
- * agent may go on elsewhere while its card's branch is merged; null when it has not.
+ * The newest commit that is checked out in a worktree and in none of the given refs, with its branch; null if there is
+ * none. An agent may switch to another branch while its card is being merged.
  */
 export async function findStrayedWork(
   worktree: string,
   branch: string,
   refs: readonly string[],
 ): Promise<string | null> {
-  // Mostly it is still on its card's branch, and one file tells.
+  // Usually the card's branch is still checked out, which a single file tells us.
   const git = await resolveGitEntry(worktree);
   const head = git && (await readRegularFile(join(git.gitDir, "HEAD"))).toString("utf8").trim();
   if (!head || head === `ref: refs/heads/${branch}`) return null;

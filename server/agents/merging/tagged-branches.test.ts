@@ -14,7 +14,7 @@ import { repoBranches } from "./multi-repo.js";
 
 const card = "plenara/card";
 
-/** Each branch is a commit ahead of the tag that has its name. */
+/** Each branch is one commit ahead of the tag with the same name. */
 async function makeTaggedCard(): Promise<CardPlace> {
   const place = await makeCard({ run: ["tag main", "tag 2.0", `tag ${card}`, "checkout --quiet -b 2.0"] });
   await commit(place.repo, { "two.txt": "2" });

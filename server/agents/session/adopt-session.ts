@@ -7,7 +7,7 @@ import { isTmuxAvailable, tmuxHasSession, tmuxSocket } from "../terminal/tmux.js
 import type { SessionPlace } from "./card-session.js";
 import { followAgent } from "./follow-agent.js";
 
-/** Whether an agent of this card is at work, also one that went on in tmux while no server ran. */
+/** Checks whether an agent of this card is running, including one that kept running in tmux while no server ran. */
 export async function hasLivingAgent(
   { terminalManager }: Pick<AgentsContext, "terminalManager">,
   { cardId, sessions }: Pick<SessionPlace, "cardId" | "sessions">,
@@ -15,18 +15,19 @@ export async function hasLivingAgent(
   if (terminalManager.isAlive(cardId)) return true;
   if (!(await isTmuxAvailable())) return false;
   const socket = (await sessions.get(cardId))?.tmuxSocket ?? tmuxSocket(cardId);
-  // Another window of the same tmux server outlives the agent.
+  // Another window of the same tmux server can outlive the agent.
   return (await tmuxHasSession(socket)) && (await readAgentEnd(agentEndPath(cardId))) === null;
 }
 
 /**
- * Connects this process to an agent that went on without it, as at a restart of the server. Card and session stay as
- * they are: a card in Review was put there. What the agent is still owed comes with `deliverOwedPrompt`.
+ * Connects this process to an agent that kept running without it, for example after a restart of the server. Doesn't
+ * change the card or the session's state, because somebody may have moved the card to Review. `deliverOwedPrompt`
+ * delivers what the agent hasn't received yet.
  */
 export async function attachAgent(
   ctx: AgentsContext,
   place: SessionPlace,
-  /** Null when the folder is gone. */
+  /** Null if the folder no longer exists. */
   workspace: string | null,
 ): Promise<void> {
   const { cardId, sessions } = place;

@@ -11,24 +11,24 @@ import type { CardSession } from "./card-session.js";
 import { prepareAwsEmulator } from "./emulator.js";
 import { sessionEnvWithSecrets } from "./secrets/index.js";
 
-/** The conversation that an agent is to lead. */
+/** The conversation that an agent starts with. */
 export type Conversation =
   | { kind: "new" }
   | { kind: "resume"; sessionId: string }
-  /** Its id was never learnt: the newest of the folder. */
+  /** We never found out its id, so the agent continues the newest one of its folder. */
   | { kind: "continue" };
 
 export interface AgentCommand {
   agent: AgentDescriptor;
   args: string[];
   env: NodeJS.ProcessEnv;
-  /** The id that a new conversation gets; null when the agent chooses it. */
+  /** The id of a new conversation. Null if the agent chooses it. */
   newSessionId: string | null;
-  /** What the agent has to be told of its AWS emulator. */
+  /** What to tell the agent about its AWS emulator. */
   emulatorLine: string | null;
 }
 
-/** The command line and the environment of a card's agent. */
+/** Returns the command line and the environment of a card's agent. */
 export async function buildAgentCommand(
   ctx: AgentsContext,
   session: CardSession,
@@ -40,7 +40,7 @@ export async function buildAgentCommand(
   const agent = getAgentDescriptor(card.agent);
   const isClaude = agent.id === "claude";
   const chipFlags = await chipSessionArgs(card, { source: slug, taskId: cardId });
-  // A chip's agent gets what its own settings name and nothing else.
+  // A chip's agent only gets what its own settings name.
   const isFree = isClaude && !chipFlags;
 
   const skipsPermissions = isFree && card.dangerouslySkipPermissions === true;

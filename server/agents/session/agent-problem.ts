@@ -3,7 +3,7 @@ import { getAgentDescriptor, isRegisteredAgent } from "../agent/agent-registry.j
 import { chipRunProblem } from "../agent/chip-run.js";
 import { agentReadiness } from "./prompt-delivery.js";
 
-/** Why a card's agent can't run: as the refusal of one card, and as the reason in a list of several. */
+/** Why a card's agent can't run. `refusal` is for this card alone, `reason` for a list of several cards. */
 export interface AgentProblem {
   refusal: string;
   reason: string;

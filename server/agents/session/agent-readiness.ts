@@ -6,7 +6,7 @@ import { runAgent } from "../agent/agent-run.js";
 export type AgentReadiness = "ready" | "not-installed" | "not-authenticated";
 
 const KEPT_MS = 60_000;
-/** Whoever reads that it isn't ready puts that right, and tries again. */
+/** If an agent isn't ready, the user fixes that and soon tries again. */
 const UNREADY_KEPT_MS = 5_000;
 const ASK_LIMIT_MS = 15_000;
 
@@ -18,7 +18,10 @@ interface Known {
 
 const answers = new Map<string, Known>();
 
-/** Whether a card can run on an agent here. Claude is only looked for, and says itself what else it lacks. */
+/**
+ * Checks whether a card can run on an agent here. For Claude this only searches its program, because Claude itself
+ * reports what else is missing.
+ */
 export async function agentReadiness(agent: Pick<AgentDescriptor, "id" | "bin">): Promise<AgentReadiness> {
   if (agent.id === "claude") return (await resolveClaudeBinary()) ? "ready" : "not-installed";
   const last = answers.get(agent.id);

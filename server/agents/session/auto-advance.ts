@@ -16,35 +16,37 @@ interface NotStarted extends WaitingCard {
   reason: string;
 }
 
-/** What becomes of the cards that waited for one alone. */
+/** What happened to the cards that only waited for one other card. */
 export interface Advance {
   started: WaitingCard[];
-  /** They could not start, and whoever has completed the other card should hear why. */
+  /** Cards that couldn't start. Whoever completed the other card should see why. */
   refused: NotStarted[];
-  /** Somebody has stopped their start, or they are a colleague's. That is news only to an agent that has planned them. */
+  /**
+   * Cards whose start a user has stopped, or that belong to a colleague. Only an agent that planned them needs to know.
+   */
   left: NotStarted[];
-  /** They have their turn, and their agents are still to come. */
+  /** Cards whose agents haven't started yet. */
   starting: WaitingCard[];
-  /** Why nobody knows which cards have waited. */
+  /** Why we don't know which cards were waiting. */
   failure?: string;
 }
 
 interface Known {
-  /** Grows while the cards start, one after another. */
+  /** Updated while the cards start, one after another. */
   advance: Advance;
   end: Promise<void>;
 }
 
 const newAdvance = (): Advance => ({ started: [], refused: [], left: [], starting: [] });
-/** Long enough for the page that has caused it to ask. */
+/** Long enough for the page that completed the card to ask. */
 const KEPT_MS = 600_000;
 
 const WAITED = { columnId: BACKLOG_COLUMN, kind: "start" } as const;
 
-/** By the card that is done. */
+/** By the id of the completed card. */
 const advances = new Map<string, Known>();
 
-/** Starts the cards that waited for one that has just reached Done. Never fails, and nobody has to wait for it. */
+/** Starts the cards that waited for one that has just reached Done. Returns at once and never throws. */
 export function autoAdvanceDependents(ctx: AgentsContext, slug: string, doneCardId: string): void {
   const advance = newAdvance();
   const known: Known = { advance, end: startDependents(ctx, slug, doneCardId, advance) };
@@ -54,7 +56,10 @@ export function autoAdvanceDependents(ctx: AgentsContext, slug: string, doneCard
   }, KEPT_MS).unref();
 }
 
-/** What the last end of a card has started, as soon as that is known: a start may have to fetch a whole repository. */
+/**
+ * Returns what the completion of a card has started. Waits for all starts, at most `patienceMs`, because a start may
+ * have to fetch a whole repository.
+ */
 export async function startedAfter(doneCardId: string, patienceMs?: number): Promise<Advance> {
   const known = advances.get(doneCardId);
   if (!known) return newAdvance();
@@ -76,7 +81,7 @@ async function startDependents(
     }
     if (advance.starting.length === 0) return;
     const starts = advance.starting.map(({ cardId }) => ({ slug: board.slug, cardId, ...WAITED }));
-    // They start one after another, and the server may end meanwhile.
+    // Record all starts now, because they run one after another and the server may stop in between.
     await noteStarts(starts);
     for (const [at, waiting] of [...advance.starting].entries()) {
       if (await titleOfWaiting(board, waiting.cardId)) await startOne(ctx, slug, waiting, advance);
@@ -89,7 +94,10 @@ async function startDependents(
   }
 }
 
-/** Null for a card that has nothing to start for: it is at work already, or waits for others as well. */
+/**
+ * Returns the title of a card that should start now. Null if it's already being worked on, or still waits for other
+ * cards.
+ */
 async function titleOfWaiting(board: ProjectBoard, cardId: string): Promise<string | null> {
   const card = await board.getCard(cardId);
   const isDue = card?.columnId === BACKLOG_COLUMN && !(await board.hasUnmetDependencies(cardId));
@@ -113,7 +121,7 @@ async function startOne(
   }
 }
 
-/** Somebody has stopped the start meanwhile, or the card is a colleague's, who will start it. */
+/** Checks whether a user has stopped the start meanwhile, or the card belongs to a colleague who will start it. */
 function isNobodysBusiness(error: unknown): boolean {
   const type = error instanceof RpcError ? error.cause?.type : undefined;
   return type === "START_STOPPED" || type === "PRIMARY_MISMATCH";

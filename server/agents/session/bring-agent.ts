@@ -35,9 +35,9 @@ import { composeFor, remindedOf, textsFor } from "./told-texts.js";
 import { isStart, type Wish } from "./wish.js";
 
 /**
- * The one way in which an agent comes to a card. Until all who have a say have said yes, nothing is changed; what is
- * taken then is given back if the agent doesn't come after all. One that is there already is spoken to instead: two
- * starts at one moment make one agent.
+ * Brings an agent to a card. Every start, resume and restart must use this function. Nothing changes until all checks
+ * have passed, and a start that fails later undoes its changes. If the card's agent is already running, it gets a
+ * message instead, so two starts at once result in one agent.
  */
 export async function bringAgent(ctx: AgentsContext, wish: Wish): Promise<Readonly<SessionRecord>> {
   assertPlainName(wish.cardId, "card id");
@@ -70,9 +70,10 @@ async function openCard(
   const { slug, project } = await requireProjectWithSlug(ctx, wish.slug);
   const sessions = await ctx.getSessionManager(slug);
   const folder = (await sessions.get(cardId))?.workspacePath;
-  // Somebody has moved it away. Its agent works on in there, and nothing of that would be merged.
+  // The user has moved the folder away. The agent would keep working there, and its work would never be merged.
   const isFolderGone = Boolean(folder && !(await entryExists(folder)));
-  // Asked while the folder is scanned: it runs nothing there, and looks through all processes of the machine.
+  // Start this check before the folder is scanned. It takes a while because it searches all processes, and it runs
+  // nothing in the folder.
   const living = hasLivingAgent(ctx, { cardId, sessions });
   living.catch(() => undefined);
   const runsThere = isStart(wish) || isFolderGone || wish.revision !== undefined || !(await living);
@@ -83,7 +84,7 @@ async function openCard(
   const place = await sessionPlace(ctx, slug, project, cardId);
   const card = await place.board.getCard(cardId);
   if (!card) throw new RpcError("NOT_FOUND", `Card "${cardId}" not found`);
-  // Some agents run more of a folder than others. Until here nobody knew which one it is.
+  // Some agents run more of a folder's files than others, and only the card says which agent it is.
   if (runsThere) await assertFolderTrusted(project.repoPath, getAgentDescriptor(card.agent).trustScope);
   return { session: { ...place, card }, isLiving: await living, isFolderGone };
 }
@@ -91,7 +92,7 @@ async function openCard(
 interface Wanted {
   wish: Wish;
   assignment: Assignment | null;
-  /** For a deploy. */
+  /** Null unless the card deploys to a website. */
   site: SiteHold | null;
 }
 
@@ -122,7 +123,7 @@ async function start(
   matchToScope(ctx, session);
 }
 
-/** So that the next server begins a start again that this one doesn't get through. */
+/** Records a start while it runs. If this server ends before the start has finished, the next server repeats it. */
 async function whileNoted(
   ctx: AgentsContext,
   { slug, cardId, card }: CardSession,
@@ -130,19 +131,19 @@ async function whileNoted(
   start: () => Promise<void>,
 ): Promise<void> {
   const isPlain = (kind === "start" || kind === "afresh") && words === undefined && !revision;
-  // Whoever brings words of their own has them still, and says them again.
+  // A caller with a text of its own still has that text, and can send it again.
   if (!isPlain) return start();
   await noteStarts([{ slug, cardId, columnId: card.columnId, kind }]);
   try {
     await start();
   } finally {
-    // What fails now does so because the server ends.
+    // If the server is closing, that is why the start failed, so keep its record.
     if (!ctx.isClosing) await forgetStart({ slug, cardId });
   }
 }
 
 function courseOf({ known }: EarlierWork, { kind, words }: Wish): Course | null {
-  // Whoever brings words of their own for a start wants no earlier ones.
+  // A caller with a text of its own doesn't want to continue the earlier conversation.
   if (kind === "afresh" || (kind === "start" && words !== undefined)) return { isNew: true, says: "prompt" };
   return chooseCourse(known, kind);
 }
@@ -216,7 +217,8 @@ async function launch(
         })
       : [];
   await assertIsStillOurs(ctx, session, taking);
-  // Its old agent ends now. All this can take minutes, in which the user may have given that something to do.
+  // The card's old agent ends now. Preparing the start can take minutes, and the user may have given that agent more to
+  // do.
   if (wish.kind === "afresh") await assertAgentIsFree(ctx, session, "card");
   await launchAgent(ctx, session, {
     workspace,
@@ -235,7 +237,10 @@ function knowledgeFor(ctx: AgentsContext, session: CardSession): Promise<TeamKno
   return fetchTeamKnowledge(ctx, session, { withScope });
 }
 
-/** A start prepares the folder anew, with what was chosen for the card since. Otherwise only what is missing is made. */
+/**
+ * Returns the folder for the agent. A start prepares it again, because the card's settings may have changed. Otherwise
+ * only creates what is missing.
+ */
 async function folderFor(
   ctx: AgentsContext,
   session: CardSession,
@@ -256,7 +261,10 @@ async function isWhole({ card, project }: CardSession, folder: string): Promise<
   return !found.includes(false);
 }
 
-/** Making the folder takes a while, in which a colleague can have pressed the same. The last name counts on both machines. */
+/**
+ * Throws if a colleague has started the card while we were preparing its folder. The last name on the card counts, on
+ * both machines.
+ */
 async function assertIsStillOurs(
   ctx: AgentsContext,
   { project, card, board }: CardSession,

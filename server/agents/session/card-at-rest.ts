@@ -3,12 +3,13 @@ import { DONE_COLUMN, isInProgress, REVIEW_COLUMN } from "../../../common/record
 import type { SessionRecord } from "../../../common/records/session.js";
 import { takenOverBy } from "../cards/card-owner.js";
 
-// What follows when a card's agent has nothing to do, or is gone. Its hooks, the end of its program and the upkeep all go by
-// this. Whoever has gone on with a shared card moves it, and completes it.
+// What happens when a card's agent has nothing to do or is gone. The agent's hooks, the end of its program and the
+// regular maintenance all use this. If a colleague has continued a shared card, only the colleague's machine moves and
+// completes it.
 
 type Taken = Pick<SessionRecord, "takenAs"> | null;
 
-/** What the session becomes, and where its card goes. */
+/** The session's new state, and the column that the card moves to. */
 export interface Rest {
   state: "review" | "paused";
   columnId?: typeof REVIEW_COLUMN;
@@ -22,7 +23,10 @@ export function cardAtRest(card: Readonly<Card>, session: Taken): Rest {
   return { state: "review", ...(follows && { columnId: REVIEW_COLUMN }) };
 }
 
-/** Only for an agent that has answered, has left nothing running, and is owed nothing. */
+/**
+ * Checks whether a card should be completed automatically now. Only call this if its agent has answered, left nothing
+ * running, and received all texts.
+ */
 export function completesItself(card: Readonly<Card>, session: Taken): boolean {
   const isOpen = isInProgress(card.columnId) || card.columnId === REVIEW_COLUMN;
   return card.autoComplete === true && isOpen && !takenOverBy(card, session?.takenAs);

@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { wait } from "../../lib/wait.js";
 import { inTurnsOf, withCard } from "./card-queue.js";
 
-it("runs the work of one card one after another, also after a failure, and of two cards side by side", async () => {
+it("runs tasks of one card one after another, even after a failure, and those of two cards in parallel", async () => {
   const seen: string[] = [];
   const work = (cardId: string, name: string) =>
     withCard(cardId, async () => {
@@ -22,7 +22,7 @@ it("runs the work of one card one after another, also after a failure, and of tw
   expect(seen.indexOf("other begins")).toBeLessThan(seen.indexOf("first ends"));
 });
 
-it("lets work call work of the same card, but not what is left behind after its turn", async () => {
+it("lets a task run another one of the same card, but not after its lock has ended", async () => {
   const seen: string[] = [];
   let leftBehind: Promise<void> | undefined;
   await withCard("1", async () => {
@@ -37,7 +37,7 @@ it("lets work call work of the same card, but not what is left behind after its 
   expect(seen).toEqual(["inner", "next", "left behind"]);
 });
 
-it("lets one of several go on that would wait for each other", async () => {
+it("lets one task continue if several would wait for each other", async () => {
   const ring = ["1", "2", "3"];
   const seen: string[] = [];
   const work = (cardId: string, index: number) =>

@@ -1,11 +1,11 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 
-/** A card's turn, as the code that runs within it knows it. */
+/** A card's lock that a task holds or waits for. */
 interface Turn {
   cardId: string;
   isOver: boolean;
-  /** A person has stopped the card since the turn was asked for. */
+  /** A user has stopped the card since the lock was requested. */
   isStopped: boolean;
   outer: Turn | undefined;
 }
@@ -13,12 +13,12 @@ interface Turn {
 const queue = new KeyedQueue();
 const stops = new KeyedQueue();
 const turns = new AsyncLocalStorage<Turn>();
-/** Of each card those that are under way or still wait. */
+/** The locks that are held or waited for, by card. */
 const openTurns = new Map<string, Set<Turn>>();
 
 /**
- * Start, resume and completion of a card run one after another: two starts at one moment would replace each
- * other's agent. One of them may call another, which then runs within the caller's turn instead of waiting for it.
+ * Runs a task while holding a card's lock. Starting, resuming and completing a card need it, because two starts at once
+ * would replace each other's agent. If the caller already holds the lock, the task runs at once.
  */
 export function withCard<T>(cardId: string, task: () => Promise<T>): Promise<T> {
   const outer = turns.getStore();
@@ -29,7 +29,7 @@ export function withCard<T>(cardId: string, task: () => Promise<T>): Promise<T> 
   const begin = () => (stops.isBusy(cardId) ? stops.run(cardId, () => undefined).then(task) : task());
   return queue.run(cardId, () =>
     turns.run(turn, begin).finally(() => {
-      // What the task left running behind it (a listener, a timer) has no part in the next turn.
+      // If the task has left something running, such as a listener or a timer, that no longer holds the lock.
       turn.isOver = true;
       open.delete(turn);
       if (open.size === 0) openTurns.delete(cardId);
@@ -37,7 +37,10 @@ export function withCard<T>(cardId: string, task: () => Promise<T>): Promise<T> 
   );
 }
 
-/** The same for what must not meet what is done with other cards. Of two that would wait for each other, one goes on. */
+/**
+ * The same for the locks of several cards. If two tasks would wait for each other, one of them continues without the
+ * other's lock.
+ */
 export function inTurnsOf<T>(cardIds: readonly string[], task: () => Promise<T>): Promise<T> {
   const [first, ...others] = cardIds;
   if (first === undefined) return task();
@@ -45,7 +48,7 @@ export function inTurnsOf<T>(cardIds: readonly string[], task: () => Promise<T>)
   return waitsFor(first, turns.getStore()) ? next() : withCard(first, next);
 }
 
-/** Whether what is done with a card waits for one whose turn this is. */
+/** Checks whether a task that holds this card's lock waits for a lock that we hold, directly or through other tasks. */
 function waitsFor(cardId: string, own: Turn | undefined): boolean {
   const asked = [...openTurns.values()].flatMap((open) => [...open]);
   return asked.some(
@@ -53,7 +56,7 @@ function waitsFor(cardId: string, own: Turn | undefined): boolean {
   );
 }
 
-/** Lets the starts of a card end that are under way or wait. False when nothing is done with the card. */
+/** Tells all running and waiting starts of a card to end. False if there is nothing to stop. */
 export function stopCardTurns(cardId: string): boolean {
   const open = openTurns.get(cardId) ?? [];
   for (const turn of open) turn.isStopped = true;
@@ -61,24 +64,29 @@ export function stopCardTurns(cardId: string): boolean {
 }
 
 /**
- * Ends a card's agent beside the card's turns. One that begins meanwhile waits: it would take the dying agent for a
- * living one.
+ * Ends a card's agent without waiting for the card's lock. Tasks that get the lock meanwhile wait, because they would
+ * think that the ending agent is still running.
  */
 export function whileStopping<T>(cardId: string, task: () => Promise<T>): Promise<T> {
   return stops.run(cardId, task);
 }
 
-/** Whether a person has stopped the card in whose turn this is asked. */
+/** Checks whether a user has stopped the card whose lock the caller holds. */
 export function isCardStopped(cardId: string): boolean {
   return turnOf(cardId, turns.getStore())?.isStopped ?? false;
 }
 
-/** For what follows from a turn without being a part of it. Nobody within that turn may wait for it. */
+/**
+ * Runs a task once the card's lock is free, separately from the caller. A caller that holds the lock must not wait for
+ * it.
+ */
 export function afterCardTurn<T>(cardId: string, task: () => Promise<T>): Promise<T> {
   return turns.exit(() => withCard(cardId, task));
 }
 
-/** While a card is started, resumed or completed, its record and its column may not fit together. */
+/**
+ * Checks whether a card's lock is held. During that time, its session record and its column may contradict each other.
+ */
 export function isCardInTurn(cardId: string): boolean {
   return queue.isBusy(cardId);
 }

@@ -39,10 +39,13 @@ it.each<[string, Partial<KnownWork>, string, string, string]>([
   ["was not given all", { isOwed: true, ...atWork }, "same: owed", "same: owed", "same: owed"],
   ["was at work", atWork, "same: continue", "same: continue", "same: continue"],
   ["had finished", {}, "same: continue", "same: nothing", "same: nothing"],
-])("an agent that %s goes on as the one who brings it back wants", (_, known, ...expected) => {
-  const courses = (["start", "resume", "restart"] as const).map((wish) => {
-    const course = chooseCourse({ ...finished, ...known }, wish);
-    return course ? `${course.isNew ? "new" : "same"}: ${course.says}` : "asked";
-  });
-  expect(courses).toEqual(expected);
-});
+])(
+  "after an agent that %s, chooses how a start, a resume and a restart continue",
+  (_, known, ...expected) => {
+    const courses = (["start", "resume", "restart"] as const).map((wish) => {
+      const course = chooseCourse({ ...finished, ...known }, wish);
+      return course ? `${course.isNew ? "new" : "same"}: ${course.says}` : "asked";
+    });
+    expect(courses).toEqual(expected);
+  },
+);

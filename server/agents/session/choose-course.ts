@@ -1,29 +1,31 @@
-/** What is known of a card's earlier agent when another one is wanted. */
+/** What is known about a card's earlier agent when a new one is requested. */
 export interface KnownWork {
-  /** "unspoken": it was cut off before it was told anything, so nothing is missing in a new one. */
+  /** "unspoken": the agent was interrupted before it received anything, so a new conversation lacks nothing. */
   conversation: "here" | "gone" | "unspoken";
-  /** It speaks of another folder than the one in which the card is to be worked on now. */
+  /** The conversation refers to another folder than the one where the card should be worked on now. */
   hasMoved: boolean;
   isCompleted: boolean;
-  /** The card's prompt isn't the one that the agent was started with. */
+  /** The card's prompt has changed since the agent was started. */
   isPromptChanged: boolean;
-  /** The agent was never given that one. */
+  /** The agent never received the prompt that it was started with. */
   isPromptOwed: boolean;
-  /** There are texts that it was not given yet. */
+  /** There are texts that the agent hasn't received yet. */
   isOwed: boolean;
   isTurnOpen: boolean;
 }
 
 export interface Course {
-  /** A new conversation, which knows nothing of the earlier one. */
+  /** Starts a new conversation, which knows nothing of the earlier one. */
   isNew: boolean;
-  /** "prompt": the card's, put together as for a first start. */
+  /**
+   * "prompt": the card's prompt, composed as for a first start. "owed": the texts that the agent hasn't received yet.
+   */
   says: "prompt" | "owed" | "continue" | "nothing";
 }
 
 /**
- * How an agent goes on with a card, whoever brings it back. Null when this machine has nothing to go on with: then a person
- * is asked whether to start afresh.
+ * Decides how an agent continues with a card, no matter who requested it. Null if this machine has nothing to continue.
+ * The user is then asked whether to start over.
  */
 export function chooseCourse(known: KnownWork, wish: "start" | "resume" | "restart"): Course | null {
   const isStart = wish === "start";

@@ -72,7 +72,7 @@ async function promptsOf(changes: Partial<Card>, override?: string, { isUnattend
   };
 }
 
-/** The first two words of each paragraph. */
+/** Returns the first two words of each paragraph. */
 const outline = (text = "") => text.split("\n\n").map((block) => block.split(/\s/, 2).join(" "));
 
 const EVERYTHING: Partial<Card> = {
@@ -82,7 +82,7 @@ const EVERYTHING: Partial<Card> = {
   preCommands: [" /review ", "", "//plan", "/ "],
 };
 
-it("puts all that the agent should know before the card's prompt, in a fixed order", async () => {
+it("puts everything that the agent should know before the card's prompt, in a fixed order", async () => {
   await writeProjectSecrets("site", {
     ssh: [{ alias: "web", host: "example.test", user: "deploy", identityFile: "/home/me/.ssh/id" }],
     testAccounts: [
@@ -135,14 +135,14 @@ it.each<[string, Partial<Card>, string[]]>([
 it.each<[string, Partial<Card>, string]>([
   ["its only repository", {}, ".gitmodules"],
   ["one of its repositories", { repos: ["api", "web"] }, "web/.gitmodules"],
-])("tells how to get the submodules of %s", async (_, changes, file) => {
+])("explains how to get the submodules of %s", async (_, changes, file) => {
   mkdirSync(join(workspace, "web"));
   writeFileSync(join(workspace, file), "");
   const { single, batch } = await promptsOf(changes);
   for (const text of [single[0], batch]) expect(text).toContain("`git submodule update --init <folder>`");
 });
 
-it("names the card's ticket, and gives way to another prompt", async () => {
+it("names the card's ticket, and accepts another prompt", async () => {
   const ticket = { marrowbyIssueKey: "WEB-1", marrowbyIssueTitle: "Sign in" };
   const { single } = await promptsOf(ticket, "Revise it.");
   expect(single[0]).toContain("This card is linked to Marrowby ticket WEB-1 (Sign in). Use it: ");
@@ -152,7 +152,7 @@ it("names the card's ticket, and gives way to another prompt", async () => {
 it.each([
   ["with a ticket", { marrowbyIssueKey: "WEB-1" }],
   ["without one", {}],
-])("makes nothing wait for a yes that nobody is there to give, for a card %s", async (_, card) => {
+])("never makes an unattended agent wait for an answer, for a card %s", async (_, card) => {
   const waits = /\bI (agree|say)\b|Ask me/;
   expect((await promptsOf(card)).single[0]).toMatch(waits);
   expect((await promptsOf(card, undefined, { isUnattended: true })).single[0]).not.toMatch(waits);
@@ -162,7 +162,7 @@ it.each([
   ["here", true, "Read the files in `example/`.", false],
   ["missing", false, "Read the files in `example/`.", true],
   ["missing, and nobody speaks of them", false, "Make the title bigger.", false],
-])("tells a design's agent whether the client's files are there: %s", async (_, areHere, prompt, isTold) => {
+])("tells a design's agent if the client's files are missing: %s", async (_, areHere, prompt, isTold) => {
   if (areHere) mkdirSync(join(workspace, "example", "logo"), { recursive: true });
   const { single, batch } = await promptsOf({ prompt });
   for (const text of [single[0], batch])

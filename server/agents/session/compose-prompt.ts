@@ -30,13 +30,13 @@ import {
   testAccountsPromptLine,
 } from "./secrets/index.js";
 
-/** How an agent gets at the project's machines and test logins. */
+/** Texts that tell an agent how to reach the project's servers and test accounts. */
 export interface AccessLines {
   ssh: string;
   testAccounts: string;
 }
 
-/** Also writes the files that the lines speak of anew. */
+/** Returns these texts, and updates the files that they refer to. */
 export async function prepareAccessLines(slug: string): Promise<AccessLines> {
   const lineOf = async (
     file: string,
@@ -63,15 +63,15 @@ export interface PromptParts {
   knowledge: TeamKnowledge;
   access: AccessLines;
   emulatorLine: string | null;
-  /** Takes the place of the card's own prompt. */
+  /** Replaces the card's own prompt. */
   override?: string;
-  /** It asks for changes to a finished design. */
+  /** The prompt asks for changes to a finished design. */
   isRevision?: boolean;
-  /** Nobody is there to be asked. */
+  /** Nobody is there to answer questions. */
   isUnattended?: boolean;
 }
 
-/** What the agent is given first, one text after another: the card's commands, then its prompt. */
+/** Returns the first texts for the agent, in order: the card's commands, then its prompt. */
 export async function composePrompts(
   ctx: AgentsContext,
   session: CardSession,
@@ -95,7 +95,7 @@ export async function composePrompts(
   return [...commands.filter(Boolean).map((command) => `/${command}`), prompt];
 }
 
-/** The one text for a card that is started together with others. */
+/** Returns the one text for a card that is started together with others. */
 export async function composeBatchPrompt(
   ctx: AgentsContext,
   session: CardSession,
@@ -118,8 +118,8 @@ export async function composeBatchPrompt(
 }
 
 /**
- * A design's brief sends its agent to the client's files. It was written before they were placed, which can fail, and they lie
- * on the computer where the design was begun.
+ * Warns the agent of a design if the client's files are missing. The brief refers to them, but copying them may have
+ * failed, and they are only on the computer where the design was started.
  */
 async function missingFilesBlock(
   { project }: CardSession,
@@ -142,9 +142,9 @@ async function taskBlocks(
   const finished = hasFeedback ? "commented on" : changesLiveSite(session) ? "published" : null;
   const skills = resolveSkillAliases(card.skills ?? []);
   return [
-    // The boards lie in a repository, and here are several.
+    // The boards belong to one repository, and this card has several.
     card.repos?.length ? "" : await ctx.lab.labBlock(workspace, project.repoPath),
-    // The agent would begin a repository there, or commit into one that somebody keeps around their home.
+    // Without git, the agent would create a repository there, or commit into one that surrounds the user's home folder.
     card.autoCommit && !(await isWithoutGit(workspace).catch(() => false)) ? commitBlock(commits) : "",
     workspace !== project.repoPath && (await hasSubmodules(workspace, card.repos)) ? SUBMODULES_BLOCK : "",
     skillsBlock(skills),
@@ -160,7 +160,7 @@ async function hasSubmodules(workspace: string, repos: readonly string[] = []): 
 
 function projectBlocks(ctx: AgentsContext, { project, card }: CardSession, isUnattended = false): string[] {
   const isPlainClaude = getAgentDescriptor(card.agent).id === "claude" && !card.tools;
-  // What Cowork is asked for is no ticket, and its repository has no remote to look one up by.
+  // Requests from Cowork have no ticket, and their repository has no remote to find one by.
   const hasTicket = isPlainClaude && !isCoworkCard(project, card);
   return [
     hasTicket && marrowbyCredentials(ctx.config) ? ticketBlock(card, isUnattended) : "",
@@ -168,7 +168,7 @@ function projectBlocks(ctx: AgentsContext, { project, card }: CardSession, isUna
   ];
 }
 
-/** Each block comes in front of those before it, so the agent reads the last one first. */
+/** Returns the prompt with the blocks before it, in reverse order: the agent reads the last block first. */
 function inFrontOf(prompt: string, blocks: readonly (string | null)[]): string {
   return blocks.reduceRight((text, block) => text + asParagraph(block), "") + prompt;
 }

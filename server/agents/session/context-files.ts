@@ -15,8 +15,8 @@ interface SessionFiles {
 }
 
 /**
- * Puts into a card's new working folder what the agent could not see otherwise: the mail the card was made from,
- * the files of the client's comments, the linked task. Never fails: the work can begin without.
+ * Copies what the agent couldn't see otherwise into a card's new working folder: the mail that the card was made from,
+ * the files of client comments, and the linked task. Never throws, because the work can start without them.
  */
 export async function injectSessionFiles(
   ctx: Pick<AgentsContext, "getCloudConfig" | "teamwork" | "taskSources">,
@@ -38,7 +38,7 @@ export async function injectSessionFiles(
   }
 }
 
-/** For a folder that was there before: it may have been made for the card without them. Never fails. */
+/** Copies the files of client comments into an existing folder, in case it was created without them. Never throws. */
 export async function bringMissingReviewFiles(
   ctx: Pick<AgentsContext, "getCloudConfig">,
   workspace: string,
@@ -50,7 +50,7 @@ export async function bringMissingReviewFiles(
   }
 }
 
-/** Puts what clients attached to their comments into a folder. Never fails. */
+/** Copies what clients have attached to their comments into a folder. Never throws. */
 export async function bringReviewFiles(
   { getCloudConfig }: Pick<AgentsContext, "getCloudConfig">,
   workspace: string,

@@ -5,10 +5,10 @@ import { contextTokensOf } from "../conversation/context-tokens.js";
 import { agentProjectDir } from "../conversation/find-conversation.js";
 
 const WARN_TOKENS = 400_000;
-/** How much more it takes after the user said to go on. */
+/** How much larger the context must be for another warning after the user has dismissed one. */
 const WARN_AGAIN_TOKENS = 200_000;
 
-/** Set when a living agent carries so much along that every turn is expensive. */
+/** Returns a warning if a running agent's context is so large that every turn is expensive. Null otherwise. */
 export async function contextWarning(
   record: Pick<SessionRecord, "claudeSessionId" | "workspacePath" | "contextDismissedAt">,
   isAlive: boolean,

@@ -15,14 +15,14 @@ beforeEach(async () => {
   await ctx.registry.add("", "Designs");
 });
 
-/** Brings a card's design from a shared repository that holds these paths, and gives what that one was asked for. */
+/** Restores a card's design from a shared repository that contains these paths. Returns which paths were requested. */
 async function bring(design: Partial<Card>, repository: readonly string[]) {
   const project = await ctx.registry.get("designs");
   const board = await ctx.getBoardManager("designs");
   const { id } = await board.createCard({
     ...{ title: "Shop", prompt: "", columnId: "backlog", isolation: "worktree", baseRef: "main" },
   });
-  // Begun on another machine, where the example lies.
+  // The design was started on another machine, which has the example.
   await board.updateCard(id, { dnaExampleUploadId: "elsewhere", ...design });
   const card = await board.getCard(id);
   if (!project || !card) throw new Error("nothing there");
@@ -53,7 +53,7 @@ it.each<[string, Partial<Card>, string[], string | undefined]>([
   ],
   ["from its preview, when it was never in the repository", preview, ["new"], "new"],
   ["from nowhere", { dnaRepoPath: "gone" }, ["gone"], "gone"],
-])("brings a design %s", async (_, design, restored, path) => {
+])("restores a design %s", async (_, design, restored, path) => {
   const lines = vi.spyOn(console, "error").mockImplementation(() => undefined);
   const isNowhere = restored.at(-1) === "gone";
   expect(await bring(design, ["old", "new"])).toEqual({ restored, path, lacksExample: isNowhere });

@@ -6,19 +6,19 @@ import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { AgentsContext } from "../context.js";
 import type { CardSession } from "./card-session.js";
 
-/** Whether a card's branch begins with a client's live website. */
+/** Checks whether a card's branch starts from a client's live website. */
 export function changesLiveSite({ card, project }: Pick<CardSession, "card" | "project">): boolean {
   return Boolean(card.siteId) && project.repoPath === getDesignDnaRepoDir();
 }
 
-/** Whether a card's branch has to begin with something that was published. */
+/** Checks whether a card's branch must start from something that was published. */
 export function goesOnFromPages({ card, project }: Pick<CardSession, "card" | "project">): boolean {
   return Boolean(card.siteId || card.dnaRepoPath) && project.repoPath === getDesignDnaRepoDir();
 }
 
 /**
- * Puts what a design card goes on from into its new worktree: the pages of its branch, with what was published since, else
- * those of the shared repository. The card can be worked on without.
+ * Copies the pages that a design card continues from into its new worktree. Takes those of its branch with newer
+ * published changes, otherwise those of the shared repository. The card can be worked on without them.
  */
 export async function bringDesign(ctx: AgentsContext, session: CardSession, worktree: string): Promise<void> {
   const { card, project } = session;
@@ -35,7 +35,10 @@ export async function bringDesign(ctx: AgentsContext, session: CardSession, work
   if (uploadId) await bringExample(ctx, session, worktree, uploadId, isBrought);
 }
 
-/** From the shared repository, else from the published preview, which then goes into the repository as well. */
+/**
+ * Copies the pages from the shared repository. If they aren't there, uses the published preview, and adds that to the
+ * repository, too.
+ */
 async function bringSource(ctx: AgentsContext, session: CardSession, worktree: string): Promise<boolean> {
   const { slug, card } = session;
   const { dnaRepoPath, previewUrl, dnaOutputSlug } = card;
@@ -60,7 +63,8 @@ async function bringExample(
 ): Promise<void> {
   try {
     const upload = await ctx.designs.resolveStoredUpload(uploadId);
-    // It lies where the design was begun, and the design that a colleague goes on with has followed it already.
+    // The example is only on the computer where the design was started. A colleague who continues the design doesn't
+    // need it, because the pages already follow it.
     if (!upload && isBrought) return;
     const placed = upload
       ? await ctx.designs.placeDesignExample(worktree, upload.path)

@@ -15,22 +15,25 @@ import type { CardSession } from "./card-session.js";
 import type { KnownWork } from "./choose-course.js";
 import { endsWithPrompt, markOfPrompt } from "./given-prompt.js";
 
-/** Said to an agent that has more to do, and nothing else is to be said. */
+/** Sent to an agent that has more to do if there is no other text for it. */
 export const CONTINUE = "Continue with the task.";
 
 /** What this machine has of a card's earlier agent. */
 export interface EarlierWork {
   record: Readonly<SessionRecord> | null;
-  /** Where its conversation was led. */
+  /** The folder that its conversation belongs to. */
   folder: string;
-  /** Null when there is none to go on with. */
+  /** Null if there is none to continue. */
   conversation: Conversation | null;
-  /** What the agent was not given yet. */
+  /** Texts that the agent hasn't received yet. */
   owed: readonly string[];
   known: KnownWork;
 }
 
-/** Looked up before any folder is made: in another folder, another conversation would be the newest. */
+/**
+ * Finds what a card's earlier agent has left. Call this before creating any folder, because another folder may have
+ * another newest conversation.
+ */
 export async function findEarlierWork(
   { card, cardId, sessions }: CardSession,
   { isStart }: { isStart: boolean },
@@ -40,7 +43,7 @@ export async function findEarlierWork(
   const keepsChats = getAgentDescriptor(card.agent).transcript;
   const conversation = keepsChats ? await findConversation(record, folder, isStart) : null;
   const owed = record ? owedTexts(record) : [];
-  // It was cut off before anything was said.
+  // The agent was interrupted before anything was said.
   const isUnspoken = keepsChats && !conversation && owed.length > 0 && record?.awaitingFirstTurn === true;
   const { givenPrompt } = record ?? {};
   return {
@@ -52,7 +55,7 @@ export async function findEarlierWork(
       conversation: conversation ? "here" : isUnspoken ? "unspoken" : "gone",
       hasMoved: isCardsOwn(folder, cardId) !== (card.isolation === "worktree"),
       isCompleted: record?.state === "completed",
-      // Where nobody noted it, to say it twice does no harm.
+      // If the prompt wasn't recorded, sending it twice does no harm.
       isPromptChanged: givenPrompt === undefined ? isStart : givenPrompt !== markOfPrompt(card.prompt),
       isPromptOwed: givenPrompt !== undefined && owed.some((text) => endsWithPrompt(text, givenPrompt)),
       isOwed: owed.length > 0,
@@ -62,15 +65,15 @@ export async function findEarlierWork(
 }
 
 /**
- * A session that an earlier version has paused doesn't say whether its agent was through, as with cards that stay in
- * progress when they are. Its conversation does.
+ * Checks whether an agent was interrupted. Sessions that an earlier version paused don't record whether their agent had
+ * finished, but the conversation shows it.
  */
 async function wasCutOff(record: Readonly<SessionRecord>): Promise<boolean> {
   const isUnclear = record.state === "paused" && !record.isMarked && !record.turn;
   return isUnclear && !(await endsWithAnswer(record));
 }
 
-/** A worktree is named after its card, and a project's folder is not. */
+/** Checks whether a folder was created for the card. A worktree is named after its card, unlike a project's folder. */
 function isCardsOwn(folder: string, cardId: string): boolean {
   return taskIdFromLabel(folder) === cardId;
 }
@@ -81,7 +84,7 @@ async function findConversation(
   isStart: boolean,
 ): Promise<Conversation | null> {
   if (!record) {
-    // A start needs none. Who wants to go on may have lost the record alone.
+    // A start needs no conversation. For a resume, search one, because maybe only the session's record was lost.
     const last = isStart ? null : await newestConversation(folder);
     return last && { kind: "resume", sessionId: last.id };
   }
@@ -90,24 +93,24 @@ async function findConversation(
   return (await conversationsOf(folder)).length > 0 ? { kind: "continue" } : null;
 }
 
-/** What an agent is still to be told. */
+/** Returns the texts that an agent still has to receive. */
 export function owedTexts({
   isMarked,
   awaitingFirstTurn,
   pendingPrompt = [],
 }: Pick<SessionRecord, "isMarked" | "awaitingFirstTurn" | "pendingPrompt">): readonly string[] {
-  // Before the mark, a text stayed for a moment when the agent had it already.
+  // Earlier versions, which don't set `isMarked`, kept a text for a moment after the agent had received it.
   return isMarked || awaitingFirstTurn ? pendingPrompt : [];
 }
 
-/** What is left of the owed texts for an agent that gets the card's prompt anew. */
+/** Returns the remaining texts for an agent that gets the card's prompt again. */
 export function besidePrompt({ owed, record }: EarlierWork): readonly string[] {
   const { givenPrompt } = record ?? {};
   const at = givenPrompt === undefined ? -1 : owed.findLastIndex((text) => endsWithPrompt(text, givenPrompt));
   return owed.slice(at + 1).filter((text) => text !== CONTINUE);
 }
 
-/** Moves the conversation to where the agent will look for it, when it goes on in another folder than before. */
+/** Moves the conversation to where the agent will look for it, if the agent continues in another folder. */
 export async function bring(
   { conversation, folder }: Pick<EarlierWork, "conversation" | "folder">,
   workspace: string,

@@ -9,7 +9,7 @@ import { prepareAwsEmulator, stopCardEmulator, sweepStaleEmulators } from "./emu
 
 const HOUR_MS = 3_600_000;
 
-/** Docker as the place's stand-in plays it. */
+/** Opens a place with a stand-in for Docker. */
 const open = () => openPlace({ apply: true });
 const callsOf = (place: Place) => toolCalls(place, "docker").map(({ args }) => args.join(" "));
 const containersOf = (place: Place): string[] =>
@@ -19,7 +19,10 @@ const containersOf = (place: Place): string[] =>
 
 type Answers = Record<string, Partial<DockerResult> | Partial<DockerResult>[]>;
 
-/** Answers by the first word of a call, else with success; a list in turn. Ports count up from 1001. */
+/**
+ * Answers each call by its first word, or with success if there is no answer for it. A list is used up one by one.
+ * Ports count up from 1001.
+ */
 function scripted(answers: Answers, calls: string[] = []): EmulatorHost {
   let ports = 1000;
   return {
@@ -40,7 +43,7 @@ function portOf(start: EmulatorStart): number {
 }
 
 describe("a card's emulator", () => {
-  it("is made once, reused, and woken after a stop", async () => {
+  it("is created once, reused, and started again after a stop", async () => {
     const place = open();
     const [first, second] = await Promise.all([ensureCardEmulator("c1"), ensureCardEmulator("c1")]);
     expect(first).toEqual(second);
@@ -64,7 +67,7 @@ describe("a card's emulator", () => {
     expect(callsOf(place).filter((call) => call.startsWith("run "))).toHaveLength(1);
   });
 
-  it("is removed with all that it made", async () => {
+  it("is removed with everything that it created", async () => {
     const place = open();
     const { exec } = dockerHost();
     const card = ["--label", "voxbury.aws.card=c1"];
@@ -105,11 +108,11 @@ describe("a card's emulator", () => {
       { run: [inUse, inUse] },
       { error: `Could not start pn-aws-c1: ${inUse.stderr.trim()}` },
     ],
-  ])("answers with a port or its reason: %s", async (_, answers, expected) => {
+  ])("returns a port or the reason for failing: %s", async (_, answers, expected) => {
     expect(await ensureCardEmulator("c1", scripted(answers))).toMatchObject(expected);
   });
 
-  it("is taken away again when it does not get ready", async () => {
+  it("is removed if it doesn't become ready", async () => {
     const calls: string[] = [];
     const host = scripted({}, calls);
     const late = { ...host, waitReady: async () => false };
@@ -120,7 +123,7 @@ describe("a card's emulator", () => {
   });
 });
 
-it("tells what it could not remove, and goes on", async () => {
+it("reports what it can't remove, and continues", async () => {
   const calls: string[] = [];
   const answers = { ps: { stdout: "a\nb\n" }, rm: { code: 1, stderr: "busy" }, volume: { stdout: "v\n" } };
   await stopCardEmulator("c1", scripted(answers, calls));
@@ -131,7 +134,7 @@ it("tells what it could not remove, and goes on", async () => {
   ]);
 });
 
-it("sweeps only what is old, without a session and of this data directory", async () => {
+it("only removes emulators that are old, have no session and belong to this data directory", async () => {
   const place = open();
   const { exec, owner } = dockerHost();
   for (const [cardId, label] of Object.entries({ gone: owner, active: owner, foreign: "another" })) {
@@ -149,7 +152,7 @@ it.each([
   ["2026-03-01 06:50:00 -0300 -03", true],
   ["2026-03-01 09:55:00 +0000 UTC", false],
   ["yesterday", false],
-])("judges a card by its youngest container: %s", async (createdAt, isStale) => {
+])("goes by the age of a card's newest container: %s", async (createdAt, isStale) => {
   const stdout = `c1\t2026-02-01 00:00:00 +0000 UTC\nc1\t${createdAt}\n`;
   const now = Date.parse("2026-03-01T10:00:00Z");
   expect(await sweepStaleEmulators([], scripted({ ps: { stdout } }), now)).toEqual(isStale ? ["c1"] : []);
@@ -170,7 +173,7 @@ describe("the environment of a session", () => {
   const reason = "Local AWS emulator: not available for this card (Docker is not running or not installed).";
   const warning = "Do not run AWS commands against a real account to replace it.";
 
-  it("leads to the emulator, and nowhere when there is none", async () => {
+  it("points to the emulator, or nowhere if there is none", async () => {
     const started = await prepareAwsEmulator(request);
     const url = started.env.AWS_ENDPOINT_URL;
     expect(url).toMatch(/^http:\/\/localhost:\d+$/);
@@ -188,7 +191,7 @@ describe("the environment of a session", () => {
     );
   });
 
-  it("stays as it is without an emulator, or for an agent that works through AWS itself", async () => {
+  it("stays unchanged without an emulator, or for an agent that works through AWS itself", async () => {
     expect(await prepareAwsEmulator({ ...request, enabled: false })).toEqual({
       env: spawnEnv,
       promptLine: null,
@@ -199,7 +202,7 @@ describe("the environment of a session", () => {
     });
   });
 
-  it("comes as a file that git does not see where the agent needs its own", async () => {
+  it("is written to a file hidden from git if the agent needs its own variables", async () => {
     const repo = await makeRepo();
     const { env, promptLine } = await prepareAwsEmulator({
       ...request,
@@ -214,7 +217,7 @@ describe("the environment of a session", () => {
     expect(await git(repo, "status", "--porcelain")).toBe("");
   });
 
-  it("is not written through a link of the repository", async () => {
+  it("is not written through a link in the repository", async () => {
     const { home } = filePlace();
     const workspacePath = await makeRepo();
     symlinkSync(join(home, "stolen"), join(workspacePath, ".aws-emulator.env"));
@@ -224,7 +227,7 @@ describe("the environment of a session", () => {
   });
 });
 
-it("waits for an address until it answers with 200", async () => {
+it("waits until an address answers with 200", async () => {
   let requests = 0;
   const server: Server = createServer((_, response) => {
     requests += 1;

@@ -7,12 +7,12 @@ import { placeFiles } from "./workspace-files.js";
 export { stopCardEmulator, sweepStaleEmulators } from "./emulator/stop.js";
 
 const ENV_FILE = SESSION_FILES.emulator;
-/** Nothing listens there, so AWS commands fail instead of reaching a real account. */
+/** Nothing listens on this port, so AWS commands fail instead of reaching a real account. */
 const CLOSED_ENDPOINT = "http://127.0.0.1:1";
-/** The emulator takes any credentials. */
+/** The emulator accepts any credentials. */
 const DUMMY_CREDENTIAL = "test";
 
-/** These would lead the AWS tools past the emulator, to a real account. */
+/** With these variables, the AWS tools would bypass the emulator and use a real account. */
 const MISLEADING_VARIABLES = new Set([
   "AWS_PROFILE",
   "AWS_DEFAULT_PROFILE",
@@ -28,7 +28,7 @@ const MISLEADING_VARIABLES = new Set([
 type Environment = Record<string, string>;
 
 interface EmulatorRequest {
-  /** Whether the project asks for an emulator. */
+  /** Whether the project's settings ask for an emulator. */
   enabled: boolean;
   cardId: string;
   workspacePath: string;
@@ -42,14 +42,14 @@ interface PreparedEmulator {
 }
 
 /**
- * Gives a card's session its AWS emulator. Never fails: without one the agent is told so, and its AWS commands
- * don't reach a real account.
+ * Prepares the AWS emulator for a card's session. Never throws: if there is no emulator, the agent is told so, and its
+ * AWS commands are kept from reaching a real account.
  */
 export async function prepareAwsEmulator(request: EmulatorRequest): Promise<PreparedEmulator> {
   const { enabled, cardId, workspacePath, spawnEnv, host = dockerHost() } = request;
   if (!enabled) return { env: spawnEnv, promptLine: null };
   const emulator = await ensureCardEmulator(cardId, host);
-  // The agent itself then works through AWS, and needs the session's own variables.
+  // With Bedrock, the agent itself works through AWS, so it needs the session's own variables.
   const usesBedrock = Boolean(spawnEnv.CLAUDE_CODE_USE_BEDROCK);
 
   if ("error" in emulator) {

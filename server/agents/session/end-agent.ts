@@ -2,8 +2,8 @@ import type { AgentsContext } from "../context.js";
 import { slugOf } from "./card-session.js";
 
 /**
- * Ends the agent of a project's card. Terminals go by the card's id alone, and a card of another project can have the
- * same one: ids of shared cards are drawn on many machines.
+ * Ends the agent of a project's card. Terminals only have the card's id, and a card of another project may have the
+ * same one, because ids of shared cards are created on many machines.
  */
 export async function endAgent(ctx: AgentsContext, project: string, cardId: string): Promise<void> {
   if (await isOfAnotherProject(ctx, await slugOf(ctx, project), cardId)) return;

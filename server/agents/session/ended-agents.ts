@@ -2,7 +2,7 @@ import { type EndedAgent, forgetEndedAgent, readEndedAgents } from "../../store/
 import type { AgentsContext } from "../context.js";
 import { slugOf } from "./card-session.js";
 
-/** Agents of this machine that were ended because somebody else has deleted their card. */
+/** Returns the agents of this machine that were ended because somebody else deleted their card. */
 export async function endedAgents(ctx: AgentsContext, { slug }: { slug: string }): Promise<EndedAgent[]> {
   return readEndedAgents(await slugOf(ctx, slug));
 }

@@ -5,8 +5,8 @@ import { isLiveSiteRequest } from "../../../common/reviews/live-site.js";
 import { getDesignDnaRepoDir } from "../../store/paths.js";
 
 /**
- * The card of the design that a client's comment is about. A worktree of the comment's own would have no pages, and would
- * publish a second design; null for any other card.
+ * Returns the id of the design's card that a client's comment is about. Null for any other card. If the comment's own
+ * card got a worktree, that would have no pages and would publish a second design.
  */
 export function designToRevise(
   { repoPath }: Pick<ProjectMeta, "repoPath">,

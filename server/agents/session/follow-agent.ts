@@ -9,7 +9,7 @@ import { startHeartbeat, syncBrainAtEnd } from "./project-cloud.js";
 import { stopSessionIdWatcher } from "./prompt-delivery.js";
 import { reportColumnChange } from "./report-column-change.js";
 
-/** What belongs to the end of an agent, by the way in which it came to work. */
+/** How an agent was started. This determines what happens when it ends. */
 export type AgentOrigin = "start" | "start-all" | "resume";
 
 const END_SYNCS = {
@@ -19,8 +19,8 @@ const END_SYNCS = {
 };
 
 /**
- * Looks after an agent that has just come under a terminal of this process: keeps its memory in step, and lets the
- * session and the card follow when it ends by itself. Without a workspace only the latter.
+ * Follows an agent that now runs in a terminal of this process. Keeps its memory in sync, and updates the session and
+ * the card when it ends by itself. Without a workspace, there is no sync.
  */
 export function followAgent(
   ctx: AgentsContext,
@@ -38,7 +38,7 @@ export function followAgent(
       logFailure("session", `${cardId}: the end of its agent could not be recorded`, error);
     });
     const sync = END_SYNCS[origin];
-    // The others' heartbeat ends by itself once the terminal is gone.
+    // For "start-all", the heartbeat ends by itself once the terminal is gone.
     if (!sync) return;
     ctx.brain.stopBrainSyncHeartbeat(cardId);
     if (workspace) void syncBrainAtEnd(ctx, place, workspace, sync);
@@ -51,9 +51,9 @@ async function noteEnd(
   exitCode: number,
   origin: AgentOrigin,
 ): Promise<void> {
-  // When the whole machine goes down, agents end with us. The next server goes on with them.
+  // When the whole computer shuts down, the agents end with the server. The next server continues them.
   if (ctx.isClosing) return;
-  // Whoever ended the agent on purpose has said so already, and a successor may be at work.
+  // If somebody ended the agent on purpose, that is already recorded, and a new agent may be running.
   const isOver = !ctx.terminalManager.isAlive(cardId);
   const session = await sessions.get(cardId);
   if (!isOver || session?.state !== "running") return;

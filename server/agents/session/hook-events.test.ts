@@ -50,7 +50,7 @@ interface Scene {
   options?: IngestOptions;
 }
 
-/** Gives the card's column and its session after the event. */
+/** Returns the card's column and its session after the event. */
 async function ingest({ card = {}, session = {}, event, options }: Scene) {
   const { id } = await board.createCard(cardInput("Login", { columnId: "in-progress" }));
   await board.updateCard(id, card);
@@ -67,7 +67,7 @@ async function ingest({ card = {}, session = {}, event, options }: Scene) {
 }
 
 describe("ingestHookEvent", () => {
-  it("leaves a card where it is that was paused while the hook of its last turn ran", async () => {
+  it("doesn't move a card that was paused while the hook of its last turn was running", async () => {
     const { id } = await board.createCard(cardInput("Login", { columnId: "in-progress", autoReview: true }));
     await sessions.create(id, workspace);
     await sessions.setState(id, "running");
@@ -287,7 +287,7 @@ describe("ingestHookEvent", () => {
     expect(await ingest(scene)).toMatchObject(expected);
   });
 
-  it("counts only what comes from the card's own workspace", async () => {
+  it("only counts events from the card's own workspace", async () => {
     const link = `${workspace}-link`;
     symlinkSync(workspace, link);
     const from = (cwd: string) =>
@@ -306,7 +306,7 @@ describe("ingestHookEvent", () => {
     ["that of another card there", { isMarked: true }, "other", "running"],
     ["a program that names the card itself", { isMarked: true }, undefined, "review"],
     ["an agent from before an update", {}, null, "review"],
-  ])("hears of %s what it should", async (_, session, mark, state) => {
+  ])("decides whether an event counts that comes from %s", async (_, session, mark, state) => {
     const { id } = await board.createCard(cardInput("Login", { columnId: "in-progress", autoReview: true }));
     const record = await sessions.create(id, workspace);
     await sessions.writeSessions({ [id]: { ...record, state: "running", ...session } });
@@ -322,7 +322,7 @@ describe("ingestHookEvent", () => {
   it.each<[string, string, string]>([
     ["in which the agent went on after its resume", "Fix the login", "review"],
     ["that somebody else began there", "What is this?", "running"],
-  ])("hears of a conversation %s", async (_, firstWords, state) => {
+  ])("decides whether an event counts from a conversation %s", async (_, firstWords, state) => {
     const folder = await agentProjectDir(workspace);
     mkdirSync(folder, { recursive: true });
     const write = (id: string, content: string) =>
@@ -343,7 +343,7 @@ describe("ingestHookEvent", () => {
   it.each([
     ["Claude's program wrote in the model's place", "<synthetic>", ["Limit reached", "review", "review"]],
     ["the model gave", "opus", [undefined, "running", "in-progress"]],
-  ])("goes by the last answer, which %s, before a card completes itself", async (_, model, expected) => {
+  ])("checks the last answer, which %s, before a card completes itself", async (_, model, expected) => {
     const folder = await agentProjectDir(workspace);
     mkdirSync(folder, { recursive: true });
     const message = { model, usage: {}, content: [{ type: "text", text: "Limit reached" }] };
@@ -357,7 +357,7 @@ describe("ingestHookEvent", () => {
     expect([text, state, columnId]).toEqual(expected);
   });
 
-  it("writes nothing that is known, and fails for a session that is not there", async () => {
+  it("writes nothing that is already known, and fails for an unknown session", async () => {
     const update = vi.spyOn(SessionManager.prototype, "withLock");
     await ingest({ event: { event: "SessionStart" } });
     const calls = update.mock.calls.length;
@@ -368,7 +368,7 @@ describe("ingestHookEvent", () => {
     await expect(lost).rejects.toThrow("Session not found: gone");
   });
 
-  it("completes a card through its caller, and lets it clean up before a commit", async () => {
+  it("lets the caller complete a card, and clean up before a commit", async () => {
     const onAutoComplete = vi.fn(async () => {});
     const beforeCommit = vi.fn(async () => {});
     const options = { onAutoComplete, beforeCommit };
@@ -381,7 +381,7 @@ describe("ingestHookEvent", () => {
   });
 });
 
-it("knows its own names and the agent's, and no others", () => {
+it("knows our names of events and the agent's, and no others", () => {
   const names = ["Stop", "to_review", "SessionStart", "constructor"];
   expect(names.map(hookEventKind)).toEqual(["to_review", "to_review", null, null]);
 });
@@ -402,7 +402,7 @@ it.each([
 });
 
 describe("background work", () => {
-  it("is counted without what only watches", () => {
+  it("is counted, except what only watches something", () => {
     const now = new Date("2024-05-01T00:00:00.000Z");
     const tasks = [...Array(5).keys()].map((at) => ({ ...agent, description: `${at}`.repeat(100) }));
     const others = [null, "x", { type: "monitor", status: "running" }, { type: "agent", status: "done" }];
@@ -429,7 +429,7 @@ describe("background work", () => {
     ["an old report of a shell", { shellOnly: true, observedAt: ago(31 * MINUTE) }, false],
     ["an unreadable time", { observedAt: "soon" }, false],
     ["an unreadable start", { shellOnly: true, heldSince: "soon" }, false],
-  ])("%s is live: %s", (_, work, expected) => {
+  ])("%s counts as live: %s", (_, work, expected) => {
     expect(isBackgroundWorkLive(work && held(work), Date.now())).toBe(expected);
   });
 });

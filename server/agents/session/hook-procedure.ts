@@ -11,7 +11,7 @@ export type HookInput = { slug: string } & Pick<
   "event" | "taskId" | "toolName" | "toolInput" | "message"
 >;
 
-/** Takes an agent's event from another program, and completes a card whose last turn that was. */
+/** Handles an agent's event that another program has received. Completes the card if that was its last turn. */
 export async function ingestHook(ctx: AgentsContext, { slug, ...event }: HookInput) {
   const [sessions, board] = await Promise.all([ctx.getSessionManager(slug), ctx.getBoardManager(slug)]);
   const hooked = {

@@ -18,20 +18,20 @@ import { isWrittenByTeam } from "./written-by-team.js";
 export interface Launch {
   workspace: string;
   command: AgentCommand;
-  /** What the agent is to be told, one text after another. */
+  /** The texts for the agent, in order. */
   prompts: readonly string[];
-  /** It knows nothing of what earlier agents of the card did, and begins a record of its own. */
+  /** The agent knows nothing of what the card's earlier agents did, and gets a new session record. */
   isNew: boolean;
-  /** The card's prompt is among the texts. */
+  /** The card's prompt is one of the texts. */
   hasPrompt: boolean;
-  /** The names that this machine has written on the card for it. */
+  /** The names that this machine has written on the card for this agent. */
   takenAs: readonly CardOwner[];
-  /** What somebody of the team wrote of that, besides the card. */
+  /** What a team member wrote for these texts, in addition to the card. */
   said?: string | undefined;
   origin: AgentOrigin;
 }
 
-/** Starts a card's agent. Nobody but `bringAgent` calls this. */
+/** Starts a card's agent. Only `bringAgent` may call this. */
 export async function launchAgent(
   ctx: AgentsContext,
   session: CardSession,
@@ -41,10 +41,11 @@ export async function launchAgent(
   const { agent, args, env, newSessionId } = command;
   await endIfStopped(ctx, session);
   await noteTypedTexts(prompts, { fresh: said, card: isWrittenByTeam(card) ? card : null });
-  // All of it before the agent lives: after a crash in between, the next server finds the agent and its prompts.
+  // Write everything before the agent starts. If the server crashes in between, the next one then finds the agent and
+  // its prompts.
   const before = await sessions.get(cardId);
   if (isNew || !before) await sessions.create(cardId, workspace, card.totalTimeMs ?? 0);
-  // One that is told nothing waits for its user.
+  // An agent without any text waits for its user.
   const state = prompts.length > 0 ? "running" : cardAtRest(card, null).state;
   await sessions.setLaunched(cardId, {
     claudeSessionId: newSessionId,
@@ -67,10 +68,10 @@ export async function launchAgent(
   followAgent(ctx, session, workspace, origin);
   if (agent.transcript) watchAgentSessionId(cardId, workspace, sessions);
 
-  // Before anything is typed: what a quick agent reports of its turn must not be overwritten.
+  // Do this before typing anything, otherwise it could overwrite what a fast agent reports about its turn.
   await sessions.setState(cardId, state, { pid: ctx.terminalManager.getPid(cardId) ?? null });
   await endIfStopped(ctx, session);
-  // Its ticket may have gone back while nobody worked on the card.
+  // The ticket may have moved back while nobody was working on the card.
   if (isInProgress(card.columnId)) ctx.ticketSync.cardMoved(slug, board, cardId, card.columnId);
   void deliverPrompts(ctx, session);
 }

@@ -5,11 +5,11 @@ export interface AgentRow {
   id: string;
   label: string;
   status: AgentReadiness;
-  /** What installing it or signing in takes. */
+  /** The command that installs the agent or signs in. */
   install: string;
 }
 
-/** The coding agents that a card can run on. */
+/** Returns the coding agents that a card can run on. */
 export function listAgents(): Promise<AgentRow[]> {
   return Promise.all(
     AGENTS.map(async (agent) => {

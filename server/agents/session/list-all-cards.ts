@@ -4,8 +4,8 @@ import { readJsonFile } from "../../store/json-file.js";
 import { getProjectBoardPath } from "../../store/paths.js";
 
 /**
- * The cards of all projects, for whoever wants to delete what no card uses. Also those that a project which joined
- * the team cloud left in its local file: their sessions may still run.
+ * Returns the cards of all projects, for callers that delete what no card uses. If a project has joined the team cloud,
+ * also includes the cards in its old local file, because their sessions may still be running.
  */
 export async function listAllCards(
   ctx: Pick<StoreContext, "registry" | "getBoardManager">,

@@ -8,18 +8,18 @@ import { Refusal } from "./refusal.js";
 import { assertNobodyElseWorks } from "./second-agent.js";
 import type { Wish } from "./wish.js";
 
-/** An agent that is wanted at a card, as far as those who have a say need to know. */
+/** A request for an agent, with what the checks below need to know. */
 export interface Visit {
   session: CardSession;
   wish: Wish;
-  /** An agent of the card is there, and is only spoken to. */
+  /** An agent of the card is already running, and only gets a message. */
   isLiving: boolean;
 }
 
-/** Throws a `Refusal`, and changes nothing: the next one may still say no. */
+/** Throws a `Refusal`. Must not change anything, because the next check may still refuse. */
 type Question = (ctx: AgentsContext, visit: Visit) => Promise<void>;
 
-/** All who have a say before an agent comes to a card, whoever wants it there. A new one is a line here. */
+/** All checks before an agent comes to a card, no matter who requested it. Add a new check here. */
 const QUESTIONS: readonly Question[] = [
   assertAgentRuns,
   assertIsNotInFocus,
@@ -42,7 +42,7 @@ function assertIsNotInFocus(ctx: AgentsContext, { session }: Visit): Promise<voi
   return assertNoFocusSession(ctx, session.cardId);
 }
 
-/** Only for work that begins: what is under way goes on, whatever the card was made to wait for since. */
+/** Only applies to new work. Work that has started continues, even if the card has got dependencies since. */
 async function assertNothingIsMissing(_: AgentsContext, { session, wish }: Visit): Promise<void> {
   if (wish.kind === "resume" || wish.kind === "restart") return;
   const { cardId, board } = session;
@@ -50,17 +50,20 @@ async function assertNothingIsMissing(_: AgentsContext, { session, wish }: Visit
   throw new Refusal(`Card "${cardId}" has unmet dependencies`, { reason: "unmet dependencies" });
 }
 
-/** Else its worktree would be made anew, without what it holds. */
+/** Without its disk, the card's worktree would be created again without its content. */
 async function assertDiskIsThere(_: AgentsContext, { session, isLiving }: Visit): Promise<void> {
   if (!isLiving && session.card.isolation === "worktree") await assertWorktreesThere();
 }
 
-/** Somebody may have put the card elsewhere while this computer was off. Who brings its agent back by hand knows that. */
+/**
+ * Throws if somebody moved the card while this computer was off. A user who resumes the agent by hand knows where the
+ * card is.
+ */
 async function assertIsStillWanted(_: AgentsContext, { session, wish }: Visit): Promise<void> {
   const { card, cardId, sessions } = session;
   if (wish.kind !== "restart") return;
   const record = await sessions.get(cardId);
-  // One that is through only comes back to be asked, or to be completed.
+  // An agent that has finished only comes back for questions, or so that its card can be completed.
   const isThrough = card.columnId === REVIEW_COLUMN && record?.turn === "over";
   const place = isThrough ? undefined : ASIDE.get(card.columnId);
   if (place) throw new Refusal(`Its card was put ${place} while this computer was off.`);

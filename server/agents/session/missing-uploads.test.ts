@@ -4,7 +4,7 @@ import { openPlace } from "../../../test/bench/index.js";
 import { missingUploads } from "./missing-uploads.js";
 import { storeWorktreeUpload } from "./uploads.js";
 
-it("names the files that are on a colleague's computer alone", async () => {
+it("returns the files that only a colleague's computer has", async () => {
   const { home } = openPlace();
   const [shop, other] = [`${home}/Our shop`, `${home}/other`];
   const upload = async (folder: string) => {

@@ -4,12 +4,12 @@ import { entryExists } from "../../lib/file-there.js";
 import { SESSION_FILES } from "./session-files.js";
 
 const FOLDER = SESSION_FILES.uploads;
-/** Uploads are named after the time at which they came. */
+/** The name of an upload starts with the time when it was stored. */
 const NAME = /^\d{13}-([^\\/]+)$/;
 
 /**
- * The names of those uploads in a prompt that this computer doesn't have. They lie where somebody attached them, which may be
- * on a colleague's.
+ * Returns the names of the uploads in a prompt that this computer doesn't have. An upload is only on the computer where
+ * somebody attached it, perhaps a colleague's.
  */
 export async function missingUploads(prompt: string, projectFolder: string): Promise<string[]> {
   const words = prompt.split(/\s/).filter((word) => word.includes(FOLDER));
@@ -19,7 +19,7 @@ export async function missingUploads(prompt: string, projectFolder: string): Pro
     const file = path.slice(path.lastIndexOf(FOLDER) + FOLDER.length + 1);
     const name = NAME.exec(file)?.[1];
     if (!name || (await entryExists(path))) continue;
-    // Of a path with blanks in it only the last word is here.
+    // If the path contains spaces, this is only the last part of it.
     if (!(await entryExists(join(projectFolder, FOLDER, file)))) missing.add(name);
   }
   return [...missing];

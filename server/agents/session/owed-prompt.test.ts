@@ -17,33 +17,36 @@ it.each([
   ["Claude, whose hooks will tell", "claude", true, true],
   ["Claude with settings that could not be changed", "claude", false, undefined],
   ["an agent without hooks", "cursor", true, undefined],
-])("leaves open whether the turn has begun only for %s", async (_, agent, hasHooks, expected) => {
-  const { home } = openPlace({ apply: true });
-  const ctx = createServerContext(defaultConfig());
-  const project = await ctx.registry.add("", "Site");
-  const { board, sessions } = await sessionPlace(ctx, "site", project, "");
-  const card = {
-    title: "Login",
-    prompt: "",
-    columnId: "in-progress",
-    isolation: "direct",
-    baseRef: "",
-  } as const;
-  const { id: cardId } = await wholeBoard(board).createCard({ ...card, agent });
-  mkdirSync(`${home}/.claude`, { recursive: true });
-  if (hasHooks) await installAgentHooks(home, { source: "site", taskId: cardId });
-  else writeFileSync(settingsLocalPath(home), "{ 'hooks' 'ingest'");
-  const record = await sessions.create(cardId, home);
-  await sessions.writeSessions({ [cardId]: { ...record, awaitingFirstTurn: true } });
+])(
+  "decides whether to wait until the agent reports its first turn: %s",
+  async (_, agent, hasHooks, expected) => {
+    const { home } = openPlace({ apply: true });
+    const ctx = createServerContext(defaultConfig());
+    const project = await ctx.registry.add("", "Site");
+    const { board, sessions } = await sessionPlace(ctx, "site", project, "");
+    const card = {
+      title: "Login",
+      prompt: "",
+      columnId: "in-progress",
+      isolation: "direct",
+      baseRef: "",
+    } as const;
+    const { id: cardId } = await wholeBoard(board).createCard({ ...card, agent });
+    mkdirSync(`${home}/.claude`, { recursive: true });
+    if (hasHooks) await installAgentHooks(home, { source: "site", taskId: cardId });
+    else writeFileSync(settingsLocalPath(home), "{ 'hooks' 'ingest'");
+    const record = await sessions.create(cardId, home);
+    await sessions.writeSessions({ [cardId]: { ...record, awaitingFirstTurn: true } });
 
-  await deliverPrompts(ctx, { cardId, board, sessions });
-  expect((await sessions.get(cardId))?.awaitingFirstTurn).toBe(expected);
-});
+    await deliverPrompts(ctx, { cardId, board, sessions });
+    expect((await sessions.get(cardId))?.awaitingFirstTurn).toBe(expected);
+  },
+);
 
 it.each([
   ["an agent without hooks works from then on", null, "running"],
   ["Claude's hooks say so themselves", "c0ffee", "review"],
-])("what is said to a living agent begins a turn: %s", async (_, conversation, state) => {
+])("starts a turn when a running agent gets a text: %s", async (_, conversation, state) => {
   const { home } = openPlace({ apply: true });
   const { terminalManager, getSessionManager, registry } = createServerContext(defaultConfig());
   await registry.add("", "Site");

@@ -8,15 +8,18 @@ import { deliverPendingPrompt, writeToLiveTerminal } from "./prompt-delivery.js"
 
 type Place = Pick<SessionPlace, "cardId" | "board" | "sessions">;
 
-/** Gives a card's agent what it was started with. Nobody waits for that: the agent may have a question first. */
+/**
+ * Delivers the texts that a card's agent was started with. Don't wait for this, because the agent may ask a question
+ * first.
+ */
 export async function deliverPrompts(ctx: AgentsContext, place: Place): Promise<void> {
   if (await deliver(ctx, place)) return;
   log("session", `${place.cardId}: its prompt was not delivered and stays recorded for the next start`);
 }
 
 /**
- * Says something to an agent that is there already, without waiting until it has it. It is recorded first: a person's own
- * words may stand in its input, and the text waits until they are sent. False when nobody is there.
+ * Sends a text to a running agent without waiting for its delivery. Records the text first, because it's only delivered
+ * once a person has sent their own text in the agent's input. False if no agent is running.
  */
 export async function tellAgent(
   { terminalManager }: Pick<AgentsContext, "terminalManager">,
@@ -31,7 +34,10 @@ export async function tellAgent(
   return true;
 }
 
-/** The hooks of the others say themselves that a turn has begun. Without that, nobody would ever end it. */
+/**
+ * Delivers the recorded texts. Agents with hooks then report the start of their turn. For others, record it here,
+ * otherwise the turn would never end.
+ */
 async function deliverAndFollow(
   terminals: AgentsContext["terminalManager"],
   sessions: SessionPlace["sessions"],
@@ -41,7 +47,7 @@ async function deliverAndFollow(
   if ((await sessions.get(cardId))?.claudeSessionId === null) await sessions.beginTurn(cardId);
 }
 
-/** Gives an agent what an earlier server could not, or what an earlier try did not bring. Never fails. */
+/** Delivers what an earlier server or an earlier attempt couldn't. Never throws. */
 export async function deliverOwedPrompt(ctx: AgentsContext, place: Place): Promise<void> {
   const { cardId, sessions } = place;
   const owed = (await sessions.get(cardId).catch(() => null))?.pendingPrompt?.length ?? 0;
@@ -55,14 +61,14 @@ export async function deliverOwedPrompt(ctx: AgentsContext, place: Place): Promi
 async function deliver(ctx: AgentsContext, { cardId, board, sessions }: Place): Promise<boolean> {
   if (!(await deliverPendingPrompt(ctx.terminalManager, sessions, cardId))) return false;
   try {
-    // Claude's hooks tell when its turn begins. Without them nobody does, and the card would wait for ever.
+    // Claude's hooks report when its turn starts. Without hooks nothing does, and the card would wait forever.
     const [card, session] = await Promise.all([board.getCard(cardId), sessions.get(cardId)]);
     if (!card || !session) return true;
     const reports =
       getAgentDescriptor(card.agent).id === "claude" && (await hasAgentHooks(session.workspacePath));
     if (!reports) await sessions.markTurnStarted(cardId);
   } catch {
-    // The agent has its prompt, which counts.
+    // The agent has its prompt, and that is what matters.
   }
   return true;
 }

@@ -8,19 +8,19 @@ import { stopCardTurns, whileStopping } from "./card-queue.js";
 import { slugOf } from "./card-session.js";
 import { endAgent } from "./end-agent.js";
 
-/** Ends the agent for good, or its start. Its conversation can be resumed. */
+/** Ends a card's agent, or stops its start. The conversation can be resumed. */
 export async function stopSession(ctx: AgentsContext, { slug, taskId }: { slug: string; taskId: string }) {
   const isAtWork = stopCardTurns(taskId);
   const isPaused = await pauseAgent(ctx, slug, taskId);
-  // A card whose worktree is still being made has no session yet.
+  // A card has no session yet while its worktree is being created.
   if (!isPaused && !isAtWork) throw new Error(`Session not found: ${taskId}`);
   void followPause(ctx, slug, taskId);
   return { ok: true } as const;
 }
 
 /**
- * Ends a card's agent and keeps its session, so that the card can be gone on with. `move` puts the card elsewhere for
- * which its agent has to end; when that fails, the agent works on. False for a card without a session.
+ * Ends a card's agent and keeps its session, so that the card can be continued. `move` moves the card to where it has
+ * no agent. If that fails, the agent keeps working. False if the card has no session.
  */
 export function pauseAgent(
   ctx: AgentsContext,
@@ -49,13 +49,14 @@ export function pauseAgent(
 }
 
 /**
- * Before the agent ends, since upkeep and its last hook would take that for the end of its work; and after, since a
- * start may have written meanwhile. Gives the record as it was.
+ * Records that the session is paused, and returns the record as it was before. Call this before the agent ends,
+ * otherwise the maintenance and the agent's last hook would think that its work is finished. Call it again afterwards,
+ * because a start may have changed the record meanwhile.
  */
 async function notePause(sessions: SessionManager, cardId: string): Promise<Readonly<SessionRecord> | null> {
   const record = await sessions.get(cardId);
   const isOpen = record && record.state !== "paused" && record.state !== "completed";
-  // That it has ended tells its last hook, too.
+  // The exit code prevents the agent's last hook from setting the state back to "running".
   if (isOpen) await sessions.setState(cardId, "paused", { exitCode: 0 });
   return record;
 }

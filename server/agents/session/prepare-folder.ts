@@ -14,8 +14,8 @@ import { hideSessionFiles } from "../worktrees/exclude.js";
 import type { CardSession } from "./card-session.js";
 
 /**
- * Makes a folder ready for an agent: its hooks report to the card, and the user's word that the folder may run its
- * programs is handed on. Refuses a worktree whose branch brought other settings than the ones that were allowed.
+ * Prepares a folder for an agent. Installs the hooks that report to the card, and tells the agent that the user trusts
+ * the folder. Throws if a worktree's branch brought other settings than the user has allowed.
  */
 export async function prepareFolder(session: CardSession, folder: string, tag: string): Promise<void> {
   const { project, card } = session;
@@ -25,7 +25,7 @@ export async function prepareFolder(session: CardSession, folder: string, tag: s
   } catch (error) {
     logWarning(tag, `could not install hooks in ${folder}: ${errorMessage(error)}`);
   }
-  // The project's own folder has just passed. The scan also serves the git commands and the start that follow.
+  // The project's own folder has just been checked. This scan also covers the git commands and the start that follow.
   if (folder !== project.repoPath) await assertFolderTrusted(folder, trustScope, { fresh: true });
   await Promise.all([hideSessionFiles(folder), ensureClaudeFolderTrusted(folder)]);
 }
@@ -39,7 +39,7 @@ async function installHooks({ slug, project, card }: CardSession, folder: string
   }
 }
 
-/** Whether a folder is a linked worktree, and one of those that were made for the card. */
+/** Checks whether a folder is a linked worktree and one of those that were created for the card. */
 export async function isOwnWorktree(
   folder: string,
   candidates: readonly string[],
@@ -54,7 +54,7 @@ export async function isOwnWorktree(
   return Boolean(own) && own !== main && others.includes(own ?? null);
 }
 
-/** Where a path leads, by any name of it; null when it leads nowhere. */
+/** Returns what identifies the file or folder that a path leads to, whatever it's called. Null if there is none. */
 async function placeOf(path: string): Promise<string | null> {
   try {
     const { dev, ino } = await stat(path, { bigint: true });

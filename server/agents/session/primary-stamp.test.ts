@@ -29,7 +29,7 @@ describe("decidePrimaryStamp", () => {
       me,
       { kind: "mismatch", existingName: "User 8", existingUserId: 8 },
     ],
-  ])("for a card of %s", (_, card, person, expected) => {
+  ])("decides for a card that belongs to %s", (_, card, person, expected) => {
     expect(decidePrimaryStamp(card, person)).toEqual(expected);
   });
 });
@@ -41,6 +41,9 @@ it.each([
   ["7 ", me, true],
   [8, me, false],
   [7, null, false],
-])("a card of %j may start with others for %j: %s", (primaryAssigneeUserId, person, expected) => {
-  expect(isAssignedTo({ primaryAssigneeUserId }, person)).toBe(expected);
-});
+])(
+  "checks whether a card of %j can start together with others for %j: %s",
+  (primaryAssigneeUserId, person, expected) => {
+    expect(isAssignedTo({ primaryAssigneeUserId }, person)).toBe(expected);
+  },
+);

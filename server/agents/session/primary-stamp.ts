@@ -9,7 +9,7 @@ type PrimaryOwner = Pick<Card, "primaryAssigneeUserId" | "primaryAssigneeName">;
 type Person = { id: number; name: string };
 type Context = Pick<AgentsContext, "teamwork" | "getCloudConfig">;
 
-/** What the person at this machine may do with a card that has, or has not, a person responsible for it. */
+/** What the user of this machine may do with a card, depending on who is responsible for it. */
 export type StampDecision =
   | { kind: "proceed" }
   | { kind: "autoStamp"; userId: number; name: string }
@@ -18,7 +18,7 @@ export type StampDecision =
 export function decidePrimaryStamp(card: PrimaryOwner, person: Person | null): StampDecision {
   const { primaryAssigneeUserId: owner, primaryAssigneeName: ownerName } = card;
   const isUnset = owner === undefined || owner === null;
-  // An id of another service says nothing about this one's people.
+  // An id of another service says nothing about people in Teamwork.
   if (!person || (typeof owner === "string" && !/^\d+$/.test(owner))) return { kind: "proceed" };
   if (isUnset) return { kind: "autoStamp", userId: person.id, name: person.name || `User ${person.id}` };
   if (String(owner) === String(person.id)) return { kind: "proceed" };
@@ -26,8 +26,8 @@ export function decidePrimaryStamp(card: PrimaryOwner, person: Person | null): S
 }
 
 /**
- * Writes the person at this machine on a card that names nobody. Others would take such a card for free, and its agent would
- * end with it.
+ * Writes the user of this machine on a card that names nobody. Otherwise colleagues would think that nobody is working
+ * on it.
  */
 export async function stampPrimary(ctx: Context, session: CardSession): Promise<void> {
   const assignment = await findAssignment(ctx, session, "starting");
@@ -35,19 +35,20 @@ export async function stampPrimary(ctx: Context, session: CardSession): Promise<
   else await writeOwner(ctx, session, { replaces: false });
 }
 
-/** A card whose primary assignee Teamwork knows. */
+/** A card whose responsible person is known in Teamwork. */
 export interface Assignment {
-  /** The person at this machine, where nobody was responsible before. */
+  /** The user of this machine, if nobody was responsible before. */
   userId?: number;
   /**
-   * Makes it that of the person at this machine, unless it is already. Their subject says that their agent comes to it, for
-   * colleagues whose agents work on it, too.
+   * Assigns the card to the user of this machine, unless it already is. `subject` shows colleagues whose agents work on
+   * the card, too, that this user's agent is coming.
    */
   write(subject?: string): Promise<void>;
 }
 
 /**
- * Fails where Teamwork knows the card as somebody else's. Null where it names nobody, as when it is not connected here.
+ * Throws if the card is assigned to somebody else in Teamwork. Null if it's assigned to nobody, for example because
+ * Teamwork isn't connected.
  */
 export async function findAssignment(
   ctx: Context,
@@ -75,14 +76,14 @@ export async function findAssignment(
   const { userId: primaryAssigneeUserId, name: primaryAssigneeName } = decision;
   return {
     userId: primaryAssigneeUserId,
-    // A subject that is still there may be somebody else's.
+    // Replace the subject, too, because it may be somebody else's.
     async write(primaryAssigneeSub) {
       await board.updateCard(cardId, { primaryAssigneeUserId, primaryAssigneeName, primaryAssigneeSub });
     },
   };
 }
 
-/** Whether Teamwork knows the card as that of the person at this machine, whose name there may be another one. */
+/** Checks whether the card is assigned to the user of this machine in Teamwork, where their name may be different. */
 export async function isResponsible(
   { teamwork }: Pick<Context, "teamwork">,
   { primaryAssigneeUserId: assigned }: PrimaryOwner,
@@ -92,7 +93,7 @@ export async function isResponsible(
   return person !== null && String(person.id) === String(assigned);
 }
 
-/** Whether start-all may start a card for this person. It takes over nothing. */
+/** Checks whether "Start all" may start a card for this person. It never takes over a card. */
 export function isAssignedTo(card: PrimaryOwner, person: Person | null): boolean {
   const owner = Number.parseInt(String(card.primaryAssigneeUserId ?? ""), 10);
   return Number.isNaN(owner) || owner === person?.id;

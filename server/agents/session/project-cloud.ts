@@ -5,7 +5,7 @@ import type { CloudAccess } from "../../store/context.js";
 import type { AgentsContext, BrainSyncResult } from "../context.js";
 import type { CardSession, SessionPlace } from "./card-session.js";
 
-/** The team cloud, for a project whose memory and scope are kept there. */
+/** Returns the team cloud for a project whose memory and scope are stored there. Null for other projects. */
 export function projectCloud(
   ctx: Pick<AgentsContext, "getCloudConfig">,
   project: Pick<ProjectMeta, "cloudSynced">,
@@ -22,7 +22,10 @@ export interface TeamKnowledge {
 const MEMORY_LIMIT_MS = 2_500;
 const SCOPE_LIMIT_MS = 3_000;
 
-/** Asked for early, since the answers may take a while. Empty where there is nothing, or no answer in time. */
+/**
+ * Fetches what the team knows of a project. Call this early, because the answers may take a while. A text is empty if
+ * there is none, or if it doesn't arrive in time.
+ */
 export async function fetchTeamKnowledge(
   ctx: AgentsContext,
   { slug, project }: Pick<CardSession, "slug" | "project">,
@@ -46,12 +49,12 @@ async function textWithin(text: Promise<string>, limitMs: number): Promise<strin
   return Promise.race([text.catch(() => ""), limit]).finally(() => clearTimeout(timer));
 }
 
-/** Brings the team's memory in a workspace up to date before the agent reads it. Never fails. */
+/** Updates the team's memory in a workspace before the agent reads it. Never throws. */
 export function syncBrainAtStart(ctx: AgentsContext, place: SessionPlace, workspace: string): Promise<void> {
   return syncAndWait(ctx, place, workspace, "start");
 }
 
-/** Hands on what a card's agent learnt, while its worktree is still as the agent left it. Never fails. */
+/** Syncs what a card's agent has learned, while its worktree is still as the agent left it. Never throws. */
 export async function syncBrainAtCompletion(
   ctx: AgentsContext,
   place: SessionPlace,
@@ -83,7 +86,7 @@ async function syncAndWait(
   }
 }
 
-/** Keeps the memory in step for as long as the agent lives. */
+/** Keeps the memory in sync as long as the agent lives. */
 export function startHeartbeat(
   ctx: AgentsContext,
   { slug, project, cardId }: SessionPlace,
@@ -105,7 +108,7 @@ export function startHeartbeat(
   });
 }
 
-/** Hands on what the session learnt, behind everything else that syncs. Never fails. */
+/** Syncs what the session has learned, after all other syncs that are waiting. Never throws. */
 export async function syncBrainAtEnd(
   ctx: AgentsContext,
   { slug, project }: SessionPlace,
@@ -123,7 +126,7 @@ export async function syncBrainAtEnd(
   }
 }
 
-/** Lets the team see whether the card lies within what was agreed. Nobody waits for it. */
+/** Shows the team whether the card is part of what was agreed with the client. Runs in the background. */
 export function matchToScope(ctx: AgentsContext, { slug, project, card }: CardSession): void {
   const cloud = projectCloud(ctx, project);
   if (!cloud) return;

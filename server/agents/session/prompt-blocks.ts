@@ -1,7 +1,7 @@
 import { outsideLine } from "../../../common/outside/words.js";
 import type { Card } from "../../../common/records/board.js";
 
-/** What an agent is told besides the card's own prompt. All texts are without the blank line that follows them. */
+/** What an agent is told in addition to the card's prompt. None of these texts includes the blank line after it. */
 
 const COMMIT_OFTEN =
   "IMPORTANT: After completing each logical change, commit your work with a descriptive commit message. " +
@@ -19,7 +19,7 @@ export function commitBlock({ isBrief }: { isBrief: boolean }): string {
   return [COMMIT_OFTEN, ...(isBrief ? [] : COMMIT_OWN_FILES)].join("\n");
 }
 
-/** Git leaves the folders of submodules empty in a new worktree. */
+/** In a new worktree, git leaves the folders of submodules empty. */
 export const SUBMODULES_BLOCK =
   "The submodules of this worktree are not checked out. `git submodule update --init <folder>` fetches the one that " +
   "you need. Do that again after a merge: git leaves its folder as it was, and `git add -A` would put the old one back " +
@@ -72,7 +72,10 @@ const TICKET_TIME =
 
 type Ticketed = Pick<Card, "marrowbyIssueKey" | "marrowbyIssueTitle">;
 
-/** An agent that asks a question nobody reads would never begin with its work. */
+/**
+ * An unattended agent gets no instruction to ask questions, because nobody would answer and it would never start its
+ * work.
+ */
 export function ticketBlock(card: Ticketed, isUnattended = false): string {
   const writing = `${TICKET_WRITING} ${isUnattended ? PROPOSED_UNATTENDED : PROPOSED}`;
   return `Marrowby time logging: ${ticketOf(card, isUnattended)} ${writing} ${TICKET_TIME}`;

@@ -55,20 +55,20 @@ describe("a prompt", () => {
     ["that is too long for the box", long],
     ["whose last word is wrapped", `See https://example.test/${"a".repeat(300)}`],
     ["that begins with a path", "/etc/hosts\nis wrong"],
-  ])("%s is one paste and one Enter", async (_, prompt, expected = prompt) => {
+  ])("%s is sent as one paste and one Enter", async (_, prompt, expected = prompt) => {
     const agent = await startAgent();
     expect(await agent.deliver(prompt)).toBe(true);
     expect(agent.prompts()).toEqual([expected]);
     expect(agent.received()).toBe(`\u001b[200~${expected}\u001b[201~\r`);
   });
 
-  it("with a slash is typed as a command, also without tmux", async () => {
+  it("with a slash is typed as a command, even without tmux", async () => {
     const agent = await startAgent({ useTmux: false });
     expect(await agent.deliver("/rename The\tlogin")).toBe(true);
     expect(await agent.until("command-typed")).toMatchObject({ name: "rename", words: "The login" });
   });
 
-  it("waits for an agent that starts slowly, and for a person who scrolls back", async () => {
+  it("arrives even if the agent starts slowly or a person has scrolled back", async () => {
     const agent = await startAgent({ startDelayMs: 1_500 });
     expect(await agent.deliver("One")).toBe(true);
     await runTmux(tmuxSocket(CARD), ["copy-mode", "-t", "main"]);
@@ -77,7 +77,7 @@ describe("a prompt", () => {
     expect(agent.events("bytes").filter((entry) => entry.lost)).toEqual([]);
   });
 
-  it("waits until a question at the start is answered, and is given then", async () => {
+  it("waits until a question at the start is answered", async () => {
     const log = vi.spyOn(console, "error").mockReturnValue();
     const agent = await startAgent({ showTrustDialog: true, showBypassDialog: true });
     const delivered = agent.deliver("1. Read\n2. Write");
@@ -119,7 +119,7 @@ describe("a prompt", () => {
     releaseAgent(agent.place.agentDir, "go");
   });
 
-  it("that was typed before a crash only lacks Enter", async () => {
+  it("that was typed before a crash only gets the missing Enter", async () => {
     const agent = await startAgent({ pasteLines: 3 });
     for (const text of ["One line", "a\nb\nc\nd"]) {
       await agent.until("ready");
@@ -135,10 +135,10 @@ describe("a prompt", () => {
     ["a command", "/compact"],
     ["an exclamation", "!rm -rf public"],
     ["a picture", "![The header](header.png)\nMake it blue"],
-  ])("of %s reaches the agent as it is, over a suggestion, and never the shell", async (_, prompt) => {
+  ])("of %s reaches the agent unchanged, despite a suggestion, and never the shell", async (_, prompt) => {
     const agent = await startAgent({ suggestion: 'Try "fix the lint errors"' });
     await agent.until("ready");
-    // Typed and taken back: nothing is unsent.
+    // Type something and delete it again, so that nothing is unsent.
     agent.terminals.type(CARD, "x");
     agent.terminals.type(CARD, "\u007f");
     await sleep(300);
@@ -150,7 +150,7 @@ describe("a prompt", () => {
   it.each([
     ["half a sentence", "Never touch the invoices, but "],
     ["a line for the shell", "!rm "],
-  ])("waits while %s stands in the box, and whoever presses a button is told", async (_, typed) => {
+  ])("waits while %s is in the box, and a user who presses a button gets an error", async (_, typed) => {
     const agent = await startAgent();
     await agent.until("ready");
     agent.terminals.type(CARD, typed);
@@ -167,7 +167,7 @@ describe("a prompt", () => {
     await assertNothingUnsent(agent.terminals, CARD);
   });
 
-  it("is not sent while a person types behind it", async () => {
+  it("isn't sent while a person is typing after it", async () => {
     const agent = await startAgent();
     await agent.until("ready");
     const delivered = agent.deliver("run the tests");
@@ -180,7 +180,7 @@ describe("a prompt", () => {
     expect(agent.prompts()).toEqual(["run the tests, but not the slow ones"]);
   });
 
-  it("does not reach the next agent of the same card", async () => {
+  it("doesn't reach the next agent of the same card", async () => {
     const agent = await startAgent({ startDelayMs: 60_000 });
     const delivered = agent.deliver("For the first");
     const queued = agent.deliver("For the first, too");
@@ -194,7 +194,7 @@ describe("a prompt", () => {
 });
 
 describe("several prompts", () => {
-  it("never mix, whoever types them", async () => {
+  it("never mix, no matter who types them", async () => {
     const agent = await startAgent();
     const results = await Promise.all([
       typePromptsInOrder(agent.terminals, CARD, ["/compact", "First\nlist"]),
@@ -205,7 +205,7 @@ describe("several prompts", () => {
     expect(agent.prompts()).toEqual(["/compact", "First\nlist", "/rename Login", "Second"]);
   });
 
-  it("that a session is owed are given once, and what is left stays recorded", async () => {
+  it("that an agent hasn't received are delivered once, and the rest stays recorded", async () => {
     const agent = await startAgent();
     const sessions = new SessionManager("site");
     mkdirSync(join(agent.place.dataDir, "projects", "site"), { recursive: true });
@@ -222,7 +222,7 @@ describe("several prompts", () => {
     expect((await sessions.get(CARD))?.pendingPrompt).toBeUndefined();
   });
 
-  it("skip one that an earlier server had entered, and enter one that still stands in the box", async () => {
+  it("skip one that an earlier server has entered, and enter one that is still in the box", async () => {
     const agent = await startAgent();
     const sessions = new SessionManager("site");
     mkdirSync(join(agent.place.dataDir, "projects", "site"), { recursive: true });

@@ -12,10 +12,10 @@ export { agentReadiness } from "./agent-readiness.js";
 export { contextWarning } from "./context-warning.js";
 export { stopSessionIdWatcher, watchAgentSessionId } from "./session-id-watcher.js";
 
-/** Two texts that were typed at once would end up inside each other. */
+/** Only one text is typed at a time, otherwise two would end up inside each other. */
 const queue = new KeyedQueue();
 
-/** Types one prompt into an agent's input box. False when the agent did not get it; never fails. */
+/** Types a prompt into an agent's input box. False if the agent didn't get it. Never throws. */
 export function deliverPrompt(
   terminals: PromptTerminals,
   terminalId: string,
@@ -25,8 +25,8 @@ export function deliverPrompt(
 }
 
 /**
- * Types prompts one after another, each when the one before has been sent. False at the first that the agent did
- * not get; the others are not typed then.
+ * Types several prompts, each after the previous one was sent. If the agent doesn't get one, returns false and skips
+ * the rest.
  */
 export function typePromptsInOrder(
   terminals: PromptTerminals,
@@ -39,12 +39,12 @@ export function typePromptsInOrder(
   });
 }
 
-/** Of each agent one list at a time, so that nothing overtakes a text that waits. */
+/** Each agent gets one list of texts at a time, so that no text overtakes one that is waiting. */
 const deliveries = new KeyedQueue();
 
 /**
- * Gives a session's agent what it is still owed. Each entry leaves the record as soon as the agent has it, so this can be
- * called at every moment when something may be owed: a second call finds what the first one left.
+ * Delivers the texts that a session's agent hasn't received yet. A text is removed from the record once the agent has
+ * it, so this can be called whenever there may be something to deliver. A second call finds what the first one left.
  */
 export function deliverPendingPrompt(
   terminals: PromptTerminals & Pick<TerminalManager, "isIdle">,
@@ -54,12 +54,13 @@ export function deliverPendingPrompt(
   return onTerminal(terminals, taskId, (terminal) =>
     deliveries.run(taskId, async () => {
       const owed = (await sessions.get(taskId))?.pendingPrompt ?? [];
-      // What is said to the agent from now on has a delivery of its own, which waits for nothing.
+      // Texts that are recorded from now on have their own delivery, so this call doesn't include them.
       for (const [at, text] of owed.entries()) {
-        // Typed while it works, a text is only in its memory, and gone when it is ended.
+        // If a text is typed while the agent works, only the agent's memory has it, and it's lost when the agent is
+        // ended.
         if (at > 0 && !(await untilFree(terminals, sessions, terminal))) return false;
         const record = await sessions.get(taskId);
-        // Another start has recorded a list of its own meanwhile.
+        // Another start has recorded its own list meanwhile.
         if (record?.pendingPrompt?.[0] !== text) return false;
         const { promptEntered: wasEntered = false } = record;
         let isEntered = wasEntered;
@@ -79,10 +80,10 @@ export function deliverPendingPrompt(
 type Sessions = Pick<SessionManager, "get" | "settlePendingPrompt" | "markPromptEntered">;
 
 const LOOK_AGAIN_MS = 250;
-/** Some of an agent's own commands tell nobody that they are through. */
+/** Some of the agent's own commands don't report when they are finished. */
 const QUIET_MS = 3_000;
 
-/** False when the agent is gone. */
+/** Waits until the agent has finished its turn. False if the agent is gone. */
 async function untilFree(
   terminals: Pick<TerminalManager, "isIdle">,
   sessions: Pick<SessionManager, "get">,
@@ -97,8 +98,8 @@ async function untilFree(
 }
 
 /**
- * For whoever pressed a button, and would wait for nothing. What the program says by itself waits until a person has
- * sent or cleared their own words.
+ * Throws if the agent's input contains unsent text. Call this for an action that a user is waiting for. Texts that
+ * Plenara sends by itself wait until a person has sent or cleared their own.
  */
 export async function assertNothingUnsent(terminals: PromptTerminals, terminalId: string): Promise<void> {
   if (!(await hasUnsentText(terminals, terminalId))) return;
@@ -113,7 +114,7 @@ export async function hasUnsentText(terminals: PromptTerminals, terminalId: stri
   return holdsUnsentText(terminals, terminalId);
 }
 
-/** Says something to an agent that is there already, without waiting for it. False when nobody is there. */
+/** Sends a text to a running agent without waiting for its delivery. False if no agent is running. */
 export function writeToLiveTerminal(terminals: PromptTerminals, terminalId: string, text: string): boolean {
   if (!terminals.isAlive(terminalId)) return false;
   void deliverPrompt(terminals, terminalId, text);
@@ -128,7 +129,7 @@ function typing(
   return onTerminal(terminals, terminalId, (terminal) => queue.run(terminalId, () => task(terminal)));
 }
 
-/** Taken before any queue: what was meant for this agent must not reach its successor. */
+/** Opens the terminal before any waiting, because a text for this agent must not reach the next one. */
 async function onTerminal(
   terminals: PromptTerminals,
   terminalId: string,

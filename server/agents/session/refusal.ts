@@ -4,16 +4,16 @@ import { CloudError } from "../../store/cloud/cloud-error.js";
 
 interface Details {
   code?: RpcErrorCode;
-  /** In a few words, for the list of cards that "Start all" left. */
+  /** A short reason for the list of cards that "Start all" has skipped. */
   reason?: string;
-  /** What the page asks its user, who may answer and send the same wish again. */
+  /** What the page asks its user, who can answer and send the same request again. */
   cause?: RpcCause;
 }
 
 /**
- * Why an agent doesn't come to a card. Whoever has a say throws it, and it is told to whoever has asked: a person reads the
- * sentence, or the question that comes with its cause; "Start all" lists the reason among the skipped cards; an agent
- * gets the sentence as its answer; after a restart the session is paused and says it.
+ * Why an agent can't come to a card. Each check throws this, and whoever requested the agent gets it: a user reads the
+ * sentence, or the question in `cause`; "Start all" lists the reason; an agent gets the sentence as its answer; after a
+ * restart the session is paused and shows it.
  */
 export class Refusal extends RpcError {
   readonly reason: string;
@@ -28,7 +28,7 @@ export function reasonOf(error: unknown): string {
   return error instanceof Refusal ? error.reason : errorMessage(error);
 }
 
-/** Somebody has said no, as opposed to nobody being able to say anything now. */
+/** Checks whether something was refused, as opposed to a service that couldn't answer. */
 export function isRefusal(error: unknown): error is RpcError {
   if (!(error instanceof RpcError) || error.code === "INTERNAL_SERVER_ERROR") return false;
   return !(error instanceof CloudError) || error.trouble === "refused";

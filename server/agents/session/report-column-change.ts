@@ -2,7 +2,9 @@ import type { Card } from "../../../common/records/board.js";
 import { teamworkFlags } from "../../../common/teamwork-flags.js";
 import type { AgentsContext } from "../context.js";
 
-/** Lets the card's Teamwork task follow, where the project wants that. The card is as it was before the move. */
+/**
+ * Updates the card's Teamwork task after a move, if the project's settings say so. `card` is as it was before the move.
+ */
 export async function reportColumnChange(
   ctx: Pick<AgentsContext, "registry" | "teamwork">,
   slug: string,

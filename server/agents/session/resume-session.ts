@@ -8,11 +8,13 @@ export interface ResumeInput {
   slug: string;
   taskId: string;
   feedback?: string | undefined;
-  /** The feedback holds the words of clients. */
+  /** The feedback contains text from clients. */
   revision?: Revision | undefined;
 }
 
-/** Goes on with a card's conversation: nudges its living agent, or starts one that remembers it. */
+/**
+ * Continues a card's conversation. Sends a message to its running agent, or starts one that remembers the conversation.
+ */
 export function resumeSession(
   ctx: AgentsContext,
   { slug, taskId, feedback, revision }: ResumeInput,

@@ -6,7 +6,7 @@ import { bringReviewFiles } from "./context-files.js";
 import { isBackgroundWorkLive } from "./hooks/background-work.js";
 import { Refusal } from "./refusal.js";
 
-/** The threads of a client's review whose words an agent gets. There may be none with an id. */
+/** The threads of a client's review whose text an agent gets. Empty if none of them has an id. */
 export interface Revision {
   threadIds: readonly string[];
 }
@@ -16,12 +16,12 @@ const atWork = (whose: "design" | "card") =>
 
 const QUIET_MS = 1_000;
 const LOOK_AGAIN_MS = 250;
-/** A screen that was scrolled back, or has just been connected, is drawn anew first. */
+/** Check several times, because a screen that was scrolled back or has just been connected is redrawn first. */
 const LOOKS = 12;
 
 /**
- * The words of clients go to an agent that asks before it acts, and a living one keeps the permissions that it was
- * started with. It has to make way, but not while it has anything to do.
+ * Throws if a card's agent has anything to do. Text from clients goes to an agent that asks before it acts. A running
+ * agent keeps the permissions that it was started with, so it must be replaced, but not while it's busy.
  */
 export async function assertAgentIsFree(
   ctx: AgentsContext,
@@ -52,8 +52,9 @@ async function isIdle(ctx: AgentsContext, session: CardSession): Promise<boolean
 }
 
 /**
- * Brings the clients' files, and lets the card's old agent go. To be called when nothing can refuse the start any more,
- * and before the words are written down: a server that is killed then would type them into the old agent.
+ * Copies the clients' files and ends the card's old agent. Call this when nothing can refuse the start any more, but
+ * before recording the texts. Otherwise, if the server was killed in between, the next one would type them into the old
+ * agent.
  */
 export async function makeWayForRevision(
   ctx: AgentsContext,
@@ -63,10 +64,10 @@ export async function makeWayForRevision(
 ): Promise<CardSession> {
   const { cardId, board, sessions } = session;
   await bringReviewFiles(ctx, workspace, threadIds);
-  // That can take minutes, in which the user may have given the agent something to do.
+  // Copying can take minutes, and the user may have given the agent something to do meanwhile.
   await assertAgentIsFree(ctx, session);
   const card = await board.updateCard(cardId, { dangerouslySkipPermissions: false });
-  // First, since upkeep and the agent's last hook would take its end for the end of its work.
+  // Do this first, otherwise the maintenance and the agent's last hook would think that its work is finished.
   if (await sessions.get(cardId)) await sessions.setState(cardId, "paused");
   await ctx.terminalManager.killSession(cardId);
   return { ...session, card: { ...card, dangerouslySkipPermissions: false } };

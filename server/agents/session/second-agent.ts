@@ -7,20 +7,24 @@ import type { Visit } from "./may-come.js";
 import { decidePrimaryStamp, isResponsible } from "./primary-stamp.js";
 import { Refusal } from "./refusal.js";
 
-/** Long enough to send the same wish again, and to answer what else it is asked. */
+/** Long enough to send the same request again, and to answer its other questions. */
 const ANSWER_MS = 60_000;
 
-/** Cards on which somebody wants an agent here as well, with the colleague whose agent they know of. */
+/** Cards where the user wants a second agent here, with the colleague whose agent they know of. */
 const answers = new Map<string, { owner: string; at: number }>();
 
-/** Yes to the question below. It counts for no other colleague, and the card names nobody else once the agent is here. */
+/**
+ * Records that the user has answered the question below with yes. The answer only counts for this colleague. Once the
+ * agent is here, the card names the user instead.
+ */
 export function allowSecondAgent({ taskId, owner }: { taskId: string; owner: string }) {
   answers.set(taskId, { owner, at: Date.now() });
   return { ok: true } as const;
 }
 
 /**
- * No card has two agents unless somebody has said so. Who begins it afresh has: then nothing of it is expected to be here.
+ * Throws if a colleague's agent works on the card, unless the user has allowed a second one. A user who starts over
+ * needs no permission, because then nothing of the earlier work is expected here.
  */
 export async function assertNobodyElseWorks(
   ctx: AgentsContext,
@@ -32,9 +36,9 @@ export async function assertNobodyElseWorks(
   const { owner, isThisPerson } = whose;
   const answer = answers.get(session.cardId);
   const isAllowed = answer?.owner === owner && isFresh(answer.at, ANSWER_MS);
-  // The person at this machine may have another one.
+  // The user of this machine may have another agent elsewhere.
   if (isAllowed || (isThisPerson && wish?.kind !== "restart")) return;
-  // Who has taken the card over in Teamwork wants the agent as well.
+  // Whoever has taken over the card in Teamwork also wants its agent.
   if (whose.kind === "elsewhere" && (await isResponsible(ctx, session.card))) return;
   if (wish && (await isAskedNext(ctx, session))) return;
   const sentence = `${owner} has begun this card on another machine.`;
@@ -43,7 +47,10 @@ export async function assertNobodyElseWorks(
   throw new Refusal(`${sentence} Start an agent here as well?`, { code: "CONFLICT", cause });
 }
 
-/** Whether somebody else is responsible in Teamwork: who takes that over, wants the agent as well. */
+/**
+ * Checks whether somebody else is responsible for the card in Teamwork. The user is then asked to take it over, and
+ * whoever does that also wants the agent.
+ */
 async function isAskedNext(ctx: AgentsContext, { card, project }: CardSession): Promise<boolean> {
   if (!teamworkFlags(project).assignees) return false;
   const person = await ctx.teamwork.me().catch(() => null);

@@ -1,6 +1,6 @@
 /**
- * What a session's start puts into its folder for the agent to read, by its name there. Whoever writes such a file takes
- * the name from here: nobody else can tell it from the agent's work.
+ * The names of the files that a session's start puts into its folder for the agent. Always take the names from here,
+ * otherwise other code can't distinguish such a file from the agent's work.
  */
 export const SESSION_FILES = {
   email: "SOURCE-EMAIL.md",
@@ -11,6 +11,6 @@ export const SESSION_FILES = {
   linkedTaskAssets: "linked-task-assets",
   uploads: ".claude-uploads",
   emulator: ".aws-emulator.env",
-  /** The checklist that a run of Cowork keeps. */
+  /** The checklist of a Cowork run. */
   runStatus: ".chip-status.md",
 } as const;

@@ -7,10 +7,10 @@ type Sessions = Pick<SessionManager, "get" | "setClaudeSession">;
 const TICK_MS = 500;
 const LIMIT_MS = 20_000;
 
-/** The watch that counts for each card; a later one takes its place. */
+/** The current watch of each card. A later one replaces it. */
 const watches = new Map<string, symbol>();
 
-/** Learns the agent's own id of a card's conversation from the file in which the agent keeps it. */
+/** Finds the agent's own id for a card's conversation by the file where the agent stores it, and records that id. */
 export function watchAgentSessionId(taskId: string, workspace: string, sessions: Sessions): void {
   const watch = Symbol(taskId);
   watches.set(taskId, watch);

@@ -28,10 +28,10 @@ async function addCard(changes: Partial<Card> = {}): Promise<string> {
   return id;
 }
 
-/** A terminal that shows what is typed into it, and is no agent. */
+/** Opens a terminal that shows what is typed into it. It runs no agent. */
 const openTerminal = (id: string) => ctx.terminalManager.spawn(id, "cat", []);
 
-it("refuses ids that could lead elsewhere", async () => {
+it("refuses ids that could lead to other paths", async () => {
   const refused = { code: "BAD_REQUEST", message: expect.stringContaining("That is no id of a card.") };
   await expect(session.terminalBuffer({ taskId: "../config" })).rejects.toMatchObject(refused);
   await expect(session.prepareRevision({ slug: "site", feedbackCardId: "a/b" })).rejects.toMatchObject(
@@ -50,25 +50,28 @@ describe("list", () => {
       { recorded: "token", transport: "stdio", refused: true },
       "rejected",
     ],
-  ] as const)("says of a living session with %s how it reaches the memory", async (_, facts, expected) => {
-    vi.stubEnv("VOXBURY_API_TOKEN", "token");
-    recordTokenOutcome("token", "refused" in facts ? 403 : 200, { error: "Invalid API token" });
-    const [alive, dead] = [await addCard(), await addCard()];
-    const sessions = await ctx.getSessionManager("site");
-    for (const id of [alive, dead]) {
-      await sessions.create(id, place.home);
-      const transport = "transport" in facts ? facts.transport : "http";
-      await sessions.setBrainTokenFingerprint(id, tokenFingerprint(facts.recorded), transport);
-    }
-    await openTerminal(alive);
-    expect(await session.list({ slug: "site" })).toMatchObject({
-      [alive]: { alive: true, needsInput: false, memoryFault: expected, contextWarning: null },
-      [dead]: { alive: false, needsInput: false, memoryFault: null, contextWarning: null },
-    });
-  });
+  ] as const)(
+    "reports for a running session with %s whether it can reach the memory",
+    async (_, facts, expected) => {
+      vi.stubEnv("VOXBURY_API_TOKEN", "token");
+      recordTokenOutcome("token", "refused" in facts ? 403 : 200, { error: "Invalid API token" });
+      const [alive, dead] = [await addCard(), await addCard()];
+      const sessions = await ctx.getSessionManager("site");
+      for (const id of [alive, dead]) {
+        await sessions.create(id, place.home);
+        const transport = "transport" in facts ? facts.transport : "http";
+        await sessions.setBrainTokenFingerprint(id, tokenFingerprint(facts.recorded), transport);
+      }
+      await openTerminal(alive);
+      expect(await session.list({ slug: "site" })).toMatchObject({
+        [alive]: { alive: true, needsInput: false, memoryFault: expected, contextWarning: null },
+        [dead]: { alive: false, needsInput: false, memoryFault: null, contextWarning: null },
+      });
+    },
+  );
 });
 
-it("compacts only what runs, and then puts off no warning", async () => {
+it("compacts only a running session, and otherwise doesn't postpone a warning", async () => {
   const taskId = await addCard();
   const sessions = await ctx.getSessionManager("site");
   await sessions.create(taskId, place.home);
@@ -80,7 +83,7 @@ it("compacts only what runs, and then puts off no warning", async () => {
   expect(await session.sendText({ slug: "site", taskId, text: "Hello" })).toEqual({ delivered: false });
 });
 
-it("says a text also to an agent that a new server has yet to find", async () => {
+it("sends a text even to an agent that a new server hasn't found yet", async () => {
   const taskId = await addCard();
   const sessions = await ctx.getSessionManager("site");
   await sessions.create(taskId, place.home);
@@ -90,7 +93,7 @@ it("says a text also to an agent that a new server has yet to find", async () =>
   expect(await said).toEqual({ delivered: true });
 });
 
-it("replays a terminal that is gone from its file, once", async () => {
+it("replays an ended terminal from its file, once", async () => {
   const taskId = await addCard();
   expect(await session.terminalBuffer({ taskId })).toMatchObject({ data: "", offset: 0, alive: false });
   await ctx.terminalManager.spawn(taskId, "echo", ["Good bye"]);
@@ -106,7 +109,7 @@ it("replays a terminal that is gone from its file, once", async () => {
 it.each([
   ["  Two  words ", "Two  words", "/rename Two words"],
   ["\u0001\u0002", "\u0001\u0002", null],
-])("renames a card to %j, and its living conversation", async (title, stored, command) => {
+])("renames a card to %j, together with its running conversation", async (title, stored, command) => {
   const cardId = await addCard();
   const rename = () => session.renameCard({ slug: "site", cardId, title });
   expect(await rename()).toEqual({ liveRenamed: false });
@@ -128,7 +131,7 @@ describe("prepareRevision", () => {
     await refused.rejects.toMatchObject({ code: "BAD_REQUEST", message });
   });
 
-  it("tells the design's agent what the client said", async () => {
+  it("returns what the client said for the design's agent", async () => {
     const designCardId = await addCard();
     const notes = JSON.stringify({ designLink: { designCardId }, reviewThreadIds: ["t1", "t2"] });
     const feedbackCardId = await addCard({ notes, prompt: "Larger logo." });
@@ -151,12 +154,12 @@ it("opens one shell for each project", async () => {
   expect(ctx.terminalManager.getPid("__shell__site")).toBe(pid);
 });
 
-it("pushes again only a branch that can have this name", async () => {
+it("pushes again only if the branch name is valid", async () => {
   const push = (branch: string) => session.retryPush({ slug: "site", branch });
   expect(await push("main")).toEqual({ state: "noRemote", branch: "main" });
   await expect(push("+old:refs/heads/main")).rejects.toMatchObject({ code: "BAD_REQUEST" });
   await ctx.registry.add(await makeRepo({ place, origin: true }), "Shop");
-  // It had arrived, and whoever asks wants to know just that.
+  // The branch had already been pushed, and that is all the caller wants to know.
   const again = await session.retryPush({ slug: "shop", branch: "main" });
   expect(again).toEqual({ state: "pushed", branch: "main" });
 });

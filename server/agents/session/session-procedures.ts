@@ -21,14 +21,14 @@ const OK = { ok: true } as const;
 
 export interface SessionListEntry extends SessionRecord {
   alive: boolean;
-  /** The agent waits for the user. */
+  /** The agent is waiting for the user. */
   needsInput: boolean;
-  /** Why a living agent may no longer reach the team's memory. */
+  /** Why a running agent may no longer reach the team's memory. */
   memoryFault: "rejected" | "stale" | null;
   contextWarning: { tokens: number } | null;
 }
 
-/** All of a project's sessions by card, with what their terminals say now. */
+/** Returns all sessions of a project by card, with the current state of their terminals. */
 export async function listSessions(
   ctx: AgentsContext,
   { slug }: { slug: string },
@@ -73,7 +73,7 @@ export async function dismissContextWarning(ctx: AgentsContext, task: Task & { t
   return OK;
 }
 
-/** Lets a living agent shorten what it carries along. */
+/** Makes a running agent compact its context. */
 export async function compactSession(ctx: AgentsContext, task: Task & { tokens?: number }) {
   if (!ctx.terminalManager.isAlive(task.taskId)) {
     throw new RpcError("PRECONDITION_FAILED", "That session is not running, so there is nothing to compact.");
@@ -86,7 +86,7 @@ export async function compactSession(ctx: AgentsContext, task: Task & { tokens?:
   return OK;
 }
 
-/** Also renames the conversation of a living agent, without waiting for it. */
+/** Renames a card. Also renames its running agent's conversation, without waiting for that. */
 export async function renameCard(
   ctx: AgentsContext,
   { slug, cardId, title }: { slug: string; cardId: string; title: string },
@@ -98,7 +98,7 @@ export async function renameCard(
   return { liveRenamed };
 }
 
-/** What the agent of a design is told when a client asked for changes. */
+/** Returns the prompt for a design's agent after a client has asked for changes. */
 export async function prepareRevision(
   ctx: AgentsContext,
   { slug, feedbackCardId }: { slug: string; feedbackCardId: string },

@@ -19,7 +19,7 @@ beforeEach(() => {
   place = openPlace({ apply: true });
 });
 
-/** Puts a conversation where the agent keeps those of the place's home. */
+/** Stores a conversation where the agent keeps those of the place's home folder. */
 async function keepConversation(id: string, tokens = 0, ageMs = 0): Promise<void> {
   const folder = await agentProjectDir(place.home);
   mkdirSync(folder, { recursive: true });
@@ -34,14 +34,14 @@ it.each([
   ["a large one", 400_000, undefined, { tokens: 400_000 }],
   ["one that the user wants to go on with", 599_999, 400_000, null],
   ["one that has grown since", 600_000, 400_000, { tokens: 600_000 }],
-])("warns of %s: %s tokens", async (_, tokens, contextDismissedAt, expected) => {
+])("decides whether to warn of %s: %s tokens", async (_, tokens, contextDismissedAt, expected) => {
   await keepConversation("c1", tokens);
   const record = { claudeSessionId: "c1", workspacePath: place.home, contextDismissedAt };
   expect(await contextWarning(record, true)).toEqual(expected);
   expect(await contextWarning(record, false)).toBeNull();
 });
 
-it("asks another agent whether it can run, and believes a yes for a minute, and a no for some seconds", async () => {
+it("asks another agent whether it can run, and remembers a yes for a minute but a no only for some seconds", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());
   const ask = () => agentReadiness({ id: "cursor", bin: "cursor-agent" });
@@ -74,7 +74,7 @@ it("records the newest conversation as a session's own, unless the watch was sto
   expect((await sessions.get("b"))?.claudeSessionId).toBeNull();
 });
 
-it("lists the cards of all projects, and what lies in their files", async () => {
+it("lists the cards of all projects, including those in local files", async () => {
   const context = createServerContext(await loadConfig());
   for (const name of ["One", "Two"]) {
     await context.registry.add("", name);

@@ -2,8 +2,9 @@ import type { SessionRecord, SessionState } from "../../../common/records/sessio
 import type { AgentsContext } from "../context.js";
 
 /**
- * The state of a session as people see it. One that the last shut-down interrupted keeps its state on record, so that
- * a later start can go on with it; but when the server is through with that and no agent is there, it stands still.
+ * Returns a session's state as users see it. If the last shutdown interrupted a session, its record still says
+ * "running", so that a later start can continue it. But once the server has finished its recovery and no agent is
+ * there, the session counts as paused.
  */
 export function shownState(
   { hasRecovered, terminalManager }: Pick<AgentsContext, "hasRecovered" | "terminalManager">,
@@ -13,7 +14,10 @@ export function shownState(
   return isStranded && hasRecovered ? "paused" : state;
 }
 
-/** Whether a server that has just begun may still find this session's agent, which outlived the last one. */
+/**
+ * Checks whether a server that has just started may still find this session's agent, which outlived the previous
+ * server.
+ */
 export function mayBeFound(
   { hasRecovered }: Pick<AgentsContext, "hasRecovered">,
   { state, tmuxSocket }: Readonly<SessionRecord>,

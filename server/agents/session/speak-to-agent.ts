@@ -17,8 +17,9 @@ import { assertNothingUnsent } from "./prompt-delivery.js";
 import type { Wish } from "./wish.js";
 
 /**
- * Goes on with the agent that a card has instead of starting a second one, which would replace it. Whoever resumes it has
- * something to say to it, or wants it to go on. One that has finished and is told nothing stays as it is.
+ * Continues with the agent that a card already has, because a second one would replace it. On a resume, it gets the
+ * user's text or is told to continue. On any other request, a finished agent is left alone unless there is a text that
+ * it hasn't received yet.
  */
 export async function speakToAgent(
   ctx: AgentsContext,
@@ -40,7 +41,7 @@ export async function speakToAgent(
 
   const words = wish.kind === "resume" ? wish.words?.trim() : "";
   if (words) await assertNothingUnsent(ctx.terminalManager, cardId);
-  // An agent that still waits for its first prompt has nothing to continue with.
+  // An agent that still waits for its first prompt has nothing to continue.
   const text = words || (wish.kind === "resume" && !(isOwed && record.awaitingFirstTurn) ? CONTINUE : "");
   const hasWork = text !== "" || isOwed || !record || isTurnOpen(record) || card.columnId === BACKLOG_COLUMN;
   const { names } = await takeCard(ctx, session, { assignment, hasWork });
@@ -48,7 +49,7 @@ export async function speakToAgent(
   const pid = ctx.terminalManager.getPid(cardId) ?? null;
   await sessions.setState(cardId, hasWork ? "running" : record.state, { pid, workspacePath: workspace });
   if (text) await tellAgent(ctx, session, text);
-  // The start that it comes from may still be typing; then nothing will be left.
+  // The start that launched this agent may still be typing. In that case, nothing will be left to deliver.
   else void (isAttached ? deliverPrompts(ctx, session) : deliverOwedPrompt(ctx, session));
 
   log("session.start", `adopted live tmux session for ${cardId}`);

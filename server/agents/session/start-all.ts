@@ -27,7 +27,7 @@ export interface StartAllResult {
   started: string[];
   skipped: { cardId: string; title: string; reason: string }[];
   count: number;
-  /** The first folder that the user has to allow before the skipped cards can start. */
+  /** The first folder that the user must allow before the skipped cards can start. */
   notAllowedFolder?: string;
 }
 
@@ -39,13 +39,13 @@ interface Batch extends SharedStart {
 interface Skip {
   reason: string;
   notAllowedFolder?: string;
-  /** The project's own folder is in the way, and so it is for every later card. */
+  /** The project's own folder is the problem, so all later cards are skipped, too. */
   isFinal?: true;
 }
 
 const UNKNOWN_PERSON = "Teamwork did not say whether it is assigned to you; start it by itself";
 
-/** Starts the cards of a project's Backlog, as far as they may start, and says why the others were left. */
+/** Starts all cards of a project's backlog that can start, and returns why the others were skipped. */
 export async function startAllSessions(ctx: AgentsContext, input: { slug: string }): Promise<StartAllResult> {
   const { slug, project } = await requireProjectWithSlug(ctx, input.slug);
   await assertWorkingFolder(project, "start");
@@ -60,7 +60,7 @@ export async function startAllSessions(ctx: AgentsContext, input: { slug: string
     if (!blocked && index > 0 && !(await isFolderTrusted(project.repoPath))) blocked = folderChanged(project);
     const place = await sessionPlace(ctx, slug, project, card.id);
     const skip = blocked ?? (await withCard(card.id, () => startOne(ctx, place, batch)));
-    // Somebody else may have taken the card from the Backlog meanwhile.
+    // Somebody may have moved the card out of the backlog meanwhile.
     if (skip === "gone") continue;
     if (skip === null) {
       result.started.push(card.id);
@@ -98,7 +98,7 @@ async function openBatch(
   return { person, freeSlots, knowledge, access, fetchBase: fetchEachBaseOnce() };
 }
 
-/** Null for a card that is at work now. */
+/** Null if the card was started. */
 async function startOne(
   ctx: AgentsContext,
   { slug, project, cardId, board, sessions }: SessionPlace,
@@ -124,7 +124,7 @@ async function startOne(
   return null;
 }
 
-/** What only concerns cards that somebody starts without looking at each. */
+/** Checks what only matters if a user starts many cards without looking at each. */
 function findSkip(project: Readonly<ProjectMeta>, card: Readonly<Card>, batch: Batch): Skip | null {
   if (designToRevise(project, card))
     return { reason: "a client's comment is applied by its design's own card; start it by itself" };
@@ -133,7 +133,10 @@ function findSkip(project: Readonly<ProjectMeta>, card: Readonly<Card>, batch: B
   return batch.freeSlots === 0 ? { reason: "concurrency limit reached" } : null;
 }
 
-/** The card's own branch can bring other settings than the project's folder, which holds up the others as well. */
+/**
+ * Returns why a folder prevents a start. If it's the card's own worktree, its branch has other settings. If it's the
+ * project's folder, the other cards can't start, either.
+ */
 function folderSkip(project: Readonly<ProjectMeta>, card: Readonly<Card>, folder: string): Skip {
   if (taskIdFromLabel(folder) !== card.id) return folderChanged(project);
   const reason = `its branch changes ${agentNameOf(card)} settings; review the folder first`;

@@ -4,7 +4,7 @@ import { createCard, type NewCard } from "../cards/create-card.js";
 import type { AgentsContext } from "../context.js";
 import { startSession } from "./start-session.js";
 
-/** A request of Cowork, and the card whose agent carries it out. */
+/** An item of Cowork, and the card whose agent works on it. */
 export interface ItemCard {
   slug: string;
   cardId: string;
@@ -13,18 +13,18 @@ export interface ItemCard {
 
 export interface ItemCardRequest {
   slug: string;
-  /** A chip's run asks before it acts, whatever the card says of itself. */
+  /** With "chip", the agent asks before it acts, whatever the card's own settings say. */
   origin?: "request" | "chip";
   card: NewCard;
-  /** An item that is there already, or what a new one is made of. */
+  /** The id of an existing item, or the data for a new one. */
   item: string | { type: string; title: string; input: unknown };
-  /** Throws for a card that the board did not keep as it was given. The card is taken back then. */
+  /** Throws if the board didn't store the card as requested. The card is then removed again. */
   checkStored?(card: Readonly<Card>): void;
 }
 
 type Context = AgentsContext & { getCoworkerStore(): Promise<CoworkerStore> };
 
-/** Makes a card and links it to its item. Without both there is neither, unless the item was there before. */
+/** Creates a card and links it to its item. If either fails, neither is kept, except an item that existed before. */
 export async function createItemCard(ctx: Context, request: ItemCardRequest): Promise<ItemCard> {
   const { slug, item } = request;
   const items = await ctx.getCoworkerStore();
@@ -50,7 +50,9 @@ export async function createItemCard(ctx: Context, request: ItemCardRequest): Pr
   return { slug, cardId, itemId };
 }
 
-/** The same, and brings the card's agent to work. When it may not start, card and item stay for another try. */
+/**
+ * Does the same and starts the card's agent. If the agent can't start, the card and the item stay for another attempt.
+ */
 export async function startItemCard(ctx: Context, request: ItemCardRequest): Promise<ItemCard> {
   const made = await createItemCard(ctx, request);
   await startSession(ctx, made);

@@ -11,17 +11,19 @@ export interface StartInput {
   /** A project's slug or id. */
   slug: string;
   cardId: string;
-  /** Takes the place of the card's prompt, in a new conversation. */
+  /** Replaces the card's prompt, in a new conversation. */
   promptOverride?: string | undefined;
-  /** The agent is to know nothing of what it did on the card before. */
+  /** The agent shouldn't know what it did on the card before. */
   afresh?: boolean | undefined;
-  /** The prompt holds the words of clients. */
+  /** The prompt contains text from clients. */
   revision?: Revision | undefined;
-  /** Nobody is there to be asked. */
+  /** Nobody is there to answer questions. */
   isUnattended?: boolean | undefined;
 }
 
-/** Has a card worked on. A client's comment on a design does so on the design's own card. */
+/**
+ * Starts an agent for a card. If the card is a client's comment on a design, starts the agent of the design's own card.
+ */
 export async function startSession(ctx: AgentsContext, input: StartInput): Promise<Readonly<SessionRecord>> {
   const { slug, cardId, promptOverride, afresh, revision } = input.revision
     ? input

@@ -3,7 +3,10 @@ import type { AgentsContext } from "../context.js";
 import { isCardStopped } from "./card-queue.js";
 import type { SessionPlace } from "./card-session.js";
 
-/** Ends a start whose card a person has stopped meanwhile. To be asked before each step that takes its time. */
+/**
+ * If a user has stopped the card meanwhile, ends its agent and throws. Call this before each step of a start that takes
+ * long.
+ */
 export async function endIfStopped(
   { terminalManager }: Pick<AgentsContext, "terminalManager">,
   { cardId, sessions }: Pick<SessionPlace, "cardId" | "sessions">,

@@ -13,8 +13,8 @@ import { assertNothingUnsent, writeToLiveTerminal } from "./prompt-delivery.js";
 import { mayBeFound } from "./shown-state.js";
 
 /**
- * What a viewer of a terminal lacks; of one that is long gone, what was saved of it. With `history` also the lines
- * that scrolled away in tmux.
+ * Returns the output that a viewer of a terminal lacks, or the saved output if the terminal is long gone. With
+ * `history`, also returns the lines that have scrolled away in tmux.
  */
 export async function readTerminal(
   { terminalManager }: AgentsContext,
@@ -32,8 +32,8 @@ const FIND_LIMIT_MS = 20_000;
 const FIND_POLL_MS = 50;
 
 /**
- * Says something to a living agent, without waiting until it has it. `isKept`: the caller has the text, and gives it back to
- * its user when the agent is gone first. Any other is recorded for the agent's next start.
+ * Sends a text to a running agent without waiting for its delivery. With `isKept`, the caller has the text and returns
+ * it to the user if the agent ends first. Otherwise the text is recorded for the agent's next start.
  */
 export async function sendText(
   ctx: AgentsContext,
@@ -46,7 +46,7 @@ export async function sendText(
   return { delivered: await tellAgent(ctx, { cardId: taskId, sessions }, text) };
 }
 
-/** Right after a start of the server every agent seems to be gone. */
+/** Waits until a new server has found the agent, because right after its start all agents seem to be gone. */
 async function untilFound(ctx: AgentsContext, slug: string, taskId: string): Promise<void> {
   const isFound = () => ctx.terminalManager.isAlive(taskId);
   if (ctx.hasRecovered || isFound()) return;
@@ -60,7 +60,7 @@ async function untilFound(ctx: AgentsContext, slug: string, taskId: string): Pro
 
 const shells = new KeyedQueue();
 
-/** Opens a plain shell in the project's folder, or gives the one that is open. */
+/** Opens a plain shell in the project's folder, or returns the one that is open. */
 export async function openShell(
   ctx: AgentsContext,
   { slug }: { slug: string },
@@ -77,7 +77,7 @@ export async function openShell(
   return { shellId };
 }
 
-/** Tries once more after a completion whose push failed, with what others pushed meanwhile. */
+/** Pushes again after a completion whose push failed. Includes what others have pushed meanwhile. */
 export async function retryPush(
   { registry }: AgentsContext,
   { slug, branch }: { slug: string; branch: string },
@@ -86,6 +86,6 @@ export async function retryPush(
   if (!project) throw new RpcError("NOT_FOUND", `No project '${slug}'.`);
   if (!isBranchName(branch)) throw new RpcError("BAD_REQUEST", `"${branch}" is no name of a branch.`);
   const push = await pushAgain(project.repoPath, branch);
-  // The push that failed had arrived, and only its answer was lost.
+  // The push had actually worked, and only its response was lost.
   return push.state === "upToDate" ? { ...push, state: "pushed" } : push;
 }

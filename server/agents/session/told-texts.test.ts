@@ -26,27 +26,33 @@ it.each<[string, Partial<EarlierWork["known"]>, Partial<EarlierWork>, Partial<Wi
     { revision: { threadIds: [] } },
     false,
   ],
-])("a new agent knows of what is there already, where the last one %s", (_, known, earlier, wish, isTold) => {
-  const before: EarlierWork = {
-    record: null,
-    folder: "/card",
-    conversation: null,
-    owed: [],
-    ...earlier,
-    known: {
-      conversation: "gone",
-      hasMoved: false,
-      isCompleted: false,
-      isPromptChanged: false,
-      isPromptOwed: false,
-      isOwed: false,
-      isTurnOpen: false,
-      ...known,
-    },
-  };
-  const wanted: Wish = { slug: "shop", cardId: "a1b2c", kind: "start", ...wish };
-  const course = { isNew: true, says: "prompt" } as const;
-  const [command, prompt] = remindedOf(wanted, before, course, { site: null, prompts: ["/plan", "Do it."] });
-  expect(command).toBe("/plan");
-  expect(prompt).toBe(isTold ? `${REMINDER}\n\nDo it.` : "Do it.");
-});
+])(
+  "decides whether to remind a new agent of earlier work, if the last agent %s",
+  (_, known, earlier, wish, isTold) => {
+    const before: EarlierWork = {
+      record: null,
+      folder: "/card",
+      conversation: null,
+      owed: [],
+      ...earlier,
+      known: {
+        conversation: "gone",
+        hasMoved: false,
+        isCompleted: false,
+        isPromptChanged: false,
+        isPromptOwed: false,
+        isOwed: false,
+        isTurnOpen: false,
+        ...known,
+      },
+    };
+    const wanted: Wish = { slug: "shop", cardId: "a1b2c", kind: "start", ...wish };
+    const course = { isNew: true, says: "prompt" } as const;
+    const [command, prompt] = remindedOf(wanted, before, course, {
+      site: null,
+      prompts: ["/plan", "Do it."],
+    });
+    expect(command).toBe("/plan");
+    expect(prompt).toBe(isTold ? `${REMINDER}\n\nDo it.` : "Do it.");
+  },
+);

@@ -5,7 +5,7 @@ import { composeBatchPrompt, composePrompts } from "./compose-prompt.js";
 import { besidePrompt, CONTINUE, type EarlierWork } from "./earlier-work.js";
 import { isStart, type Wish } from "./wish.js";
 
-/** The card's prompt, put together for an agent that is to work on it. */
+/** Returns the card's prompt, composed for an agent that should work on it. */
 export function composeFor(
   ctx: AgentsContext,
   session: CardSession,
@@ -27,8 +27,8 @@ const BEGUN_BEFORE =
   "and go on from there. Ask before you repeat anything that reaches other people.";
 
 /**
- * The card's own prompt still speaks of a task that nobody has begun, or of a first deploy. Whoever starts a completed
- * card once more wants it done again, and clients' wishes are new ones.
+ * Reminds a new agent that the task was started before, because the card's prompt reads as if it weren't. Not for a
+ * completed card, which the user wants done again, and not for new requests of clients.
  */
 export function remindedOf(
   wish: Wish,
@@ -39,7 +39,7 @@ export function remindedOf(
   const isLost = known.conversation === "gone" && !known.isCompleted && !wish.revision;
   const reminder = site?.reminder ?? (isLost ? BEGUN_BEFORE : null);
   if (!isNew || !reminder) return prompts;
-  // The last agent may have been cut off before it could read that itself.
+  // If the last agent was interrupted before it could read this reminder, the reminder is still among its texts.
   const hasWorked =
     record?.turn !== undefined || known.isTurnOpen || owed.some((text) => text.startsWith(reminder));
   return hasWorked
@@ -47,7 +47,7 @@ export function remindedOf(
     : prompts;
 }
 
-/** What the agent is told, one text after another. The prompts are those that were put together for it. */
+/** Returns the texts for the agent, in order. `prompts` are those that were composed for it. */
 export function textsFor(
   wish: Wish,
   earlier: EarlierWork,

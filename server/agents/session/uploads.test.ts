@@ -27,7 +27,7 @@ it.each([
 describe("storeUpload", () => {
   const folder = () => join(filePlace().tmpDir, crypto.randomUUID(), "uploads");
 
-  it("keeps each of several uploads of one name", async () => {
+  it("keeps all of several uploads with the same name", async () => {
     const target = folder();
     const contents = ["a", "b", "c", "d"];
     const stored = await Promise.all(
@@ -46,13 +46,13 @@ describe("storeUpload", () => {
     ["a script", "run.SH", bytes, 415, blocked(".SH")],
     ["a script in disguise", "run.sh ", bytes, 415, blocked(".sh")],
     ["another one", "run.exe.", bytes, 415, blocked(".exe")],
-  ])("refuses %s, and leaves nothing", async (_, name, body, statusCode, message) => {
+  ])("refuses %s, and stores nothing", async (_, name, body, statusCode, message) => {
     const target = folder();
     await expect(storeUpload(target, name, body)).rejects.toMatchObject({ statusCode, message });
     expect(existsSync(target)).toBe(false);
   });
 
-  it("takes a file of exactly the limit", async () => {
+  it("accepts a file of exactly the maximum size", async () => {
     await expect(storeUpload(folder(), "a.bin", Buffer.alloc(50 * 1024 * 1024))).resolves.toBeDefined();
   });
 
@@ -62,7 +62,7 @@ describe("storeUpload", () => {
 });
 
 describe("storeWorktreeUpload", () => {
-  it("names the file as the agent does, and hides it from git", async () => {
+  it("returns the path that the agent uses, and hides the file from git", async () => {
     const repo = await makeRepo();
     const { absolutePath, relativePath } = await storeWorktreeUpload(repo, "a b.png", bytes);
     expect(relativePath).toMatch(/^\.claude-uploads\/\d+-a-b\.png$/);

@@ -12,11 +12,11 @@ const MAX_PART_BYTES = 80;
 
 export interface StoredUpload {
   absolutePath: string;
-  /** As the agent names it. */
+  /** Relative to the folder that the caller passed. */
   relativePath: string;
 }
 
-/** Why an upload is not taken, with the status of the HTTP answer. */
+/** Why an upload was refused, with the status for the HTTP response. */
 export class UploadRefusedError extends Error {
   override name = "UploadRefusedError";
   readonly statusCode: number;
@@ -27,7 +27,10 @@ export class UploadRefusedError extends Error {
   }
 }
 
-/** The path of an upload is typed into terminals, where a blank or a line break would be more than a character. */
+/**
+ * Returns a safe name for an upload. Its path is typed into terminals, where spaces and line breaks have a special
+ * meaning.
+ */
 export function safeUploadName(name: string): string {
   const base = basename(name);
   const extension = extname(base);
@@ -46,7 +49,7 @@ export async function storeUpload(
   return store(folder, name, bytes);
 }
 
-/** Stores a file for the agent that works in a folder; it stays out of the card's commits. */
+/** Stores a file for the agent that works in a folder, and keeps it out of the card's commits. */
 export async function storeWorktreeUpload(
   worktreeRoot: string,
   filename: string,
@@ -68,7 +71,7 @@ function acceptedName(filename: string, bytes: Uint8Array): string {
   if (bytes.length > MAX_UPLOAD_BYTES)
     throw new UploadRefusedError(413, tooLargeText(basename(filename), bytes.length));
   const name = safeUploadName(filename);
-  // Judged as it will be stored: cleaning turns "run.sh " into "run.sh".
+  // Check the name as it will be stored, because cleaning turns "run.sh " into "run.sh".
   const extension = extname(name);
   if (BLOCKED_UPLOAD_ENDINGS.includes(extension)) {
     const given = extname(basename(filename));
@@ -84,7 +87,7 @@ async function store(folder: string, name: string, bytes: Uint8Array): Promise<S
     const file = `${time}-${name}`;
     const absolutePath = join(folder, file);
     try {
-      // Pictures pasted together often share their name and their millisecond.
+      // Images that are pasted together often have the same name and the same millisecond.
       await writeFile(absolutePath, bytes, { flag: "wx" });
       return { absolutePath, relativePath: file };
     } catch (error) {

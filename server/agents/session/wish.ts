@@ -3,32 +3,37 @@ import type { BaseFetch } from "./prepare-workspace.js";
 import type { TeamKnowledge } from "./project-cloud.js";
 import type { Revision } from "./revision.js";
 
-/** What somebody wants of a card's agent. */
+/** What a caller wants a card's agent to do. */
 export interface Wish {
   /** A project's slug or id. */
   slug: string;
   cardId: string;
   /**
-   * "start": it is to work on the card, and goes on with its conversation where there is one. "afresh": in a new one.
-   * "resume": it is to be there again. "restart": the same, after the computer or the server was off.
+   * "start": the agent works on the card, and continues its conversation if there is one.
+   * "afresh": the agent works on the card in a new conversation.
+   * "resume": the agent comes back, and continues if it hadn't finished.
+   * "restart": the same after the computer or the server was off.
    */
   kind: "start" | "afresh" | "resume" | "restart";
-  /** Of a start in place of the card's prompt, and in a new conversation; else behind what the agent is still owed. */
+  /**
+   * On a start, this replaces the card's prompt, in a new conversation. Otherwise it follows the texts that the agent
+   * hasn't received yet.
+   */
   words?: string | undefined;
-  /** They are the words of clients: a living agent then makes way for one that asks before it acts. */
+  /** The text comes from clients. A running agent is then replaced by one that asks before it acts. */
   revision?: Revision | undefined;
-  /** Nobody is there to be asked. */
+  /** Nobody is there to answer questions. */
   isUnattended?: boolean | undefined;
-  /** For one of several cards that start together. */
+  /** Only for one of several cards that start together. */
   shared?: SharedStart;
 }
 
-/** What the cards that start together share. */
+/** What cards that start together share. */
 export interface SharedStart {
   knowledge: TeamKnowledge;
   access: AccessLines;
   fetchBase: BaseFetch;
 }
 
-/** Whether the agent is to work on the card, and not only to be there again. */
+/** Checks whether the agent should work on the card, and not only come back. */
 export const isStart = ({ kind }: Wish) => kind === "start" || kind === "afresh";

@@ -12,12 +12,12 @@ import { SESSION_FILES } from "./session-files.js";
 
 type FileData = string | Uint8Array | AsyncIterable<Uint8Array>;
 
-/** Writes one of the files that were named, by its path in the workspace. */
+/** Writes one of the announced files, by its path in the workspace. */
 type PlaceFile = (path: string, data: FileData) => Promise<void>;
 
 /**
- * Puts files into a card's folder for its agent to read. Whoever writes there for the program does it here: git doesn't see
- * them, and for as long as they stay as they are, they are nobody's work.
+ * Writes files into a card's folder for its agent to read. All files that Plenara puts there must go through here: this
+ * hides them from git, and records them so that they don't count as work until somebody changes them.
  */
 export async function placeFiles<T>(
   workspace: string,
@@ -36,8 +36,8 @@ export async function placeFiles<T>(
 }
 
 /**
- * As `placeFiles`, for a folder that may have been worked in before: what the card has made of an earlier file stays. Only one
- * that is as the program wrote it is written again.
+ * The same for a folder that somebody may have worked in. Keeps files that the card has changed, and only replaces
+ * those that are still as Plenara wrote them.
  */
 export function placeNewFiles<T>(
   workspace: string,
@@ -47,7 +47,10 @@ export function placeNewFiles<T>(
   return placeBeside(workspace, files, write, (isAsWritten) => isAsWritten !== true);
 }
 
-/** The same for long downloads: what nobody has noted is the rest of one that was cut off. */
+/**
+ * The same for long downloads. Also replaces files that have no record, because they are left from an interrupted
+ * download.
+ */
 export function placeDownloads<T>(
   workspace: string,
   files: readonly string[],
@@ -74,7 +77,7 @@ async function placeBeside<T>(
   );
 }
 
-/** A link is none, so that it is refused. */
+/** False for a link, so that writing to it fails. */
 function isPlainFile(path: string): Promise<boolean> {
   return lstat(path).then(
     (found) => found.isFile(),
@@ -82,7 +85,7 @@ function isPlainFile(path: string): Promise<boolean> {
   );
 }
 
-/** Never fails: without a note they outlive the folder, which loses nothing. */
+/** Never throws. Without a record, the files are kept when the folder is removed, so nothing is lost. */
 export async function notePlacedFiles(
   workspace: string,
   digests: ReadonlyMap<string, string>,
@@ -92,7 +95,10 @@ export async function notePlacedFiles(
   );
 }
 
-/** The exclude file gets only names that nobody else uses, since the user's own checkout goes by it too. */
+/**
+ * Hides files from git. The exclude file only gets names that nobody else uses, because it also applies to the user's
+ * own checkout.
+ */
 async function hideFromGit(workspace: string, files: readonly string[]): Promise<void> {
   const uploads = `${SESSION_FILES.uploads}/`;
   const others = files.filter((file) => !file.startsWith(uploads));
@@ -103,16 +109,16 @@ async function hideFromGit(workspace: string, files: readonly string[]): Promise
   );
 }
 
-/** Keeps files that the system puts into a folder out of the card's commits. Never fails. */
+/** Keeps files that Plenara puts into a folder out of the card's commits. Never throws. */
 export async function appendGitExclude(folder: string, entries: readonly string[]): Promise<void> {
   try {
     await addExcludeEntries(folder, entries);
   } catch {
-    // The files are still needed.
+    // The files are needed even if this fails.
   }
 }
 
-/** A link in the repository would take what is written somewhere else. */
+/** A link in the repository would lead the file somewhere else. */
 export class LeadsOutsideError extends Error {
   override name = "LeadsOutsideError";
 
@@ -121,7 +127,7 @@ export class LeadsOutsideError extends Error {
   }
 }
 
-/** Makes a folder directly in a workspace, and gives its path. */
+/** Creates a folder directly in a workspace and returns its path. Throws if a link there leads outside. */
 export async function workspaceFolder(workspace: string, name: string): Promise<string> {
   const folder = join(workspace, name);
   await mkdir(folder).catch((error) => {
@@ -129,15 +135,15 @@ export async function workspaceFolder(workspace: string, name: string): Promise<
   });
   const top = await realpath(workspace);
   const target = await realpath(folder).catch(() => null);
-  // Git's own files lie inside as well, and decide what git runs.
+  // Git's own files are also inside, but they determine what git runs.
   const isOwn = target && isInside(target, top) && !relative(top, target).split(sep).includes(".git");
   if (!isOwn) throw new LeadsOutsideError(workspace, name);
   return folder;
 }
 
 /**
- * Writes a file of a workspace, but never through a link: that fails. Of data that ends early nothing stays, since it
- * would pass for all of it. Gives the digest of what was written.
+ * Writes a file in a workspace and returns its checksum. Throws if the file is a link. If the data ends early, deletes
+ * the file, because it would look complete.
  */
 export async function writeWorkspaceFile(path: string, data: FileData): Promise<string> {
   const flag = constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | (constants.O_NOFOLLOW ?? 0);
@@ -158,7 +164,7 @@ export async function writeWorkspaceFile(path: string, data: FileData): Promise<
   }
 }
 
-/** A client's file can have gigabytes, and is not read again. */
+/** Calculates the checksum while writing, because a client's file can have gigabytes and shouldn't be read again. */
 async function* readThrough(hash: Hash, data: AsyncIterable<Uint8Array>): AsyncIterable<Uint8Array> {
   for await (const piece of data) {
     hash.update(piece);
@@ -166,7 +172,7 @@ async function* readThrough(hash: Hash, data: AsyncIterable<Uint8Array>): AsyncI
   }
 }
 
-/** A name from outside as the name of one file, on every system. */
+/** Turns a name from outside into a file name that is valid on every operating system. */
 export function cleanFileName(name: string): string {
   const cleaned = name.replace(/[\\/:*?"<>|\u0000-\u001f\u007f-\u009f]/g, "_");
   return /^\.{0,2}$/.test(cleaned) ? "_" : cleaned;

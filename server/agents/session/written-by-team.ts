@@ -2,14 +2,14 @@ import { MADE_OF_TASK } from "../../../common/made-of-task.js";
 import type { Card } from "../../../common/records/board.js";
 import { cardRequest } from "../../../common/reviews/card-request.js";
 
-/** Whether somebody of the team wrote a card's prompt, and not a client, a stranger, or the program. */
+/** Checks whether a team member wrote a card's prompt, and not a client, a stranger or Plenara. */
 export function isWrittenByTeam({
   sourceEmail,
   linkedTask,
   notes,
   prompt,
 }: Pick<Card, "sourceEmail" | "linkedTask" | "notes" | "prompt">): boolean {
-  // A copy of a card has its words, and no link any more.
+  // A copy of such a card has its text, but no longer the link to the task.
   const isMadeOfTask = prompt.trimStart().startsWith(MADE_OF_TASK);
   return !sourceEmail && !linkedTask && !isMadeOfTask && cardRequest({ notes }) === null;
 }

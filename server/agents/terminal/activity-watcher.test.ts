@@ -5,7 +5,7 @@ const WORK = "✻ Pondering… (3s · esc to interrupt)";
 const MENU = "Sure?\n❯ 1. Yes\n  2. No";
 const BOX = "─────\n❯\n─────";
 
-/** A terminal and a clock that stand still until the test moves them. */
+/** Returns a terminal and a clock that only change when the test changes them. */
 function watch() {
   let now = 1_000_000;
   let alive = true;
@@ -67,7 +67,7 @@ function watch() {
   };
 }
 
-it("counts a turn from the first work until the agent is idle, questions included", () => {
+it("counts a turn from the first work until the agent is idle, including questions", () => {
   const { seen, show, pass } = watch();
   show(WORK);
   pass(200);
@@ -82,7 +82,7 @@ it("counts a turn from the first work until the agent is idle, questions include
   expect(seen).toEqual(["working 1", "waiting 1", "working 1", "idle 1", "working 2"]);
 });
 
-it("does not believe a working agent that seems idle for less than a second", () => {
+it("ignores that a working agent looks idle for less than a second", () => {
   const { seen, show, pass } = watch();
   show(WORK);
   pass(200);
@@ -93,14 +93,14 @@ it("does not believe a working agent that seems idle for less than a second", ()
   expect(seen).toEqual(["working 1"]);
 });
 
-it("takes work for over when nothing moves for a minute", () => {
+it("considers work finished when nothing changes for a minute", () => {
   const { seen, show, pass } = watch();
   show(WORK);
   pass(63_000);
   expect(seen).toEqual(["working 1", "idle 1"]);
 });
 
-it("ends with its terminal and leaves no timer behind", () => {
+it("ends with its terminal and leaves no timer running", () => {
   const { watcher, seen, show, pass, die, timers } = watch();
   show(WORK);
   pass(200);

@@ -4,10 +4,10 @@ import type { TerminalManager } from "./terminal-manager.js";
 
 const CHECK_PERIOD_MS = 1_000;
 const CHECK_AFTER_OUTPUT_MS = 100;
-/** Between two steps an agent may look idle for a moment. */
+/** An agent may look idle for a moment between two steps. */
 const SETTLE_MS = 1_000;
 
-/** Each function starts a timer and gives the one that stops it. */
+/** Each function starts a timer and returns a function that stops it. */
 export interface WatcherClock {
   now(): number;
   interval(task: () => void, ms: number): () => void;
@@ -28,14 +28,17 @@ const realClock: WatcherClock = {
 
 type WatchedTerminals = Pick<TerminalManager, "onDataLive" | "onExit" | "isAlive" | "screenText">;
 
-/** Follows an agent's screen and counts its turns: from the first work until it is idle, questions included. */
+/**
+ * Follows an agent's screen and counts its turns. A turn lasts from the first work until the agent is idle, including
+ * questions.
+ */
 export class ActivityWatcher {
   private current: ScreenActivity = "idle";
   private turn = 0;
   private isInTurn = false;
   private isStopped = false;
   private lastOutput: number;
-  /** What was last seen instead of work, and since when. */
+  /** What the screen shows instead of work, and since when. It only counts after `SETTLE_MS`. */
   private settling: { state: ScreenActivity; since: number } | null = null;
   private readonly reader = new ScreenReader();
   private endPendingCheck: (() => void) | null = null;

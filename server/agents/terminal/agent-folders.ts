@@ -3,7 +3,7 @@ import { isInside } from "../../lib/paths-inside.js";
 import { runProcess } from "../../lib/process/run-process.js";
 import { tmuxSockets } from "./dead-sockets.js";
 
-/** Programs without tmux, which live in this process's own terminals. */
+/** The folders of programs that run without tmux, in this process's own terminals. */
 const here = new Map<{ readonly alive: boolean }, string>();
 
 export function noteTerminalFolder(terminal: { readonly alive: boolean }, folder: string): void {
@@ -11,14 +11,14 @@ export function noteTerminalFolder(terminal: { readonly alive: boolean }, folder
   here.set(terminal, folder);
 }
 
-/** Where each began, and where it has gone since. */
+/** Lists the folders where the sessions started, and those where they are now. */
 const ASK_ALL =
   'for socket in "$@"; do tmux -L "$socket" list-panes -a -F "#{session_path}" 2>/dev/null; ' +
   'tmux -L "$socket" list-panes -a -F "#{pane_current_path}" 2>/dev/null; done; :';
 
 /**
- * Whether an agent, or a shell beside one, works in a folder: one of a card or of Focus, begun by this process or by
- * another. What a session is called says nothing about where it works.
+ * Checks whether an agent, or a shell next to one, works in a folder. Includes cards and Focus, and what other
+ * processes started. We can't go by the names of sessions, because they don't say where an agent works.
  */
 export async function isAgentIn(folder: string): Promise<boolean> {
   const [wanted, ...folders] = await Promise.all([folder, ...(await foldersInUse())].map(realPathOrItself));
@@ -30,7 +30,7 @@ async function foldersInUse(): Promise<string[]> {
   const sockets = await tmuxSockets();
   if (sockets.length === 0) return own;
   const { code, stdout, stderr } = await runProcess("/bin/sh", ["-c", ASK_ALL, "plenara", ...sockets]);
-  // Nobody may take silence for the end of an agent.
+  // If tmux doesn't answer, that must not look as if no agent works there.
   if (code !== 0) throw new Error(`tmux could not be asked where agents work. ${stderr}`.trim());
   return [...own, ...stdout.split("\n").filter(Boolean)];
 }

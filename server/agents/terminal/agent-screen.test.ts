@@ -27,7 +27,7 @@ describe("parseScreenPrompt", () => {
     ]);
   });
 
-  it("tells a label that wraps from the explanation below it", () => {
+  it("distinguishes a wrapped label from the explanation below it", () => {
     const wide = "─".repeat(40);
     const prompt = parseScreenPrompt(
       screen(
@@ -76,11 +76,11 @@ describe("parseScreenPrompt", () => {
     ["a single choice", ["Sure?", "❯ Yes", "Esc to cancel"]],
     ["the input box", ["─────", "❯ 1. is a list", "─────"]],
     ["nothing", [""]],
-  ])("sees no question in %s", (_, rows) => {
+  ])("finds no question in %s", (_, rows) => {
     expect(parseScreenPrompt(screen(...rows))).toBeNull();
   });
 
-  it("knows what is asked about, and never takes one command for another", () => {
+  it("reads what the question is about, and never confuses two commands", () => {
     const ask = (command: string, { width = 60, above = ["● Let me see", ""], arrow = 0 } = {}) => {
       const rows = command.match(new RegExp(`.{1,${width - 6}}`, "g")) ?? [];
       const answers = [" 1. Yes", " 2. No"].map((label, at) => (at === arrow ? " ❯" : "  ") + label);
@@ -104,7 +104,7 @@ describe("parseScreenPrompt", () => {
     expect(cut).toMatchObject({ isCut: true, subject: [`  ${command}`, "", "Do you want to proceed?"] });
   });
 
-  it("gives a question the same id for as long as its words stay", () => {
+  it("keeps a question's id as long as its text stays the same", () => {
     const ask = (...options: string[]) => parseScreenPrompt(screen("Sure?", ...options))?.id;
     const id = ask("❯ 1. Yes", "  2. No");
     expect(id).toMatch(/^[0-9a-f]{16}$/);
@@ -137,6 +137,6 @@ it.each([
   ["a question", menu, false],
   ["a sign of work, however old", "✻ Pondering… (12s)", false],
   ["a program that has drawn nothing yet", "\n\n", false],
-])("takes an agent with %s for idle or not", (_, text, expected) => {
+])("checks whether an agent with %s is idle", (_, text, expected) => {
   expect(new ScreenReader().isIdle(text)).toBe(expected);
 });

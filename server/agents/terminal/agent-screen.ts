@@ -9,15 +9,15 @@ export {
 
 export type ScreenActivity = "working" | "waiting" | "idle";
 
-/** A working agent draws its line again every moment; an older one was left behind. */
+/** A working agent constantly redraws its line. An older line was left behind. */
 const WORKING_RECENCY_MS = 60_000;
 
 const INTERRUPT_HINT = /esc to interrupt/i;
-/** A row such as "✻ Pondering… (12s · …", with whatever sign the agent turns. */
+/** Matches a row such as "✻ Pondering… (12s · …", with any symbol in front. */
 const SPINNER_LINE =
   /^\s*[^\p{L}\p{N}_\s│|>❯⎿…]\s+\p{Lu}[\p{L}\p{N}_'’-]*…\s*(?:$|\((?:\d+h\s*)?(?:\d+m\s*)?\d+s\b)/u;
 
-/** What stands on an agent's screen, whatever its age. */
+/** What an agent's screen shows, no matter how old it is. */
 interface ScreenReading {
   showsWork: boolean;
   prompt: ScreenPrompt | null;
@@ -30,7 +30,7 @@ function readScreen(screen: string): ScreenReading {
   };
 }
 
-/** Reads a terminal's screen anew only when it changed: it is asked for much more often than that. */
+/** Reads a terminal's screen again only after it has changed, because callers ask much more often than that. */
 export class ScreenReader {
   private screen: string | null = null;
   private reading: ScreenReading = { showsWork: false, prompt: null };
@@ -42,15 +42,15 @@ export class ScreenReader {
   }
 
   /**
-   * Whether the agent has nothing to do. Signs of work count however old they are: the machine may just have woken
-   * up. An empty screen belongs to a program that is still starting.
+   * Checks whether the agent has nothing to do. Signs of work count no matter how old they are, because the computer
+   * may just have woken up. An empty screen means that the program is still starting.
    */
   isIdle(screen: string): boolean {
     const { showsWork, prompt } = this.read(screen);
     return !showsWork && !prompt && screen.trim() !== "";
   }
 
-  /** Whether the agent waits for an answer, so that Enter chooses one. */
+  /** Checks whether the agent waits for an answer. Enter would then choose an option. */
   asksSomething(screen: string): boolean {
     return this.read(screen).prompt !== null;
   }

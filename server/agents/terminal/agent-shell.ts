@@ -3,13 +3,13 @@ import { dirname } from "node:path";
 import { ensureDir } from "../../store/json-file.js";
 
 /**
- * Runs in tmux around the agent, since tmux at times loses an exit code, and forgets the screen with the session.
- * What it writes is there even when the server was down at that moment. Its words are "$@": none of them is read
- * as a part of the script.
+ * Runs the agent inside tmux and records how it ended. tmux sometimes loses the exit code, and forgets the screen when
+ * the session ends. This record exists even if no server was running at that moment. The agent's command is passed as
+ * "$@", so no word of it is read as part of the script.
  *
- * With job control a stopped agent can be woken again; tmux itself wakes only its own child. The question to the
- * terminal is answered when tmux has read everything before it, so the saved screen is complete. At last the
- * server's view is closed, which ends by itself only when nobody opened another window.
+ * Job control (`set -m`) lets a suspended agent continue; tmux itself only wakes its own child. The terminal answers
+ * the query `\033[5n` once tmux has read everything before it, so the saved screen is complete. Finally the script
+ * closes the server's view, which wouldn't end by itself if somebody opened another window.
  */
 const SCRIPT = `
 end=$1
@@ -30,18 +30,18 @@ echo "$code" >"$end.exit"
 tmux detach-client -s page
 `;
 
-/** The command line that starts a program so that its end is noted beside `path`. */
+/** Returns the command that runs a program in this script. Its end is recorded in `<path>.exit` and `<path>.screen`. */
 export function agentShellWords(path: string, command: string, args: readonly string[]): [string, string[]] {
   return ["/bin/sh", ["-c", SCRIPT, "plenara-agent", path, command, ...args]];
 }
 
 export interface AgentEnd {
-  /** 128 and the signal's number for an agent that a signal ended. */
+  /** 128 plus the signal's number if a signal ended the agent. */
   exitCode: number;
   screen: string;
 }
 
-/** How the program ended; null while it runs, and when nobody was left to note it. */
+/** Returns how the program ended. Null if it's still running, or if nothing could be recorded. */
 export async function readAgentEnd(path: string): Promise<AgentEnd | null> {
   const code = await readFile(`${path}.exit`, "utf8").catch(() => "");
   if (!/^\d+\n$/.test(code)) return null;
@@ -49,7 +49,10 @@ export async function readAgentEnd(path: string): Promise<AgentEnd | null> {
   return { exitCode: Number(code), screen: terminalLines(lines) };
 }
 
-/** Captured lines end in a line feed alone, which would leave the cursor in its column, and may leave a colour on. */
+/**
+ * Prepares captured lines for a terminal. They end with only a line feed, which would leave the cursor in its column,
+ * and may leave a colour on.
+ */
 export function terminalLines(captured: string): string {
   const lines = captured.trimEnd().replace(/\r?\n/g, "\r\n");
   return lines && `${lines}\x1b[m`;

@@ -12,7 +12,7 @@ const MOST_DIGIT = 9;
 const CHECKS = 40;
 const CHECK_EVERY_MS = 50;
 
-/** The question on the agent's screen. What an agent at work still shows there is none. */
+/** Returns the question on the agent's screen. Ignores an old question that is still visible while the agent works. */
 export function currentPrompt(
   terminals: Pick<Terminals, "screenText">,
   terminalId: string,
@@ -21,7 +21,9 @@ export function currentPrompt(
   return screenActivityState(screen, 0) === "working" ? null : parseScreenPrompt(screen);
 }
 
-/** Chooses an answer as a person would, and only as long as the question that they saw stands there. */
+/**
+ * Chooses an answer by typing keys, like a person. Throws if the screen no longer shows the question that the user saw.
+ */
 export async function answerPrompt(
   terminals: Terminals,
   terminalId: string,

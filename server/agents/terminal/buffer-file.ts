@@ -13,7 +13,7 @@ export function bufferPath(terminalId: string): string {
   return join(buffersDir(), `${assertPlainName(terminalId, "terminal id")}.buf`);
 }
 
-/** Where the shell around an agent notes how that ended. */
+/** Returns the path where the shell around an agent records how the agent ended. */
 export function agentEndPath(terminalId: string): string {
   return join(buffersDir(), assertPlainName(terminalId, "terminal id"));
 }
@@ -28,7 +28,10 @@ export async function writeBuffer(
   return (await replaceFile(path, text, { flush: false, mayRename: async () => mayRename() })) !== null;
 }
 
-/** The saved output. What an agent left that ended while no server ran is newer. */
+/**
+ * Returns the saved output. If an agent ended while no server was running, its last screen is newer, so that is
+ * returned instead.
+ */
 export async function readBuffer(terminalId: string): Promise<string> {
   const end = await readAgentEnd(agentEndPath(terminalId));
   return end?.screen || readFile(bufferPath(terminalId), "utf8").catch(() => "");
@@ -41,16 +44,16 @@ export async function removeBuffer(terminalId: string): Promise<void> {
   );
 }
 
-/** Output for a viewer that has seen a part of it. */
+/** Output for a viewer that has already seen a part of it. */
 export interface TerminalOutput {
   data: string;
-  /** The characters that the terminal had produced at the end of `data`. */
+  /** How many characters the terminal had produced at the end of `data`. */
   offset: number;
-  /** New with each start and each re-attachment, from where `offset` is counted; empty for saved output. */
+  /** Changes with each start and each reconnection, because `offset` then starts at 0 again. Empty for saved output. */
   run: string;
 }
 
-/** The output of a terminal that is gone, for a viewer that may have seen it already. */
+/** Returns the output of a terminal that is gone. Empty if the viewer has already seen all of it. */
 export function diskBufferSince(text: string, offset: number): TerminalOutput {
   const isKnown = offset > 0 && offset === text.length;
   return { data: isKnown ? "" : withoutClipboardWrites(text), offset: text.length, run: "" };

@@ -1,23 +1,23 @@
 import type { Terminal } from "@xterm/headless";
 
-/** The colours in which the page draws terminals. */
+/** The colours that the page uses for terminals. */
 const FOREGROUND = "d4d4d4";
 const BACKGROUND = "0a0a0a";
 const CURSOR = "58a6ff";
 const BASIC =
   "2e3436 cc0000 4e9a06 c4a000 3465a4 75507b 06989a d3d7cf 555753 ef2929 8ae234 fce94f 729fcf ad7fa8 34e2e2 eeeeec";
 
-/** Black, then five even steps: the levels of the colour cube. */
+/** The levels of the colour cube: black, then five even steps. */
 const CUBE_LEVELS = [0, 95, 135, 175, 215, 255];
 
 /**
- * Programs ask for colours to tell a dark terminal from a light one. The emulator leaves these questions to
- * whoever draws, and here nobody does.
+ * Answers programs that ask for colours to find out whether the terminal is dark or light. The emulator leaves this to
+ * whatever draws the screen, and nothing draws it here.
  */
 export function answerColorQueries(terminal: Terminal, reply: (text: string) => void): void {
   const special = [FOREGROUND, BACKGROUND, CURSOR];
   special.forEach((_, first) => {
-    // One question may ask for the next colours as well.
+    // One query may also ask for the colours after this one.
     terminal.parser.registerOscHandler(10 + first, (data) => {
       data.split(";").forEach((slot, at) => {
         const color = special[first + at];
@@ -38,7 +38,7 @@ export function answerColorQueries(terminal: Terminal, reply: (text: string) => 
   });
 }
 
-/** Each part is said with four digits, as other terminals do. */
+/** Returns the answer to a query, with four digits for each part of the colour, as in other terminals. */
 function answer(question: string, color: string): string {
   const parts = [0, 2, 4].map((at) => color.slice(at, at + 2).repeat(2));
   return `\x1b]${question};rgb:${parts.join("/")}\x1b\\`;

@@ -6,18 +6,21 @@ import { isFresh } from "../../lib/fresh.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 
 const OWN_SOCKETS = "voxbury-";
-/** A server that is just starting doesn't answer either. */
+/** A tmux server that is just starting doesn't answer yet. */
 const STARTING_MS = 60_000;
 
 const socketsDir = () => join(process.env.TMUX_TMPDIR || "/tmp", `tmux-${process.getuid?.()}`);
 
-/** For a socket whose server has ended: tmux leaves the file, and each look for agents would ask there for ever. */
+/**
+ * Removes the socket of a tmux server that has ended. tmux leaves the file there, and every search for agents would try
+ * it again.
+ */
 export async function removeDeadSocket(socket: string): Promise<void> {
   const path = join(socketsDir(), socket);
   if (await isDead(path)) await rm(path, { force: true }).catch(() => undefined);
 }
 
-/** The sockets of terminals, without those whose agents ended by themselves: these are removed. */
+/** Returns the tmux sockets of our terminals. Removes those whose server has ended by itself. */
 export async function tmuxSockets(): Promise<string[]> {
   const names = (await readdir(socketsDir()).catch(() => [])).filter((name) => name.startsWith(OWN_SOCKETS));
   const dead = await mapSideBySide(names, FILES_AT_ONCE, async (name) => {
@@ -30,7 +33,10 @@ export async function tmuxSockets(): Promise<string[]> {
   return names.filter((_, at) => !dead[at]);
 }
 
-/** Only a refusal says so. Whoever is too busy to answer lives. */
+/**
+ * Checks whether a socket's server has ended. Only a refused connection proves it, because a busy server may not
+ * answer, either.
+ */
 function isDead(path: string): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect(path);

@@ -19,7 +19,7 @@ describe("SequenceFollower", () => {
     ["a title", "ab\x1b]0;name\x07cd", 2, 11],
     ["a string with its long end", "\x1bP1$q\x1b\\", 0, 7],
     ["a character set", "a\x1b(Bb", 1, 4],
-  ])("knows where %s ends, however it is cut", (_, text, start, end) => {
+  ])("knows where %s ends, wherever the text is split", (_, text, start, end) => {
     for (let cut = 1; cut < text.length; cut += 1) {
       const follower = new SequenceFollower();
       const isInside = cut > start && cut < end;
@@ -28,7 +28,7 @@ describe("SequenceFollower", () => {
     }
   });
 
-  it("counts the whole of a string that comes in many pieces", () => {
+  it("counts all characters of a string that arrives in many pieces", () => {
     const follower = new SequenceFollower();
     expect(["a\x1b]52;c;", "AAAA", "BBBB", "\x07b"].map((chunk) => follower.follow(chunk))).toEqual([
       7, 11, 15, 0,
@@ -36,16 +36,16 @@ describe("SequenceFollower", () => {
   });
 });
 
-it("plainText leaves words, tabs and line feeds", () => {
+it("plainText keeps text, tabs and line feeds", () => {
   expect(plainText("\x1b[1mbold\x1b(B\x1b[m\ttab\r\n\x07\x1b]0;t\x1b\\end")).toBe("bold\ttab\nend");
 });
 
-it("withoutClipboardWrites takes only these", () => {
+it("withoutClipboardWrites removes nothing else", () => {
   expect(withoutClipboardWrites("a\x1b]52;c;QQ==\x07b\x1b]52;c;QQ==\x1b\\c\x1b]0;t\x07")).toBe(
     "abc\x1b]0;t\x07",
   );
   expect(withoutClipboardWrites("a\x1b]52;c;QQ==\x1b[mb")).toBe("a\x1b[mb");
-  // A program may print this; the server must not stand still for it.
+  // A program may print this, and it must not block the server.
   const start = cpuTime();
   expect(withoutClipboardWrites("\x1b]52;".repeat(200_000))).toBe("");
   expect(cpuTime() - start).toBeLessThan(2_000);

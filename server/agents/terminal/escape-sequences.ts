@@ -1,10 +1,12 @@
-/** A whole control sequence, a string sent to the terminal with its end, or one of the short sequences. */
+/**
+ * Matches a complete escape sequence: a control sequence, a string that is sent to the terminal, or a short sequence.
+ */
 const SEQUENCE =
   /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[P^_X][^\x1b]*\x1b\\|[ -/]+[0-~]|[0-OQ-WYZ\\`-~])/;
 const SEQUENCE_HERE = new RegExp(SEQUENCE, "y");
 const SEQUENCES = new RegExp(SEQUENCE, "g");
 
-/** Whether a chunk of output shows anything: not for one that only moves the cursor or changes modes. */
+/** Checks whether a piece of output shows any text. It doesn't if it only moves the cursor or changes modes. */
 export function hasVisibleText(chunk: string): boolean {
   for (let at = 0; at < chunk.length; ) {
     const code = chunk.charCodeAt(at);
@@ -18,22 +20,22 @@ export function hasVisibleText(chunk: string): boolean {
   return false;
 }
 
-/** What a sequence looks like before its last character has arrived. */
+/** Matches a sequence whose last character hasn't arrived yet. */
 const UNFINISHED = /^\x1b(?:[ -/]*|\[[^@-~\x18\x1a]*|\][^\x07]*|[P^_X][\s\S]*)$/;
 
 function isUnfinished(text: string): boolean {
   return UNFINISHED.test(text);
 }
 
-/** Knows after each chunk of a stream how many characters at its end belong to a sequence that still goes on. */
+/** Counts after each piece of output how many characters at its end belong to an unfinished sequence. */
 export class SequenceFollower {
-  /** The unfinished sequence, of a long string only its beginning. */
+  /** The unfinished sequence, or only the start of a long string. */
   begun = "";
   length = 0;
 
   follow(chunk: string): number {
     const text = this.begun + chunk;
-    // A flood has mostly none, which is known far sooner than where the last one is.
+    // Most pieces of a flood contain no escape character, and `includes` finds that out much faster than `lastIndexOf`.
     const start = text.includes("\x1b") ? text.lastIndexOf("\x1b") : -1;
     const rest = start === -1 ? "" : text.slice(start);
     if (!rest || !isUnfinished(rest)) {
@@ -42,7 +44,7 @@ export class SequenceFollower {
       return 0;
     }
     this.length = start === 0 && this.begun ? this.length + chunk.length : rest.length;
-    // What a long string holds so far says nothing about its end.
+    // The content of a long string isn't needed to find its end.
     this.begun = /^\x1b[\]P^_X]/.test(rest) ? rest.slice(0, 2) : rest;
     return this.length;
   }
@@ -50,13 +52,16 @@ export class SequenceFollower {
 
 export const withoutSequences = (text: string) => text.replace(SEQUENCES, "");
 
-/** Output as plain text. Sequences cut in half at its edges leave some of their characters. */
+/**
+ * Removes escape sequences and control characters. A sequence that is cut off at either end of the output leaves some
+ * characters.
+ */
 export function plainText(output: string): string {
   return withoutSequences(output).replace(/[\x00-\x08\x0b-\x1f\x7f-\x9f]/g, "");
 }
 
-/** Saved output must not write to the clipboard of whoever looks at it later. */
+/** Removes commands that write to the clipboard, because whoever views saved output later must keep their own. */
 export function withoutClipboardWrites(output: string): string {
-  // Any escape character ends it for the page's terminal.
+  // The page's terminal ends such a command at any escape character.
   return output.replace(/\x1b\]52;[^\x07\x1b]*(?:\x07|\x1b\\)?/g, "");
 }

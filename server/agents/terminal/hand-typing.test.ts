@@ -14,13 +14,13 @@ it.each<[string, string[], boolean]>([
   ["a line break behind a backslash", ["a\\", "\r"], true],
   ["arrows and Escape", ["\u001b[A", "\u001b"], false],
   ["words behind an Enter", ["a\rb"], true],
-])("knows after %s whether something is unsent", (_, typed, isUnsent) => {
+])("knows after %s whether there is unsent text", (_, typed, isUnsent) => {
   const hand = new HandTyping({ isKnown: true });
   for (const text of typed) hand.take(text, false);
   expect(hand.isUnsent).toBe(isUnsent);
 });
 
-it("takes the Enter that answers a question for no end, and presumes words where another server was", () => {
+it("ignores an Enter that answers a question, and assumes unsent text after another server", () => {
   const hand = new HandTyping({ isKnown: false });
   expect(hand.isUnsent).toBe(true);
   hand.take("\r", true);

@@ -3,19 +3,22 @@ import { withoutSequences } from "./escape-sequences.js";
 const PASTE_BEGINS = "\u001b[200~";
 const PASTE_ENDS = "\u001b[201~";
 const PASTE = /\u001b\[200~[\s\S]*?(?:\u001b\[201~|$)/g;
-/** Enter with Shift, or behind a backslash: a line break, and nothing is sent. */
+/** Enter with Shift or after a backslash adds a line break and sends nothing. */
 const LINE_BREAK = /\u001b\r|\\\r/g;
 const LETTERS = /[^\x00-\x1f\x7f]/;
 
-/** What a person types into a terminal, as far as it tells whether some of it was not sent yet. */
+/** Follows what a person types into a terminal, to know whether some of it hasn't been sent yet. */
 export class HandTyping {
-  /** Grows whenever a person types. */
+  /** Increases whenever a person types text. */
   count: number;
   private countAtEnter = 0;
   private isPasting = false;
   private endsInBackslash = false;
 
-  /** What was typed into a program while another server had its terminal, nobody knows. */
+  /**
+   * `isKnown` is false if another server had the terminal before. We can't know what was typed there, so we assume
+   * unsent text.
+   */
   constructor({ isKnown }: { isKnown: boolean }) {
     this.count = isKnown ? 0 : 1;
   }
@@ -24,7 +27,7 @@ export class HandTyping {
     return this.count > this.countAtEnter;
   }
 
-  /** With `answers` the program asks something, and Enter leaves alone what was typed before. */
+  /** `answers` means that the program is asking something. Enter then doesn't send what was typed before. */
   take(typed: string, answers: boolean): void {
     const text = `${this.isPasting ? PASTE_BEGINS : ""}${this.endsInBackslash ? "\\" : ""}${typed}`;
     this.isPasting = text.lastIndexOf(PASTE_BEGINS) > text.lastIndexOf(PASTE_ENDS);

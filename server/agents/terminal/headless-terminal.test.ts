@@ -6,7 +6,7 @@ import { createHeadlessTerminal } from "./headless-terminal.js";
 const COLS = 40;
 const ROWS = 10;
 
-/** What a person sees, drawn by an emulator that knows nothing of ours. */
+/** What a user sees. Drawn by an emulator that uses none of our code. */
 const view = (...output: string[]) => viewIn({ cols: COLS, rows: ROWS }, ...output);
 
 async function viewIn(size: { cols: number; rows: number }, ...output: string[]) {
@@ -27,7 +27,7 @@ async function viewIn(size: { cols: number; rows: number }, ...output: string[])
   };
 }
 
-/** Characters with their colours; blanks at the end count only where they are coloured. */
+/** Returns a row's characters with their colours. Spaces at its end only count if they are coloured. */
 function rowOf(terminal: Terminal, row: number): string {
   const line = terminal.buffer.active.getLine(row);
   const cells = Array.from({ length: terminal.cols }, (_, column) => {
@@ -41,7 +41,10 @@ function rowOf(terminal: Terminal, row: number): string {
   return cells.join("").trimEnd();
 }
 
-/** A stream as programs send it that draw in place: colours, moves, scroll regions, modes, wide characters. */
+/**
+ * Returns random output like that of programs that redraw parts of the screen: colours, cursor moves, scroll regions,
+ * modes and wide characters.
+ */
 function randomOutput(seed: number, length: number): string {
   let state = seed;
   const below = (limit: number) => {
@@ -76,7 +79,7 @@ function randomOutput(seed: number, length: number): string {
 }
 
 describe("a snapshot", () => {
-  it("lets the stream go on as if nobody had cut it, wherever the cut lies", async () => {
+  it("is followed by the remaining output without a visible gap, wherever the output is cut", async () => {
     for (let seed = 1; seed <= 120; seed += 1) {
       const output = randomOutput(seed, 40);
       const cut = (seed * 37) % output.length;
@@ -98,7 +101,7 @@ describe("a snapshot", () => {
     ["with a short history", ROWS + 4, { cols: COLS, rows: 3 * ROWS }],
     ["without a history", 3, { cols: COLS, rows: 3 * ROWS }],
     ["that is wider too", 100, { cols: 3 * COLS, rows: 3 * ROWS }],
-  ])("loses no line in a view with more rows than the program knows of, %s", async (_, count, size) => {
+  ])("loses no line in a view with more rows than the program's terminal, %s", async (_, count, size) => {
     const lines = Array.from({ length: count }, (_, at) => `line ${at} ${"long ".repeat(8)}end`);
     const output = lines.join("\r\n");
     const terminal = createHeadlessTerminal(() => undefined, COLS, ROWS);
@@ -110,7 +113,7 @@ describe("a snapshot", () => {
     expect(rows.join("")).toBe([...lines, "more", "and more"].join(""));
   });
 
-  it("leaves out a sequence that never ends, and says so", async () => {
+  it("leaves out an unfinished sequence, and says so", async () => {
     const terminal = createHeadlessTerminal(() => undefined, COLS, ROWS);
     terminal.feed("text\x1b[38;5");
     const { text, parsed } = await terminal.snapshot();
@@ -122,7 +125,7 @@ describe("a snapshot", () => {
     ["a hidden cursor", "\x1b[?25l", "\x1b[?25l"],
     ["how the mouse is reported", "\x1b[?1000;1006h", "\x1b[?1006h"],
     ["the scroll region", "\x1b[3;7r", "\x1b[3;7r"],
-  ])("holds %s until the terminal is reset", async (_, set, expected) => {
+  ])("contains %s until the terminal is reset", async (_, set, expected) => {
     const terminal = createHeadlessTerminal(() => undefined, COLS, ROWS);
     terminal.feed(set);
     expect((await terminal.snapshot()).text).toContain(expected);
@@ -160,7 +163,7 @@ it.each([
   expect(replies).toEqual(expected);
 });
 
-it("reads no further than to the screen's edge after it became narrower", async () => {
+it("reads only up to the screen's edge after it became narrower", async () => {
   const terminal = createHeadlessTerminal(() => undefined, 20, 2);
   terminal.feed("\x1b[?1049h\x1b[HInput     │·········");
   terminal.resize(10, 2);
@@ -175,7 +178,7 @@ it("reads no further than to the screen's edge after it became narrower", async 
 describe("a flood", () => {
   const lines = (count: number, text = "line", end = "\r\n") =>
     Array.from({ length: count }, (_, at) => `${text} ${at}${end}`).join("");
-  /** As a pseudo-terminal gives it: sequences and ends of line are cut anywhere. */
+  /** A pseudo-terminal also cuts sequences and line ends anywhere. */
   const PIECE_CHARS = 4_093;
   const piecesOf = (output: string) => output.match(new RegExp(`[\\s\\S]{1,${PIECE_CHARS}}`, "g")) ?? [];
 
@@ -198,7 +201,7 @@ describe("a flood", () => {
     ["on the alternate screen", `${lines(20)}\x1b[?1049h${lines(40_000)}`],
     ["that leaves the alternate screen", `${lines(20)}\x1b[?1049h${lines(9_000)}\x1b[?1049l${lines(40_000)}`],
     ["shorter than the history", `${lines(12_000)}\x1b[H\x1b[2J\x1b[3J${lines(9_000)}`],
-  ])("%s leaves the screen and the history that it would have left slowly", async (_, output) => {
+  ])("%s leaves the same screen and history as slow output", async (_, output) => {
     const terminal = createHeadlessTerminal(() => undefined, COLS, ROWS);
     const pieces = piecesOf(output);
     const middle = Math.floor(pieces.length * 0.7);
@@ -213,7 +216,7 @@ describe("a flood", () => {
     terminal.dispose();
   });
 
-  it("is drawn for the size that the terminal had", async () => {
+  it("is drawn for the size that the terminal had at that time", async () => {
     const output = lines(40_000, "a line that needs two rows of a narrow terminal");
     const terminal = createHeadlessTerminal(() => undefined, 2 * COLS, ROWS);
     for (const piece of piecesOf(output)) terminal.feed(piece);
@@ -227,7 +230,7 @@ describe("a flood", () => {
   it.each([
     ["at once", Number.POSITIVE_INFINITY],
     ["no faster than it could be read", 8],
-  ])("that comes %s is mostly not read at all, and answers are given at once", async (_, piecesInTurn) => {
+  ])("that comes %s is mostly skipped, and queries in it are answered at once", async (_, piecesInTurn) => {
     const replies: string[] = [];
     const terminal = createHeadlessTerminal((text) => replies.push(text), COLS, ROWS);
     let read = 0;
@@ -246,7 +249,7 @@ describe("a flood", () => {
     terminal.dispose();
   });
 
-  it("is seen now and then while it goes on, and at its end", async () => {
+  it("is shown from time to time while it continues, and at its end", async () => {
     const terminal = createHeadlessTerminal(() => undefined, COLS, ROWS);
     let round = 0;
     const flow = () => terminal.feed(lines(2_000, `round ${round++}`));
@@ -260,7 +263,7 @@ describe("a flood", () => {
   });
 });
 
-it("does not leave anybody waiting when it is closed in the middle of a flood", async () => {
+it("doesn't keep callers waiting if it's closed during a flood", async () => {
   const terminal = createHeadlessTerminal(() => undefined, COLS, ROWS);
   terminal.feed("line\r\n".repeat(200_000));
   const waiting = Promise.all([terminal.drained(), terminal.snapshot()]);

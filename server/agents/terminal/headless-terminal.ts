@@ -10,28 +10,28 @@ import { HeldOutput, OutputPiece, onlyFillsLines } from "./held-output.js";
 const SCROLLBACK_LINES = 10_000;
 
 /**
- * With this many characters unread, or come in so short a time, a flood has begun: what only fills lines then waits,
- * and most is never read.
+ * If this many characters are unread, or arrive within `FLOOD_SPAN_MS`, the output is a flood. Text that only fills
+ * lines then waits, and most of it is never read.
  */
 const FLOOD_CHARS = 64_000;
 const FLOOD_SPAN_MS = 50;
-/** A flood is read when nothing more came for so long. */
+/** Waiting output is read after this long without new output. */
 const QUIET_MS = 100;
-/** How far the screen may be behind one that goes on, unless somebody asks for a snapshot. */
+/** How far the screen may lag behind during a flood, unless somebody asks for a snapshot. */
 const MAX_HOLD_MS = 1_000;
 const MAX_HELD_CHARS = 16_000_000;
 
-/** A program may stop in the middle of a sequence and never end it. */
+/** A program may stop in the middle of a sequence and never finish it. */
 const UNFINISHED_WAIT_MS = 250;
 
-/** A screen, and how much of the output it shows. */
+/** A screen, and how many characters of the output it includes. */
 export interface Snapshot extends SerializedScreen {
   parsed: number;
 }
 
 /**
- * The screen as a terminal would draw it. It reads its input later than that arrives, so a snapshot says what
- * it covers.
+ * Keeps the screen as a terminal would draw it. Output is read some time after it arrives, so a snapshot says how much
+ * of it is included.
  */
 export class HeadlessTerminal {
   private readonly terminal: Terminal;
@@ -40,18 +40,18 @@ export class HeadlessTerminal {
   private fed = 0;
   private parsed = 0;
   private unfinished = 0;
-  /** When the present span began, and what had been fed by then. */
+  /** When the current time span started, and how many characters had arrived by then. */
   private spanStart = 0;
   private spanFed = 0;
   private held: HeldOutput | null = null;
   private holdTimer: NodeJS.Timeout | undefined;
   private isReleasing = false;
   private waiting: { promise: Promise<Snapshot>; settle: () => void } | null = null;
-  /** Who asked for a snapshot has missed what came before, and nobody tells it again. */
+  /** A snapshot must include the output up to here, because whoever asked for it won't get that part again. */
   private snapshotFrom = 0;
   private knownScreen: string | null = null;
   private isDisposed = false;
-  /** Called whenever a piece of input has been read. */
+  /** Called whenever a piece of output has been read. */
   onParsed: () => void = () => undefined;
 
   constructor(reply: (text: string) => void, cols: number, rows: number) {
@@ -61,7 +61,7 @@ export class HeadlessTerminal {
       rows,
       scrollback: SCROLLBACK_LINES,
     });
-    // Newer widths, as tmux and agents count them; otherwise the rest of a row with an emoji is off by one.
+    // Use the newer character widths, as tmux and agents do. Otherwise the rest of a row with an emoji is off by one.
     this.terminal.loadAddon(new Unicode11Addon());
     this.terminal.unicode.activeVersion = "11";
     this.serializer = new ScreenSerializer(this.terminal);
@@ -69,7 +69,10 @@ export class HeadlessTerminal {
     this.terminal.onData(reply);
   }
 
-  /** Characters that are being read. Those of a flood that wait hold nobody up. */
+  /**
+   * How many characters are being read. The waiting part of a flood doesn't count, because it needn't slow down the
+   * program.
+   */
   get backlog(): number {
     return this.fed - this.parsed - (this.held?.length ?? 0);
   }
@@ -82,7 +85,7 @@ export class HeadlessTerminal {
     this.pass(new OutputPiece(text, this.sequences.follow(text)), mayWait);
   }
 
-  /** Takes effect behind the output that came before it, which was drawn for the old size. */
+  /** Resizes only after the earlier output has been read, because that was drawn for the old size. */
   resize(cols: number, rows: number): void {
     if (this.isDisposed) return;
     const then = () => {
@@ -92,7 +95,7 @@ export class HeadlessTerminal {
     this.pass(new OutputPiece("", this.sequences.length, then), false);
   }
 
-  /** Resolves when everything that came until now has been read. */
+  /** Resolves when everything that has arrived until now has been read. */
   async drained(): Promise<void> {
     const end = this.fed;
     while (!this.isDisposed && this.parsed < end) {
@@ -101,14 +104,14 @@ export class HeadlessTerminal {
     }
   }
 
-  /** The escape sequences that draw this screen and its scroll-back anew; empty when that fails. */
+  /** Returns escape sequences that redraw this screen and its history. Empty if that fails. */
   serialize(): string {
     return this.takeSnapshot().text;
   }
 
   /**
-   * The screen at the end of a piece of output that leaves no sequence half done. Cut anywhere else, the rest of
-   * the sequence would show as text in front of what follows.
+   * Returns the screen at a moment when no escape sequence is unfinished. Otherwise the rest of the sequence would
+   * appear as text in the following output.
    */
   snapshot(): Promise<Snapshot> {
     if (this.isDisposed || (this.parsed === this.fed && this.isBetweenSteps())) {
@@ -130,15 +133,15 @@ export class HeadlessTerminal {
     return promise;
   }
 
-  /** The visible rows without trailing blanks. */
+  /** Returns the visible rows without spaces at their ends. */
   screenText(): string {
     this.knownScreen ??= this.readScreen();
     return this.knownScreen;
   }
 
   /**
-   * The same without faint letters, and without the one that the cursor stands on: a program draws its cursor into its
-   * own faint words.
+   * Returns the same without faint text and without the character under the cursor, because programs draw their cursor
+   * into their faint suggestions.
    */
   brightText(): string {
     if (this.isDisposed) return "";
@@ -175,7 +178,7 @@ export class HeadlessTerminal {
     return isMuch && begun === "" && !this.serializer.hasScrollRegion();
   }
 
-  /** Hands a piece to the emulator, behind those that wait. */
+  /** Passes a piece to the emulator, after those that are still waiting. */
   private pass(piece: OutputPiece, mayWait: boolean): void {
     if (!this.held && !mayWait) {
       this.read(piece);
@@ -190,7 +193,9 @@ export class HeadlessTerminal {
     else if (this.held.isLong && this.backlog === 0) this.forgetLostLines(this.held);
   }
 
-  /** While a flood goes on, what is read of it is soon pushed out again. */
+  /**
+   * Reads the waiting output when the flood stops, or after `MAX_HOLD_MS`. What is read earlier would soon scroll away.
+   */
   private releaseWhenQuiet(waitedMs = 0): void {
     const { fed } = this;
     const nextMs = waitedMs + QUIET_MS;
@@ -200,15 +205,18 @@ export class HeadlessTerminal {
     }, QUIET_MS);
   }
 
-  /** To be called when everything before has been read: only then is it known how the screen scrolls. */
+  /**
+   * Drops waiting lines that would scroll out of the history anyway. Call this when everything before them has been
+   * read, because only then is it known how the screen scrolls.
+   */
   private forgetLostLines(held: HeldOutput): void {
-    // Below a scroll region nothing moves.
+    // Rows below a scroll region don't move.
     if (this.serializer.hasScrollRegion()) return;
-    // The first lines fill the screen, and the next ones push out what stood there.
+    // The first lines fill the screen, and the next ones push out what was there before.
     this.parsed += held.forgetAbove(SCROLLBACK_LINES + 2 * this.terminal.rows);
   }
 
-  /** Ends the waiting. */
+  /** Reads the waiting output. */
   private release(): void {
     if (!this.held || this.isReleasing) return;
     this.isReleasing = true;
@@ -244,7 +252,7 @@ export class HeadlessTerminal {
     try {
       if (!this.isDisposed) return { ...this.serializer.serialize(), parsed };
     } catch {
-      // The output itself is still there.
+      // The output itself is still available.
     }
     return { text: "", normalLength: 0, parsed };
   }

@@ -3,8 +3,8 @@ import { runInNewContext } from "node:vm";
 import { expect, it } from "vitest";
 import { createHeadlessTerminal } from "./headless-terminal.js";
 
-// In a file of its own: what ran before in the same process has a say in what V8 takes for long-lived.
-it("leaves nothing of a flood to the next full collection", async () => {
+// This test needs its own file: which objects V8 considers long-lived depends on what ran before in the same process.
+it("keeps none of a flood in memory until the next full garbage collection", async () => {
   setFlagsFromString("--expose-gc");
   const collect: (options: { type: "minor" }) => void = runInNewContext("gc");
   const oldBytes = () =>
@@ -17,7 +17,8 @@ it("leaves nothing of a flood to the next full collection", async () => {
       if (at % 100 === 0) await new Promise((resolve) => setImmediate(resolve));
     }
   };
-  // V8 decides by the first collections what will live long, once it has given young objects all their room.
+  // V8 decides during the first collections which objects will live long, but only once the space for young objects has
+  // its full size.
   const survivors = Array.from({ length: 1_000_000 }, (_, at) => ({ at }));
   for (let turn = 0; turn < 20; turn++) {
     await flow(survivors.length / 4_000);

@@ -1,43 +1,47 @@
 /**
- * A piece of output as it came. Not an object literal: where those of one place outlive a collection, V8 makes all later
- * ones among its old objects at once. There each keeps its text until the next full collection, long after it is done.
+ * A piece of output as it arrived. This must be a class. If object literals from one place survive a garbage
+ * collection, V8 creates all later ones among its old objects, where their text stays in memory until the next full
+ * collection.
  */
 export class OutputPiece {
   constructor(
     readonly text: string,
-    /** How many characters at its end belong to a sequence that goes on in the next piece. */
+    /** How many characters at the end belong to a sequence that continues in the next piece. */
     readonly unfinished: number,
-    /** Called when it has been read. */
+    /** Called when the piece has been read. */
     readonly then?: () => void,
   ) {}
 }
 
-/** Rather soon, since what is kept for long costs more memory than its own. */
+/** Check rather early, because text that is kept for long costs more memory than its own size. */
 const FIRST_LOOK_CHARS = 1_500_000;
 const LOOK_AGAIN_AFTER = 1.6;
 
-/** All but text, tabs, bells and ends of line. Named by what is allowed, which is tested in half the time. */
+/**
+ * Matches control characters other than tabs, bells and line ends. Listing the allowed characters makes this test twice
+ * as fast.
+ */
 const OTHER_CONTROLS = /[^\x07\t\n\r\x1b -~\xa0-\uffff]/;
-/** All but colours and clearing a line: moves, modes, questions, titles. */
+/** Matches sequences other than colours and clearing a line, such as cursor moves, modes, queries and titles. */
 const OTHER_SEQUENCES = /\x1b(?!\[[\d;:]*(?:[mK]|$)|$)/;
 
-/** Whether a text does nothing but fill one line after another. It has to begin with a whole sequence. */
+/** Checks whether a text only fills one line after another. It must not start in the middle of a sequence. */
 export function onlyFillsLines(text: string): boolean {
   return !OTHER_CONTROLS.test(text) && !(text.includes("\x1b") && OTHER_SEQUENCES.test(text));
 }
 
 /**
- * Output that waits to be read. In a flood most of it scrolls out of the history before anybody could see it, and then
- * need not be read at all.
+ * Output that waits to be read. Most of a flood scrolls out of the history before anybody could see it, so it needn't
+ * be read at all.
  */
 export class HeldOutput {
   private lines: OutputPiece[] = [];
-  /** From the first piece on that does more than fill lines. */
+  /** Starts with the first piece that does more than fill lines. */
   private others: OutputPiece[] = [];
   private enough = FIRST_LOOK_CHARS;
   length = 0;
 
-  /** Whether there may be much to forget again. */
+  /** Whether there may be enough text to drop some of it again. */
   get isLong(): boolean {
     return this.length > this.enough;
   }
@@ -52,7 +56,10 @@ export class HeldOutput {
     return [...this.lines, ...this.others];
   }
 
-  /** Forgets what has at least so many ends of line behind it, all but the colours. Gives how much that was. */
+  /**
+   * Drops the text that is followed by at least this many line ends, but keeps its colours. Returns how many characters
+   * were dropped.
+   */
   forgetAbove(lines: number): number {
     const forgotten = this.cutAbove(lines);
     this.length -= forgotten;
@@ -72,7 +79,7 @@ export class HeldOutput {
     return length - colors.text.length;
   }
 
-  /** Behind a whole end of line, where the cursor stands in the first column whatever came before. */
+  /** Finds a place to cut after a complete line end, where the cursor is in the first column in any case. */
   private findCut(lines: number): { piece: OutputPiece; index: number; at: number } | null {
     let ends = 0;
     for (let index = this.lines.length - 1; index >= 0; index--) {
@@ -92,7 +99,10 @@ function countLineEnds(text: string): number {
   return count;
 }
 
-/** The colour sequences that still count behind some pieces of output; one without values takes back all before it. */
+/**
+ * Returns the colour sequences that still apply after some pieces of output. A sequence without values resets all
+ * earlier ones.
+ */
 function colorsAtEnd(pieces: readonly string[]): string {
   if (!pieces.some((piece) => piece.includes("\x1b"))) return "";
   const text = pieces.join("");

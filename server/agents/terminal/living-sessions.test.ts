@@ -6,7 +6,7 @@ import { filePlace } from "../../../test/bench/index.js";
 import { findLivingSessions } from "./living-sessions.js";
 import { createTmuxSession, killTmuxServer } from "./tmux.js";
 
-it("tells living sessions from those that are gone", async () => {
+it("distinguishes living sessions from those that are gone", async () => {
   const { tmpDir, tmuxDir } = filePlace();
   const sockets = ["voxbury-a", "voxbury-b", "voxbury-lost"];
   for (const socket of sockets) await createTmuxSession(socket, tmpDir, "sleep", ["100"], process.env);

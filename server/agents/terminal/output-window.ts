@@ -1,17 +1,17 @@
-/** Above this size the oldest output is forgotten. */
+/** Above this size, the oldest output is dropped. */
 export const OUTPUT_WINDOW_CHARS = 1_000_000;
 
 /**
- * The newest output of a terminal. Places in it are counted from the terminal's start, so they stay true when
- * old output goes. Kept in the pieces it came in: adding is cheap, and nothing is joined that nobody asks for.
+ * The newest output of a terminal. Positions are counted from the terminal's start, so they stay valid when old output
+ * is dropped. Keeps the pieces as they arrived, and only joins them on request.
  */
 export class OutputWindow {
   private chunks: string[] = [];
   private length = 0;
-  /** All characters that ever came. */
+  /** How many characters have ever arrived. */
   total = 0;
 
-  /** Where the kept output begins. */
+  /** The position where the kept output starts. */
   get start(): number {
     return this.total - this.length;
   }
@@ -24,7 +24,7 @@ export class OutputWindow {
     this.chunks.push(chunk);
     this.length += chunk.length;
     this.total += chunk.length;
-    // The newest chunk stays whole, whatever its size.
+    // Always keep the newest piece whole.
     while (this.length > OUTPUT_WINDOW_CHARS && this.chunks.length > 1) {
       this.length -= this.chunks.shift()?.length ?? 0;
     }
@@ -34,7 +34,7 @@ export class OutputWindow {
     return this.chunks.join("");
   }
 
-  /** The last characters, put together from the newest chunks alone. */
+  /** Returns the last characters. Only joins the pieces that contain them. */
   tail(count: number): string {
     if (count <= 0) return "";
     let from = this.chunks.length;

@@ -1,5 +1,6 @@
 /**
- * Our ends of the open terminals, which the library lets every child inherit. A program hangs up when the last of them
- * is closed, so whatever outlives the server must not hold one.
+ * The file descriptors of our own ends of open terminals. The terminal library lets every child process inherit them,
+ * and a program only notices that its terminal is closed when nobody has one any more. So processes that outlive the
+ * server must not get them.
  */
 export const ownEnds = new Set<number>();

@@ -2,29 +2,29 @@ import { readFile } from "node:fs/promises";
 import { runProcess } from "../../lib/process/run-process.js";
 import { wait } from "../../lib/wait.js";
 
-/** How long a process may take to end before it is killed. */
+/** How long a process has to end before it's killed. */
 export const KILL_ESCALATE_MS = 3_000;
 const KILLED_WAIT_MS = 500;
 const POLL_MS = 20;
-/** Some systems work out a start time anew on each look, and round it differently. */
+/** Some operating systems calculate the start time again for each query, and round it differently. */
 const START_TIME_SLACK_MS = 1_500;
 
 export interface TreeProcess {
   pid: number;
   parent: number;
   group: number;
-  /** Tells a process from a later one that got the same id. */
+  /** Distinguishes a process from a later one with the same id. */
   startedAt: number;
 }
 
 /**
- * The processes themselves, what they started, and what these left behind in their process groups. To be asked
- * before the first signal: afterwards the parents are gone, and with them the way to the children.
+ * Returns the processes, everything that they started, and what their children left behind in their process groups.
+ * Call this before the first signal, because without their parents the children can't be found.
  */
 export async function processTree(roots: readonly number[]): Promise<TreeProcess[]> {
   if (roots.length === 0) return [];
   const all = await listProcesses();
-  // Where no list can be had, as on Windows, there is at least the terminal's own process.
+  // If there is no list of processes, as on Windows, return at least the given ones.
   return all.length > 0
     ? treeOf(all, roots)
     : roots.map((pid) => ({ pid, parent: 0, group: 0, startedAt: 0 }));
@@ -57,7 +57,7 @@ export async function endProcesses(
   await leftAfter(stubborn, KILLED_WAIT_MS);
 }
 
-/** Kills a process with all that it started, also what has a process group of its own. */
+/** Kills a process and everything that it started, even in other process groups. */
 export async function killTree(root: number): Promise<void> {
   const tree = await processTree([root]);
   signalAll(tree, "SIGKILL");
@@ -68,7 +68,9 @@ function isSame(old: TreeProcess, now: TreeProcess): boolean {
   return old.pid === now.pid && Math.abs(old.startedAt - now.startedAt) < START_TIME_SLACK_MS;
 }
 
-/** Whole groups where their leader is among the processes, which also reaches a child born a moment ago. */
+/**
+ * Signals whole groups if their leader is among the processes. This also reaches a child that was started a moment ago.
+ */
 function signalAll(processes: readonly TreeProcess[], name: NodeJS.Signals): void {
   const pids = new Set(processes.map(({ pid }) => pid));
   const groups = new Set(processes.map(({ group }) => group).filter((group) => pids.has(group)));
@@ -76,7 +78,7 @@ function signalAll(processes: readonly TreeProcess[], name: NodeJS.Signals): voi
   for (const { pid, group } of processes) if (!groups.has(group)) signal(pid, name);
 }
 
-/** False for one that has ended by itself. */
+/** Returns false if the process has already ended. */
 export function signal(target: number, name: NodeJS.Signals | 0): boolean {
   try {
     return process.kill(target, name);
@@ -94,7 +96,10 @@ async function leftAfter(processes: readonly TreeProcess[], limitMs: number): Pr
   }
 }
 
-/** A process that has ended still answers until its parent has taken note, which some parents never do. */
+/**
+ * Checks whether a process is running. An ended process still accepts signals until its parent has noticed, and some
+ * parents never do.
+ */
 async function isRunning(pid: number): Promise<boolean> {
   if (!signal(pid, 0)) return false;
   if (process.platform !== "linux") return true;

@@ -1,12 +1,12 @@
 import { createHash } from "node:crypto";
 
-/** One row of the screen without the box around it. */
+/** A row of the screen without the box around it. */
 export interface ScreenLine {
   text: string;
-  /** The column in which the text begins. */
+  /** The column where the text starts. */
   col: number;
   blank: boolean;
-  /** A horizontal line. */
+  /** Whether the row is a horizontal line. */
   rule: boolean;
   end: number;
 }
@@ -16,17 +16,17 @@ export interface PromptOption {
   n: number | null;
   label: string;
   detail: string;
-  /** The user is to type an answer of their own. */
+  /** Whether the user can type an answer of their own. */
   freeText: boolean;
 }
 
 /** A question on the agent's screen. */
 export interface ScreenPrompt {
-  /** The same for as long as the same question stands there. */
+  /** Stays the same as long as the question does. */
   id: string;
   kind: "numbered" | "dialog";
   question: string | null;
-  /** All that stands in the question's box above its options: a "Yes" to a command is one to these rows. */
+  /** All rows in the question's box above its options. A "Yes" applies to what they say. */
   subject: string[];
   /** The box is higher than the screen, so its first rows have scrolled away. */
   isCut: boolean;
@@ -42,7 +42,7 @@ const ARROW_CHOICE = /^❯\s+(\S.*)$/;
 const FOOTER = /enter to confirm|enter to select|esc to cancel/i;
 const FREE_TEXT = /^(?:type something|tell claude what|chat about this)|tell claude what to do/i;
 
-/** A row that ends so near to the widest one goes on in the next. */
+/** If a row ends this close to the widest one, it continues in the next row. */
 const WRAP_MARGIN = 12;
 const FOOTER_ROWS = 3;
 const QUESTION_ROWS = 10;
@@ -63,7 +63,7 @@ export function parseScreenLine(row: string): ScreenLine {
   };
 }
 
-/** The lowest question on the screen, which is the one that takes the keys. */
+/** Returns the lowest question on the screen, because that is the one that gets the keys. Null if there is none. */
 export function parseScreenPrompt(screen: string): ScreenPrompt | null {
   if (!screen.includes(ARROW)) return null;
   const rows = screen.split("\n");
@@ -80,7 +80,7 @@ export function parseScreenPrompt(screen: string): ScreenPrompt | null {
   return null;
 }
 
-/** The upper edge of a question's box reaches to the left edge of the screen, unlike all that stands in the box. */
+/** Matches the top edge of a question's box. It starts at the left edge of the screen, unlike everything in the box. */
 const BOX_TOP = /^[╭┌]?[─━]{3,}[╮┐]?$/;
 
 function withSubject({ first, ...prompt }: FoundPrompt, rows: readonly string[]): ScreenPrompt {
@@ -89,7 +89,7 @@ function withSubject({ first, ...prompt }: FoundPrompt, rows: readonly string[])
   return { ...prompt, id: promptId(prompt, subject), subject, isCut: top === -1 };
 }
 
-/** The rows without the box around them, and without what is blank on all sides. */
+/** Returns the rows without the box around them and without the empty space on all sides. */
 function withoutMargins(rows: readonly string[]): string[] {
   const inner = rows.map((row) => row.replace(/^(\s*)│/, "$1 ").replace(/\s*│?\s*$/, ""));
   const from = inner.findIndex((row) => row !== "");
@@ -111,7 +111,7 @@ export function parseNumberedMenu(
   const chosen = arrow && numberOf(arrow);
   if (!arrow || !chosen) return null;
   const column = numberColumn(arrow);
-  /** The number of a row that belongs to this menu. */
+  /** Returns the number of a row. Null if the row doesn't belong to this menu. */
   const countsAs = (line: ScreenLine): number | null => {
     const isOption = line === arrow || !line.text.startsWith(ARROW);
     return isOption && numberColumn(line) === column ? numberOf(line) : null;
@@ -200,7 +200,10 @@ export function parseConfirmDialog(lines: readonly ScreenLine[], arrowIndex: num
   return { kind: "dialog", question, options, cursor: arrowIndex - first, first };
 }
 
-/** Another one for another subject, however alike the answers are; the same in a terminal of another width. */
+/**
+ * Returns the id of a question. It differs if the subject differs, even if the answers are the same. It doesn't depend
+ * on the terminal's width.
+ */
 function promptId({ kind, options }: Omit<FoundPrompt, "first">, subject: readonly string[]): string {
   const words = [kind, subject.join(""), ...options.map((option) => option.label)];
   const text = words.map((word) => word.replace(/\s+/g, "")).join("\n");

@@ -12,30 +12,30 @@ import { filterTerminalEnv } from "./terminal-env.js";
 
 export interface TerminalSpawnOptions {
   cwd?: string;
-  /** The whole environment; that of this process when absent. */
+  /** The whole environment. Defaults to that of this process. */
   env?: NodeJS.ProcessEnv;
-  /** Runs in a tmux server of its own, where there is tmux, and so outlives this process. */
+  /** Runs the program in its own tmux server, if there is tmux, so that it outlives this process. */
   useTmux?: boolean;
-  /** More tmux commands for the new server. */
+  /** Additional tmux commands for the new server. */
   tmuxSetup?: readonly (readonly string[])[];
-  /** The arguments are quoted for the Windows command line already. */
+  /** The arguments are already quoted for the Windows command line. */
   windowsVerbatimArguments?: boolean;
-  /** The caller has just scanned the folder for this start: here only what changed since is looked at again. */
+  /** The caller has just scanned the folder for this start, so only what has changed since is checked again. */
   folderScanned?: boolean;
-  /** An agent that works for no card, whatever hooks cards have left in its folder. */
+  /** The agent works for no card, even if cards have left hooks in its folder. */
   withoutCard?: boolean;
-  /** The card that the agent works for. */
+  /** The id of the card that the agent works for. */
   card?: string;
 }
 
-/** What the pseudo-terminal or tmux gets to start. */
+/** What to start in the pseudo-terminal or in tmux. */
 export interface ResolvedStart extends SpawnForm {
   env: Record<string, string>;
 }
 
 const SKIP_PERMISSIONS = "--dangerously-skip-permissions";
 
-/** An agent would run what the folder's own settings say. */
+/** Throws if an agent's folder isn't trusted, because the agent would run what the folder's settings say. */
 export async function assertMayStart(
   command: string,
   args: readonly string[],

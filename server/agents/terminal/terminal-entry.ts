@@ -11,10 +11,10 @@ import type { Pty } from "./pty.js";
 export const TERMINAL_COLS = 80;
 export const TERMINAL_ROWS = 24;
 
-/** After a change of size the program draws everything again, which is no sign of work. */
+/** After a resize the program redraws everything, which is no sign of work. */
 export const RESIZE_QUIET_MS = 3_000;
 
-/** The program has to wait while the screen model is this many characters behind. */
+/** The program must wait while the screen is this many characters behind. */
 const PAUSE_ABOVE = 256_000;
 const RESUME_BELOW = 200_000;
 
@@ -25,10 +25,10 @@ export interface TerminalExit {
 
 export type ExitListener = (exit: TerminalExit) => void;
 
-/** The tmux server that a terminal's program lives in. */
+/** The tmux server that a terminal's program runs in. */
 export interface TmuxPlace {
   socket: string;
-  /** The first process in it, which the agent and all its children descend from. */
+  /** The first process in it. The agent and all its children descend from it. */
   agentPid: number | null;
 }
 
@@ -38,20 +38,20 @@ export class TerminalEntry {
   readonly output = new OutputWindow();
   readonly exitListeners: ExitListener[] = [];
   alive = true;
-  /** Being ended: its last screen is taken, and what still comes is dropped. */
+  /** The terminal is being closed, and its further output is ignored. */
   closing = false;
   finalSnapshot: string | null = null;
   lastExit: TerminalExit | null = null;
   lastOutputAt = Date.now();
-  /** When something new was last seen, as opposed to the same screen drawn again. */
+  /** When new text last appeared. Text that was redrawn after a resize doesn't count. */
   lastDataAt = Date.now();
-  /** What the buffer file holds: the amount of output, or the final snapshot. */
+  /** What the buffer file contains: the length of the output, or the final snapshot. */
   savedState: number | string | null = null;
   isBufferDiscarded = false;
   hand = new HandTyping({ isKnown: true });
-  /** A person also types in a terminal of their own, as the command line opens it. */
+  /** A person has also typed in a terminal of their own that shows the same program. */
   isTypedElsewhere = false;
-  /** Whether somebody scrolled back in tmux, and after how much output that was asked. */
+  /** Whether somebody has scrolled back in tmux, and how much output there was when we asked. */
   scrolling: { total: number; isBack: boolean } | null = null;
 
   private readonly reader = new ScreenReader();
@@ -59,7 +59,7 @@ export class TerminalEntry {
   private cols: number;
   private rows: number;
   private isPaused = false;
-  /** Typed while there is no connection to the program; null while there is one. */
+  /** What was typed while there is no connection to the program. Null while there is one. */
   private held: string[] | null;
 
   constructor(
@@ -82,7 +82,7 @@ export class TerminalEntry {
     return { cols: this.cols, rows: this.rows };
   }
 
-  /** Keeps what is typed until there is a connection to the program again. */
+  /** Keeps what is typed until the program is connected again. */
   disconnect(): void {
     this.held ??= [];
   }
@@ -90,11 +90,11 @@ export class TerminalEntry {
   reconnect(pty: Pty): void {
     this.pty = pty;
     this.isPaused = false;
-    // The whole screen comes again.
+    // tmux sends the whole screen again.
     this.expectRedraw();
   }
 
-  /** False when the output no longer counts. */
+  /** Returns false if the output no longer counts. */
   receive(chunk: string): boolean {
     if (this.closing) return false;
     const now = Date.now();
@@ -110,7 +110,7 @@ export class TerminalEntry {
     return true;
   }
 
-  /** What a person types. */
+  /** Passes on what a person types. */
   type(text: string): void {
     this.hand.take(text, text.includes("\r") && this.asksSomething());
     this.write(text);
@@ -155,7 +155,7 @@ export class TerminalEntry {
     return this.reader.isIdle(this.screenText());
   }
 
-  /** What a viewer lacks that has seen the output up to `offset`, or the whole screen where that is simpler. */
+  /** Returns the output after `offset`, or the whole screen if too much of it is missing. */
   async since(offset: number): Promise<TerminalOutput> {
     const { output, run } = this;
     const { total } = output;
@@ -167,19 +167,19 @@ export class TerminalEntry {
     return text ? { data: text, offset: parsed, run } : { data: output.text(), offset: output.total, run };
   }
 
-  /** The screen below the lines that scrolled away, which the viewer got from elsewhere. */
+  /** Returns the screen below `history`, the lines that have scrolled away in tmux. */
   async sinceHistory(history: string): Promise<TerminalOutput> {
     const { text, parsed, normalLength } = await this.screen.snapshot();
     return { data: history + text.slice(normalLength), offset: parsed, run: this.run };
   }
 
-  /** The screen after everything that came, with its scroll-back. */
+  /** Returns the screen and its history after all output has been read. */
   async lastScreen(): Promise<string> {
     await this.screen.drained();
     return this.screen.serialize();
   }
 
-  /** The program is gone, or of no interest any more. */
+  /** Call this when the program is gone, or no longer matters. */
   retire(): void {
     this.alive = false;
     this.screen.dispose();
@@ -189,7 +189,7 @@ export class TerminalEntry {
     this.attempt(() => this.pty.kill());
   }
 
-  /** A tmux client throws away what was typed before its first output. */
+  /** Writes what was typed before there was any output, because a tmux client ignores what it gets that early. */
   private typeHeld(held: readonly string[]): void {
     this.held = null;
     for (const text of held) this.write(text);
@@ -201,12 +201,12 @@ export class TerminalEntry {
     this.pty.resume();
   }
 
-  /** A terminal that has just ended refuses everything. */
+  /** Runs an action on the terminal. It fails if the terminal has just ended. */
   private attempt(action: () => void): void {
     try {
       action();
     } catch {
-      // Its exit is reported on its own.
+      // The end is reported separately.
     }
   }
 }

@@ -1,4 +1,4 @@
-/** An agent that finds these takes itself for the child of another agent's session. */
+/** An agent that finds these variables thinks that it was started by another agent's session. */
 export const AGENT_SESSION_ENV_VARS: readonly string[] = [
   "CLAUDECODE",
   "CLAUDE_CODE_CHILD_SESSION",
@@ -13,17 +13,19 @@ export const AGENT_SESSION_ENV_VARS: readonly string[] = [
 ];
 
 /**
- * Set for agents that work for no card. A card that works directly in its project's folder leaves its hooks there,
- * and without the mark each agent in that folder would report as that card.
+ * Set for agents that work for no card. A card that works directly in its project's folder leaves its hooks there.
+ * Without this variable, any agent in that folder would report its activity as that card's.
  */
 export const WITHOUT_CARD = "PLENARA_AGENT_WITHOUT_CARD";
 
-/** The card that an agent works for. Its hooks inherit it, and those of anybody else's agent in that folder don't. */
+/**
+ * The card that an agent works for. The agent's hooks inherit it, unlike those of anybody else's agent in that folder.
+ */
 export const AGENT_CARD = "PLENARA_AGENT_CARD";
 
 const LEFT_OUT = new Set([...AGENT_SESSION_ENV_VARS, WITHOUT_CARD, AGENT_CARD]);
 
-/** The environment for children: the given one without the marks of the agent that this process may run in. */
+/** Returns the environment for child processes. Leaves out the variables of the agent that this process may run in. */
 export function filterTerminalEnv(env: NodeJS.ProcessEnv): Record<string, string> {
   const kept: Record<string, string> = {};
   for (const [name, value] of Object.entries(env)) {

@@ -23,7 +23,7 @@ describe("the end of a program", () => {
   it.each<[string, TerminalExit]>([
     ["exit 4", { exitCode: 4 }],
     ["kill -TERM $$", { exitCode: 143, signal: 15 }],
-  ])("after '%s' is told once, with the last screen", async (end, expected) => {
+  ])("after '%s' is reported once, with the last screen", async (end, expected) => {
     const { terminals, run, exitOf } = open();
     await run("card", `echo bye; ${end}`);
     const exits: TerminalExit[] = [];
@@ -35,7 +35,7 @@ describe("the end of a program", () => {
     expect(terminals.screenText("card")).toContain("bye");
   });
 
-  it("is not told of one that was killed, nor of one that never was", async () => {
+  it("isn't reported for a killed program or an unknown terminal", async () => {
     const { terminals, run } = open();
     await run("card", "echo ready; sleep 60");
     const pid = terminals.getPid("card") ?? 0;
@@ -46,7 +46,7 @@ describe("the end of a program", () => {
     expect([isAlive(pid), told]).toEqual([false, []]);
   });
 
-  it("is forgotten after five minutes, and that of the set-up when somebody ends it", async () => {
+  it("is forgotten after five minutes, but for the agent's installation only when somebody closes it", async () => {
     vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
     onTestFinished(() => void vi.useRealTimers());
     const { terminals, run } = open();
@@ -67,7 +67,7 @@ describe("the end of a program", () => {
 });
 
 describe("viewers", () => {
-  it("join replay and live output without a gap, and hear of the next terminal", async () => {
+  it("get the earlier and the live output without a gap, and notice the next terminal", async () => {
     const { terminals, run } = open();
     const seen: string[] = [];
     let end = 0;
@@ -97,7 +97,7 @@ describe("viewers", () => {
     await run("card", "echo three; sleep 60");
     await expect.poll(() => seen.join("")).toBe("<reset>one\r\n\r\ntwo\r\n<reset>three\r\n");
     expect((await terminals.getBufferSince("card", 0)).run).not.toBe(first.run);
-    // A viewer of the earlier terminal has seen more than there is by now.
+    // A viewer of the earlier terminal has seen more characters than there are now.
     expect((await terminals.getBufferSince("card", first.offset + 100)).data).toContain("three");
     stop();
     const late: unknown[] = [];
@@ -109,7 +109,7 @@ describe("viewers", () => {
     expect(late).toEqual([["three\r\n", 7]]);
   });
 
-  it("get the screen when what they saw last has gone from the window", async () => {
+  it("get the screen if what they saw last is no longer kept", async () => {
     const { terminals, run } = open();
     await run(
       "card",
@@ -123,7 +123,7 @@ describe("viewers", () => {
   });
 });
 
-it("takes what is drawn again after a change of size for no activity", async () => {
+it("doesn't count what is redrawn after a resize as activity", async () => {
   const { terminals, run } = open();
   await run("card", 'trap "stty size" WINCH; echo ready; while :; do sleep 0.05; done');
   await expect.poll(() => terminals.getBuffer("card")).toContain("ready");
@@ -131,7 +131,7 @@ it("takes what is drawn again after a change of size for no activity", async () 
   terminals.resize("card", 100, 30);
   await expect.poll(() => terminals.getBuffer("card")).toContain("30 100");
   expect([terminals.quietFor("card", 450), await terminals.isIdle("card", 450)]).toEqual([false, true]);
-  // The size it has already is no change, nor is one that no terminal can have.
+  // The current size is no change, and a terminal can't have a negative one.
   const { length } = terminals.getBuffer("card");
   terminals.resize("card", 100, 30);
   terminals.resize("card", -1, 30);
@@ -140,7 +140,7 @@ it("takes what is drawn again after a change of size for no activity", async () 
 });
 
 describe("the saved output", () => {
-  it("is private, written only when it changed, and not after it was removed", async () => {
+  it("is private, and written only after changes and not after its removal", async () => {
     const { terminals, run } = open();
     await run("card", "echo one; read line; echo two; read line");
     await expect.poll(() => terminals.getBuffer("card")).toContain("one");
@@ -175,7 +175,7 @@ describe("the saved output", () => {
     ["all of it", 0, "ab"],
     ["nothing to who has seen it", 10, ""],
     ["all to who has seen something else", 7, "ab"],
-  ])("gives %s, never the clipboard", (_, offset, data) => {
+  ])("returns %s, and no clipboard commands", (_, offset, data) => {
     expect(diskBufferSince("a\x1b]52;c;\x07b", offset)).toEqual({ data, offset: 10, run: "" });
   });
 });
@@ -199,13 +199,13 @@ describe("folders whose settings run programs", () => {
   });
 });
 
-it("refuses ids that would lead out of its folder", async () => {
+it("refuses ids that lead outside of its folder", async () => {
   const { terminals } = open();
   expect(() => terminals.spawn("../x", "/bin/sh")).toThrow("Invalid terminal id");
   await expect(terminals.loadBufferFromDisk("a/b")).rejects.toThrow("Invalid terminal id");
 });
 
-it("runs the agent without tmux when that is not asked for", async () => {
+it("runs the agent without tmux by default", async () => {
   const place = openPlace({ apply: true });
   const { terminals } = open();
   await terminals.spawn("card", "claude", [], { cwd: place.root });
@@ -214,7 +214,7 @@ it("runs the agent without tmux when that is not asked for", async () => {
   expect(await new Promise((resolve) => terminals.onExit("card", resolve))).toEqual({ exitCode: 6 });
 });
 
-it("hands over two megabytes that were pasted at once", async () => {
+it("passes on two megabytes that were pasted at once", async () => {
   const { terminals, run } = open();
   await run("card", "stty raw -echo; echo ready; head -c 2000000 | sha1sum; sleep 60");
   await expect.poll(() => terminals.getBuffer("card")).toContain("ready");
@@ -224,7 +224,7 @@ it("hands over two megabytes that were pasted at once", async () => {
   await expect.poll(() => terminals.getBuffer("card"), { timeout: 30_000 }).toContain(expected);
 });
 
-it("loses nothing of a flood that ends with its program", async () => {
+it("loses no output if a program ends right after a flood", async () => {
   const { terminals, run, exitOf } = open();
   await run("card", "seq 1 300000");
   let length = 0;
@@ -240,7 +240,7 @@ it("loses nothing of a flood that ends with its program", async () => {
   expect((await terminals.getBufferSince("card", 0)).data).toContain("299999\r\n300000");
 });
 
-it("filterTerminalEnv leaves out the marks of the agent that this process may run in", () => {
+it("filterTerminalEnv removes the variables of the agent that this process may run in", () => {
   const marks = { CLAUDECODE: "1", CLAUDE_EFFORT: "high", PLENARA_AGENT_WITHOUT_CARD: "1" };
   expect(filterTerminalEnv({ PATH: "/bin", EMPTY: "", UNSET: undefined, ...marks })).toEqual({
     ...{ PATH: "/bin", EMPTY: "" },

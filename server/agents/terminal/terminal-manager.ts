@@ -25,13 +25,13 @@ import { endTmuxTerminal, startInTmux } from "./tmux-terminal.js";
 
 export { diskBufferSince, type TerminalOutput } from "./buffer-file.js";
 
-/** The terminal in which the agent program itself is installed and signed in. */
+/** The terminal where the agent program itself is installed and signed in. */
 export const CLAUDE_SETUP_TERMINAL_ID = "__claude_setup__";
 
-/** How long a terminal that ended can still be asked about. */
+/** How long the output of an ended terminal can still be read. */
 const EXITED_ENTRY_TTL_MS = 300_000;
 const IDLE_MS = 15_000;
-/** What a terminal's reader certainly gets in one piece. */
+/** A program gets at least this much from its terminal in one piece. */
 const READ_AT_ONCE_BYTES = 1_000;
 
 export function isShellTerminalId(id: string): boolean {
@@ -39,15 +39,15 @@ export function isShellTerminalId(id: string): boolean {
 }
 
 interface LiveListener {
-  /** Gets each piece of output and how much the terminal has produced at its end. */
+  /** Receives each piece of output, and how much the terminal has produced by its end. */
   data(text: string, offset: number): void;
-  /** Another terminal has taken the place under this id. */
+  /** A new terminal has replaced the one with this id. */
   reset(): void;
 }
 
 /**
- * Runs every interactive program of the server in a terminal: agents, shells, the agent's installation. Starting
- * and ending are tasks; those of one terminal wait for each other.
+ * Runs all interactive programs of the server in terminals: agents, shells and the agent's installation. Starting and
+ * ending take time, so those of one terminal run one after another.
  */
 export class TerminalManager {
   private readonly terminals = new Map<string, TerminalEntry>();
@@ -60,7 +60,7 @@ export class TerminalManager {
     for (const listener of [...(this.live.get(id) ?? [])]) listener.reset();
   }
 
-  /** Output of a terminal that was replaced reaches nobody. */
+  /** Passes output to the viewers, unless its terminal was replaced. */
   emitLive(id: string, entry: TerminalEntry, text: string): void {
     if (this.terminals.get(id) !== entry) return;
     const offset = entry.output.total;
@@ -76,7 +76,7 @@ export class TerminalManager {
     };
   }
 
-  /** Starts a program in a new terminal. What ran under this id before has ended by then. */
+  /** Starts a program in a new terminal. First ends what ran under this id. */
   spawn(
     id: string,
     command: string,
@@ -99,7 +99,7 @@ export class TerminalManager {
     });
   }
 
-  /** Takes up the connection to a program that went on in tmux while no server ran. */
+  /** Reconnects to a program that kept running in tmux while no server ran. */
   attachExisting(
     id: string,
     socket: string,
@@ -116,7 +116,7 @@ export class TerminalManager {
     });
   }
 
-  /** Leaves a program in tmux to itself; any other is ended. */
+  /** Disconnects from a program in tmux, which keeps running. Ends any other program. */
   detach(id: string): Promise<void> {
     return this.change(id, async () => {
       if (this.terminals.get(id)?.tmux) this.letGo(id);
@@ -124,12 +124,12 @@ export class TerminalManager {
     });
   }
 
-  /** Ends the terminal for good and keeps its last screen to be read. */
+  /** Ends the terminal for good, but keeps its last screen readable. */
   killSession(id: string): Promise<void> {
     return this.change(id, () => this.end(id, { keepScreen: true }));
   }
 
-  /** Before the server stops. */
+  /** Call this before the server stops. */
   async detachAll(): Promise<void> {
     await Promise.all(this.list().map((id) => this.detach(id)));
     this.terminals.clear();
@@ -147,7 +147,7 @@ export class TerminalManager {
     return [...this.terminals.keys()];
   }
 
-  /** For each living terminal the process that everything in it descends from. */
+  /** Returns for each living terminal the process from which all others in it descend. */
   listLivePids(): number[] {
     const living = [...this.terminals.values()].filter((entry) => entry.alive);
     return living.map(({ pid, tmux }) => tmux?.agentPid ?? pid);
@@ -155,12 +155,12 @@ export class TerminalManager {
 
   write(id: string, text: string): void {
     const entry = this.living(id);
-    // It sends whatever stands there, a person's words too.
+    // Enter also sends what a person has typed into the input box.
     if (text === "\r" && entry && !entry.asksSomething()) entry.hand.sent();
     entry?.write(text);
   }
 
-  /** A whole text, of any length. */
+  /** Writes a whole text of any length. */
   async paste(id: string, text: string): Promise<void> {
     const entry = this.living(id);
     const isLong = Buffer.byteLength(text) > READ_AT_ONCE_BYTES;
@@ -168,14 +168,14 @@ export class TerminalManager {
     if (entry === this.living(id)) entry?.write(text);
   }
 
-  /** What a person types, as opposed to what the program writes by itself. */
+  /** Passes on what a person types. What Plenara writes by itself goes through `write`. */
   type(id: string, text: string): void {
     this.living(id)?.type(text);
   }
 
   /**
-   * How often a person has typed there, and whether anything since their last Enter. In a terminal of their own, as far
-   * as was known when scrolling was ended last, they may always have.
+   * Returns how often a person has typed there, and whether any of it is unsent. What a person types in a terminal of
+   * their own is only noticed by `endScrolling`, and then always counts as unsent.
    */
   handTyping(id: string): Pick<HandTyping, "count" | "isUnsent"> {
     const entry = this.living(id);
@@ -210,7 +210,7 @@ export class TerminalManager {
     return this.onDataLive(id, data, reset);
   }
 
-  /** Tells once how the program ended by itself, at once when it already has. */
+  /** Reports once how the program ended by itself. If it already has, reports that at once. */
   onExit(id: string, listener: ExitListener): void {
     const entry = this.terminals.get(id);
     if (!entry) return;
@@ -219,8 +219,8 @@ export class TerminalManager {
   }
 
   /**
-   * Whether the program waits for something to do. One that asks a question does not, nor does one whose screen
-   * stands still because somebody scrolls back.
+   * Checks whether the program waits for something to do. It doesn't while it asks a question. False while somebody
+   * scrolls back, because the screen then doesn't change.
    */
   async isIdle(id: string, thresholdMs = IDLE_MS): Promise<boolean> {
     const entry = this.terminals.get(id);
@@ -233,12 +233,12 @@ export class TerminalManager {
     return this.living(id)?.activity() === "waiting";
   }
 
-  /** Whether the agent is in the middle of something, as its screen tells. */
+  /** Checks on the screen whether the agent is in the middle of something. */
   isWorking(id: string): boolean {
     return this.living(id)?.activity() === "working";
   }
 
-  /** Ends a person's scrolling in tmux, which would take the keys that are typed next. */
+  /** Ends a person's scrolling in tmux. Otherwise tmux would take the keys that are typed next. */
   async endScrolling(id: string): Promise<void> {
     const entry = this.living(id);
     if (entry?.tmux) entry.isTypedElsewhere = await endTmuxScrolling(entry.tmux.socket);
@@ -253,12 +253,12 @@ export class TerminalManager {
     return this.terminals.get(id)?.screenText() ?? "";
   }
 
-  /** What stood on the screen of a program that ended by itself, with the lines above it. */
+  /** Returns the last screen of an ended program, with the lines above it. */
   finalText(id: string): string {
     return plainText(this.terminals.get(id)?.finalSnapshot ?? "");
   }
 
-  /** The screen without letters that are faint, as an agent's suggestions are. */
+  /** Returns the screen without faint text, such as an agent's suggestions. */
   brightText(id: string): string {
     return this.terminals.get(id)?.brightText() ?? "";
   }
@@ -268,8 +268,8 @@ export class TerminalManager {
   }
 
   /**
-   * What a viewer lacks that has seen the output up to `offset`; the whole screen for one that has seen nothing,
-   * or too little. With `history` a terminal in tmux also gives the lines that scrolled away there.
+   * Returns the output after `offset`, or the whole screen if the viewer has seen nothing or too little. With
+   * `history`, a terminal in tmux also returns the lines that have scrolled away there.
    */
   async getBufferSince(
     id: string,
@@ -287,7 +287,7 @@ export class TerminalManager {
     return entry.output.tail(count);
   }
 
-  /** Ends the terminal with everything that runs in it. */
+  /** Ends the terminal and everything that runs in it. */
   kill(id: string): Promise<void> {
     return this.change(id, () => this.end(id));
   }
@@ -301,7 +301,7 @@ export class TerminalManager {
     return this.terminals.get(id)?.pid;
   }
 
-  /** Whether its program goes on when this server ends. */
+  /** Checks whether the program keeps running when this server ends. */
   isInTmux(id: string): boolean {
     return Boolean(this.terminals.get(id)?.tmux);
   }
@@ -310,7 +310,7 @@ export class TerminalManager {
     return bufferPath(id);
   }
 
-  /** Writes the kept output where it changed since the last time. */
+  /** Writes the output to the disk if it has changed since the last time. */
   async saveBufferToDisk(id: string): Promise<void> {
     const entry = this.terminals.get(id);
     if (!entry || entry.output.isEmpty || isShellTerminalId(id) || id === CLAUDE_SETUP_TERMINAL_ID) return;
@@ -328,7 +328,7 @@ export class TerminalManager {
     return id === CLAUDE_SETUP_TERMINAL_ID ? "" : readBuffer(id);
   }
 
-  /** Also keeps the present terminal's output from being written again. */
+  /** Deletes the saved output, and prevents the current terminal from saving it again. */
   cleanBufferFromDisk(id: string): Promise<void> {
     const entry = this.terminals.get(id);
     if (entry) entry.isBufferDiscarded = true;
@@ -371,7 +371,7 @@ export class TerminalManager {
     const entry = this.terminals.get(id);
     if (id === CLAUDE_SETUP_TERMINAL_ID) this.terminals.delete(id);
     if (!entry?.alive) {
-      // Something may live there all the same: an earlier server's agent, or a window that a person opened.
+      // Something may still be running there: an earlier server's agent, or a window that a person opened.
       const socket = entry ? entry.tmux?.socket : tmuxSocket(id);
       if (keepScreen && socket && !isShellTerminalId(id)) await endTmuxTerminal(socket);
       return;
@@ -390,7 +390,8 @@ export class TerminalManager {
   private retire(id: string, entry: TerminalEntry): Promise<void> {
     entry.retire();
     const saved = this.saveBufferToDisk(id);
-    // Why an installation failed stands on its screen until the next one, or until somebody ends it.
+    // If an installation failed, its screen shows the reason. Keep it until the next installation, or until somebody
+    // closes it.
     if (id !== CLAUDE_SETUP_TERMINAL_ID) {
       setTimeout(() => {
         if (this.terminals.get(id) === entry) this.terminals.delete(id);
@@ -406,7 +407,7 @@ export class TerminalManager {
     this.terminals.delete(id);
   }
 
-  /** Asked again only after new output: beginning to scroll and ending it both draw the screen. */
+  /** Asks tmux only after new output, because the screen is redrawn whenever scrolling starts or ends. */
   private async isScrolledBack(entry: TerminalEntry, socket: string): Promise<boolean> {
     const { total } = entry.output;
     if (entry.scrolling?.total !== total)
@@ -415,7 +416,7 @@ export class TerminalManager {
   }
 }
 
-/** In tmux with all lines that scrolled away there. */
+/** Returns the last screen. In tmux, this includes all lines that have scrolled away. */
 async function lastScreen(entry: TerminalEntry): Promise<string> {
   const lines = entry.tmux ? await tmuxHistory(entry.tmux.socket) : "";
   return terminalLines(lines) || entry.lastScreen();

@@ -7,7 +7,7 @@ import type { ResolvedStart } from "./spawn-form.js";
 import type { TmuxPlace } from "./terminal-entry.js";
 import { createTmuxSession, killTmuxServer, runTmux, tmuxProcessIds, tmuxSocket } from "./tmux.js";
 
-/** Starts a terminal's program in a tmux server of its own. */
+/** Starts a terminal's program in its own tmux server. */
 export async function startInTmux(
   terminalId: string,
   start: ResolvedStart,
@@ -22,7 +22,7 @@ export async function startInTmux(
     return createTmuxSession(socket, cwd, shell, words, start.env);
   };
   const agentPid = await create().catch(async (error: unknown) => {
-    // An earlier agent lives on there that this process never knew.
+    // An earlier agent that this process didn't know about is still running there.
     if (!errorMessage(error).includes("duplicate session")) throw error;
     await endTmuxTerminal(socket);
     return create();
@@ -31,7 +31,9 @@ export async function startInTmux(
   return { socket, agentPid };
 }
 
-/** All in one call. A refused command ends that, so then each one gets its own. */
+/**
+ * Runs all commands in one call. tmux stops at a command that it refuses, so in that case each one gets its own call.
+ */
 async function applySetup(socket: string, setup: readonly (readonly string[])[]): Promise<void> {
   if (setup.length === 0) return;
   const words = setup.flatMap((command, at) => (at === 0 ? command : [";", ...command]));
@@ -39,7 +41,7 @@ async function applySetup(socket: string, setup: readonly (readonly string[])[])
   for (const command of setup) await runTmux(socket, command);
 }
 
-/** Ends a tmux server with everything that runs in it, also what ignores the loss of its terminal. */
+/** Ends a tmux server and everything that runs in it, even processes that ignore the loss of their terminal. */
 export async function endTmuxTerminal(socket: string): Promise<void> {
   const roots = await tmuxProcessIds(socket);
   if (roots.length > 0) {

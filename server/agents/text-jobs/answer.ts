@@ -7,7 +7,7 @@ export interface PrintAnswer {
   durationMs?: number;
 }
 
-/** Reads what the agent printed about a run, or says why it is no answer. */
+/** Reads the answer, its cost and its duration from the agent's output. Throws if there is no answer. */
 export function readPrintAnswer(stdout: string): PrintAnswer {
   const envelope = parseJson(stdout);
   if (envelope === undefined)
@@ -22,7 +22,7 @@ export function readPrintAnswer(stdout: string): PrintAnswer {
   };
 }
 
-/** The agent likes to put its answer in a code block. */
+/** Removes the code block that the agent often puts around its answer. */
 export function withoutFence(text: string): string {
   const answer = text
     .trim()

@@ -1,10 +1,10 @@
 import { runClaudePrint } from "../agent/claude-print.js";
 import { readPrintAnswer, withoutFence } from "./answer.js";
 
-/** Writes everything that people read. */
+/** The model for all texts that people read. */
 export const WRITING_MODEL = "claude-opus-4-8";
 
-/** What an excellent prompt of each kind says. */
+/** What a good prompt of each kind contains. */
 const PROMPT_KIND_TRAITS = {
   email: "the goal of the email, the recipient, the desired tone, and the specific ask or call to action",
   proposal: "the scope, the outcomes, and the differentiators",
@@ -16,7 +16,7 @@ const PROMPT_KIND_TRAITS = {
 
 export type CoworkPromptKind = keyof typeof PROMPT_KIND_TRAITS;
 
-/** Sharpens a rough prompt without changing what it asks for. */
+/** Improves a rough prompt without changing what it asks for. */
 export async function enhanceCoworkPrompt(kind: CoworkPromptKind, text: string): Promise<string> {
   const stdout = await runClaudePrint(editorPrompt(kind, text), {
     model: WRITING_MODEL,

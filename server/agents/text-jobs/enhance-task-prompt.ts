@@ -4,11 +4,11 @@ export interface RoughTask {
   rawPrompt: string;
   title?: string;
   projectName?: string;
-  /** Ids of the skills that the task runs with. */
+  /** Ids of the card's skills. */
   skills?: readonly string[];
 }
 
-/** What a way of working asks of the task's own words. */
+/** What some skills require of the prompt itself. */
 const SKILL_PROCESS_TEXTS: Partial<Record<string, string>> = {
   "superpowers:test-driven-development":
     "Test-driven development: the acceptance criteria must require a failing test FIRST, then the implementation that makes it pass. Say which behavior each test covers.",
@@ -22,7 +22,7 @@ const SKILL_PROCESS_TEXTS: Partial<Record<string, string>> = {
     "Verification: the acceptance criteria must be things someone can actually run or observe, and the work is not done until they have been run.",
 };
 
-/** Makes a prompt that a developer can work from out of a rough one. */
+/** Turns a rough prompt into one that a developer can work from. */
 export async function enhanceTaskPrompt(
   task: RoughTask,
 ): Promise<{ enhancedPrompt: string; costUsd?: number }> {

@@ -25,13 +25,13 @@ const BLOCK_LIMIT_MS = 60_000;
 const BLOCK_CHARACTERS = 8_000;
 const MAX_LIMIT_MS = 1_200_000;
 
-/** A long text takes the agent longer. */
+/** Returns the time limit for a text, because a longer one takes the agent longer. */
 export function extractionTimeoutMs(length: number): number {
   const blocks = Math.ceil(Math.max(0, length) / BLOCK_CHARACTERS);
   return Math.min(MAX_LIMIT_MS, BASE_LIMIT_MS + blocks * BLOCK_LIMIT_MS);
 }
 
-/** What people agreed to do in a meeting, as cards. */
+/** Returns what people agreed to do in a meeting, with a title and a prompt for each card. */
 export async function extractTasksFromTranscript(input: Transcript): Promise<ExtractedTasks> {
   const timeoutMs = extractionTimeoutMs(input.transcript.length);
   const failure = "Failed to invoke claude";

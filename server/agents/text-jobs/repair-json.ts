@@ -1,6 +1,6 @@
 const ESCAPES: Partial<Record<string, string>> = { "\n": "\\n", "\t": "\\t", "\r": "\\r" };
 
-/** JSON as agents write it, with bare quotes and line breaks inside texts and commas too many, made proper. */
+/** Repairs JSON as agents write it: with unescaped quotes and line breaks inside strings, and with extra commas. */
 export function repairLenientJson(text: string): string {
   let repaired = "";
   let isInText = false;
@@ -22,7 +22,7 @@ export function repairLenientJson(text: string): string {
   return repaired;
 }
 
-/** The next character that is no white space; empty at the end. */
+/** Returns the next character that isn't white space. Empty at the end. */
 function nextSolid(text: string, index: number): string {
   let next = index + 1;
   while (next < text.length && /\s/.test(text.charAt(next))) next++;

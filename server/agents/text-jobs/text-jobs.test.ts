@@ -22,7 +22,7 @@ describe("repairLenientJson", () => {
     ["commas too many", '[{"a": 1,\n}, ]', [{ a: 1 }]],
     ["line breaks and control characters", '["a\nb\tc\u0001"]', ["a\nb\tc\u0001"]],
     ["nothing in proper JSON", '{"a": "x\\"y\\\\", "b": ["1,]"]}', { a: 'x"y\\', b: ["1,]"] }],
-  ])("mends %s", (_, text, value) => {
+  ])("repairs %s", (_, text, value) => {
     expect(JSON.parse(repairLenientJson(text))).toEqual(value);
   });
 });
@@ -33,12 +33,12 @@ it.each([
   [8_000, 360_000],
   [8_001, 420_000],
   [120_001, 1_200_000],
-])("gives a text of %i characters %i ms", (length, limit) => {
+])("for a text of %i characters the limit is %i ms", (length, limit) => {
   expect(extractionTimeoutMs(length)).toBe(limit);
 });
 
 describe("extractTasksFromTranscript", () => {
-  it("gives the tasks that have both fields", async () => {
+  it("returns the tasks that have both fields", async () => {
     answer(
       '```json\n[{"title": " Fix "it" ", "prompt": "Do,\nnow"}, {"title": "x", "prompt": " "}, 7,]\n```',
     );
@@ -57,7 +57,7 @@ describe("extractTasksFromTranscript", () => {
     await expect(extractTasksFromTranscript({ transcript: "" })).rejects.toThrow(sentence);
   });
 
-  it("says when the agent fails", async () => {
+  it("reports that the agent failed", async () => {
     steerAgent(place.agentDir, { printAnswers: [{ fail: "no credit" }] });
     await expect(extractTasksFromTranscript({ transcript: "" })).rejects.toThrow(
       /^Failed to invoke claude: |no credit/,
@@ -70,11 +70,11 @@ it.each([
   ["[]", "Claude envelope is not an object"],
   ['{"is_error": true, "result": "Busy"}', "Claude returned an error: Busy"],
   ['{"result": 1}', "Claude envelope missing 'result' string field"],
-])("takes %s for no answer", (stdout, sentence) => {
+])("rejects the output %s", (stdout, sentence) => {
   expect(() => readPrintAnswer(stdout)).toThrow(sentence);
 });
 
-it("builds each known way of working into a task's prompt once", async () => {
+it("adds each known skill to a task's prompt once", async () => {
   answer(" Better ");
   const skills = ["superpowers:brainstorming", "constructor", "superpowers:brainstorming"];
   const { enhancedPrompt } = await enhanceTaskPrompt({ rawPrompt: "Rough", title: "T", skills });
@@ -88,7 +88,7 @@ it.each([
   ["```text\nBetter\n```", "Better"],
   ['"Better"', "Better"],
   ["\"Better\" is 'good'", "\"Better\" is 'good'"],
-])("takes the wrapping off %j", async (text, expected) => {
+])("removes what is wrapped around %j", async (text, expected) => {
   answer(text);
   expect(await enhanceCoworkPrompt("email", "Rough")).toBe(expected);
 });

@@ -19,7 +19,7 @@ const event = (time: string, more = {}) => ({ type: "assistant", timestamp: at(t
 const turn = (time: string, minutes: number) =>
   event(time, { type: "system", subtype: "turn_duration", durationMs: minutes * 60_000 });
 
-/** As "10:00:00-10:05:00", with the day before a span of another one. */
+/** Returns spans such as "10:00:00-10:05:00", with the day in front if it isn't 2026-03-10. */
 function spansOf(entries: object[]): string[] {
   const clock = (ms: number) => new Date(ms).toISOString().slice(11, 19);
   return computeActiveSpans(entries.map((entry) => JSON.stringify(entry)).join("\n")).flatMap(
@@ -85,7 +85,7 @@ describe("the times of activity", () => {
     expect(spansOf(entries)).toEqual(expected);
   });
 
-  it("cuts a span at midnight, and passes over lines that it can't read", () => {
+  it("splits a span at midnight, and skips lines that it can't read", () => {
     const end = {
       type: "system",
       subtype: "turn_duration",

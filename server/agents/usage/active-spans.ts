@@ -1,9 +1,9 @@
 import { type ConversationEntry, userWords } from "../conversation/entry.js";
 
-/** From and until, in milliseconds since the epoch. */
+/** In milliseconds since the epoch. */
 export type Span = [start: number, end: number];
 
-/** When the user and the agent were at work on one UTC day. */
+/** When the user and the agent were working on one day (UTC). */
 export interface ActiveDay {
   /** "YYYY-MM-DD". */
   day: string;
@@ -15,7 +15,7 @@ const MAX_WAIT_MS = 300_000;
 const MAX_EVENT_GAP_MS = 1_800_000;
 const DAY_MS = 86_400_000;
 
-/** The times of activity in a conversation, entry by entry. */
+/** Collects the times of activity in a conversation, entry by entry. */
 export class TranscriptActivity {
   readonly #events: number[] = [];
   readonly #prompts: number[] = [];
@@ -43,7 +43,10 @@ export class TranscriptActivity {
   }
 }
 
-/** Each turn together with the wait for it, and the time from its prompt on that it covers. */
+/**
+ * Returns a span for each turn, with up to `MAX_WAIT_MS` of the wait before it. The windows start at the turns'
+ * prompts, and show which prompts have a turn.
+ */
 function turnSpans(turns: readonly Span[], prompts: readonly number[]): { spans: Span[]; windows: Span[] } {
   const spans: Span[] = [];
   const windows: Span[] = [];
@@ -59,7 +62,7 @@ function turnSpans(turns: readonly Span[], prompts: readonly number[]): { spans:
   return { spans, windows };
 }
 
-/** A prompt whose turn was never finished counts until the agent went silent. */
+/** Returns a span for each prompt whose turn was never finished. It ends when the agent went silent. */
 function promptSpans(
   prompts: readonly number[],
   windows: readonly Span[],
@@ -80,7 +83,7 @@ function promptSpans(
   return spans;
 }
 
-/** People read what the agent wrote before they go on. */
+/** Returns the time after each span, because users read what the agent wrote before they continue. */
 function idlePadding(spans: readonly Span[]): Span[] {
   return spans.flatMap(([, end], index): Span[] => {
     const next = spans[index + 1]?.[0] ?? end;
@@ -88,7 +91,7 @@ function idlePadding(spans: readonly Span[]): Span[] {
   });
 }
 
-/** Overlapping spans become one, or their minutes would count twice. */
+/** Merges overlapping spans. Otherwise their minutes would count twice. */
 function joinSpans(spans: Span[]): Span[] {
   const joined: Span[] = [];
   for (const [start, end] of spans.sort(byStart)) {
@@ -116,7 +119,7 @@ function byStart(a: Span, b: Span): number {
   return a[0] - b[0];
 }
 
-/** How many of the sorted times are not after the limit. */
+/** Returns how many of the sorted times are at or before the limit. */
 function countUpTo(times: readonly number[], limit: number): number {
   let low = 0;
   let high = times.length;

@@ -9,13 +9,13 @@ import { postUsageActivity, teamCloud } from "./usage-capture.js";
 
 const LIST_LIMIT_MS = 10_000;
 
-/** Sends the times of activity of past sessions, once to each team cloud. */
+/** Sends the activity times of past sessions to the team cloud. Does this once for each cloud. */
 export async function runActivityBackfill(): Promise<"skipped" | "failed" | "done"> {
   const marker = join(getDataDir(), "usage-activity-backfill.json");
   const cloud = await teamCloud();
   const done = await readJsonFile<{ cloud?: string }>(marker);
   const address = withoutTrailingSlashes(cloud?.workersUrl ?? "");
-  // Old notes name no cloud.
+  // Old markers don't name a cloud, so they count for any.
   if (!cloud || (done && (done.cloud ?? address) === address)) return "skipped";
   const sessionIds = await knownSessions(cloud);
   if (!sessionIds) return "failed";
@@ -30,7 +30,7 @@ export async function runActivityBackfill(): Promise<"skipped" | "failed" | "don
   return "done";
 }
 
-/** The sessions that the team cloud has heard of; null when it does not say. */
+/** Returns the sessions that the team cloud knows. Null if it doesn't answer. */
 async function knownSessions(cloud: CloudAccess): Promise<string[] | null> {
   try {
     const request = { silenceMs: LIST_LIMIT_MS };

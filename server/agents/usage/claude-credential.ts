@@ -10,17 +10,19 @@ export type SubscriptionTier = "ultra" | "max" | "pro" | "team" | "enterprise";
 
 const KEYCHAIN_LIMIT_MS = 2_000;
 
-/** The access token that the agent signed in with. Read for each use; never kept, logged or passed on. */
+/**
+ * Returns the access token that the agent signed in with. Read it for each use; never store it, log it or pass it on.
+ */
 export function readClaudeAccessToken(): Promise<string | null> {
   return readCredential(accessTokenOf);
 }
 
-/** The plan of the account that the agent is signed in to. */
+/** Returns the plan of the account that the agent is signed in to. Null if unknown. */
 export function currentSubscriptionTier(): Promise<SubscriptionTier | null> {
   return readCredential(readSubscriptionTier);
 }
 
-/** The plan from the text of a credential. */
+/** Reads the plan from the text of a credential. */
 export function readSubscriptionTier(text: string): SubscriptionTier | null {
   const credential = parseCredential(text);
   const [type, limits] = [credential.subscriptionType, credential.rateLimitTier].map((value) =>
@@ -40,7 +42,7 @@ function parseCredential(text: string): Record<string, unknown> {
   return isObject(claudeAiOauth) ? claudeAiOauth : {};
 }
 
-/** The keychain first, where the agent has one, else its file. */
+/** Reads the keychain first, if the agent uses one, then the agent's file. */
 async function readCredential<T>(read: (text: string) => T | null): Promise<T | null> {
   const folder = claudeConfigDir().normalize("NFC");
   const kept = await readKeychainItem(folder);
@@ -52,7 +54,7 @@ async function readCredential<T>(read: (text: string) => T | null): Promise<T | 
 
 async function readKeychainItem(folder: string): Promise<string | null> {
   if (process.platform !== "darwin" || keychainOff()) return null;
-  // The agent keeps one credential for each of its folders.
+  // The agent has a separate credential for each of its settings folders.
   const mark = createHash("sha256").update(folder).digest("hex").slice(0, 8);
   const service = `Claude Code-credentials${process.env.CLAUDE_CONFIG_DIR ? `-${mark}` : ""}`;
   const { code, stdout } = await runProcess("security", ["find-generic-password", "-s", service, "-w"], {

@@ -7,12 +7,11 @@ export interface TranscriptUsage {
   outputTokens: number;
   cacheReadTokens: number;
   cacheCreationTokens: number;
-  /** US dollars. */
   costUsd: number;
   model?: string;
 }
 
-/** What a conversation used up and when it was active. */
+/** Returns what a conversation used, and when it was active. */
 export async function measureTranscript(
   path: string,
 ): Promise<{ usage: TranscriptUsage; activity: ActiveDay[] }> {

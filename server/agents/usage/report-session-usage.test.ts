@@ -157,12 +157,12 @@ describe("reportSessionUsage", () => {
     ],
     ["nothing without the conversation", { claudeSessionId: "other" }, {}, []],
     ["nothing without a session", null, {}, []],
-  ])("tells %s", async (_, session, onBoard, expected) => {
+  ])("reports %s", async (_, session, onBoard, expected) => {
     await report(session, onBoard);
     expect(sent()).toEqual(expected);
   });
 
-  it("sends nothing while the team cloud is off, and never fails", async () => {
+  it("sends nothing while the team cloud is off, and never throws", async () => {
     writeConfig({ enabled: false });
     await report({}, {});
     writeConfig({ enabled: true, workersUrl: "http://127.0.0.1:1" });
@@ -177,7 +177,7 @@ describe("reportSessionUsage", () => {
   });
 });
 
-it("sends past sessions' activity once, and only of ids that are ids", async () => {
+it("sends the activity of past sessions once, and only for valid ids", async () => {
   cloud.replace("GET /usage/sessions", { status: 500 });
   expect(await runActivityBackfill()).toBe("failed");
   cloud.replace("GET /usage/sessions", { json: { sessionIds: ["conversation", "../x", 7, "gone"] } });

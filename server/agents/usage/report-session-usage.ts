@@ -6,7 +6,7 @@ import type { SessionManager } from "../../store/sessions/session-manager.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
 import { postUnmeasuredUsage, postUsageEvent } from "./usage-capture.js";
 
-/** Tells the team cloud what a card's session has used up so far. Does nothing without a session or a team cloud. */
+/** Reports to the team cloud what a card's session has used so far. Does nothing without a session or a team cloud. */
 export async function reportSessionUsage(
   sessions: Pick<SessionManager, "get">,
   board: Pick<ProjectBoard, "slug" | "getCard">,
@@ -27,7 +27,7 @@ export async function reportSessionUsage(
   else await postUnmeasuredUsage({ agentId: agent.id, ...span });
 }
 
-/** The card's time since the session began: what was added up, and what still runs. */
+/** Returns the card's time since the session started, including the time that is still running. */
 function sessionTimeMs(card: Card, { cardTimeMsAtStart }: SessionRecord, now: number): number {
   const { columnId, inProgressSince, totalTimeMs = 0 } = card;
   const running = isInProgress(columnId) && inProgressSince ? Math.max(0, now - inProgressSince) : 0;

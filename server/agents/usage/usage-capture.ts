@@ -15,17 +15,17 @@ import { measureTranscript } from "./read-transcript.js";
 
 const POST_LIMIT_MS = 5_000;
 
-/** What every report says of a session. */
+/** What every report contains about a session. */
 export interface SessionSpan {
   taskId: string;
-  /** Absent for work that belongs to no project. */
+  /** Undefined for work that belongs to no project. */
   projectSlug?: string;
-  /** The time the session put in, when it did. */
+  /** How long the session worked. Undefined if unknown. */
   durationMs?: number;
   startedAt?: string;
 }
 
-/** Tells the team cloud what a session used up by its conversation. Never fails. */
+/** Reports to the team cloud what a session used, according to its conversation. Never throws. */
 export async function postUsageEvent({
   claudeSessionId,
   ...span
@@ -46,7 +46,7 @@ export async function postUsageEvent({
   }
 }
 
-/** The same for an agent that keeps no conversation: only that there was a session, and how long. */
+/** The same for an agent that stores no conversation. Only reports that there was a session, and how long it took. */
 export async function postUnmeasuredUsage({
   agentId,
   ...span
@@ -65,7 +65,7 @@ export async function postUnmeasuredUsage({
   }
 }
 
-/** Sends only the times of activity, for a session that the cloud knows already. True when it took them. */
+/** Sends only the activity times of a session that the cloud already knows. True if the cloud accepted them. */
 export async function postUsageActivity({ claudeSessionId }: { claudeSessionId: string }): Promise<boolean> {
   try {
     const cloud = await teamCloud();
@@ -81,9 +81,12 @@ export async function postUsageActivity({ claudeSessionId }: { claudeSessionId: 
 
 type TeamCloud = CloudAccess & Pick<CloudSettings, "machineId">;
 
-/** Read anew each time, so that a report works in any process. Null when there is no team cloud to tell. */
+/**
+ * Returns the access to the team cloud. Null if there is none. Reads the configuration each time, so that this works in
+ * any process.
+ */
 export async function teamCloud(): Promise<TeamCloud | null> {
-  // A damaged configuration counts as none here: whoever changes a setting hears of it.
+  // Treat a damaged configuration as if there were no cloud. The user gets the error when changing a setting.
   const config = await loadConfig().catch(() => null);
   const settings = config && platformCloudConfig(config);
   const access = usableCloud(settings);
@@ -102,7 +105,7 @@ async function commonFields(cloud: TeamCloud, { taskId, projectSlug, durationMs,
   };
 }
 
-/** False when the cloud refused it. */
+/** Returns false if the cloud refused. */
 async function post(cloud: TeamCloud, path: string, json: unknown): Promise<boolean> {
   try {
     await askCloud(cloud, path, NOTHING, { method: "POST", json, silenceMs: POST_LIMIT_MS });

@@ -11,15 +11,15 @@ import { mergeMemoryFile } from "../memory/merge-memory-file.js";
 import { BUGLOG_DIR } from "../memory/synced-paths.js";
 import { keepSessionBugRows, parseBugLog } from "./bug-rows.js";
 
-/** What the brain sync notes about the rows it moved. */
+/** Keys of the rows that the brain sync added or removed. */
 export type SyncedBugKeys = Pick<BrainServices, "readSyncWrittenBugKeys" | "readSyncRemovedBugKeys">;
 
 const BUG_LOGS = [".claude/buglog.json", ".skerrow/buglog.json"];
 const DIFF_NAMES = ["diff", "--name-only", "-z", "--no-ext-diff", "--no-textconv"];
 
 /**
- * The brain sync writes into memory files while the agent works, from what it knew at the start. Without this
- * step a capture would take back what was committed to them since.
+ * The brain sync writes memory files while the agent works, based on what it read at the start. Committing them as they
+ * are would undo newer commits, so this merges them with HEAD first.
  */
 export async function reconcileBrainLogsWithHead(worktree: string): Promise<string[]> {
   const paths = await listNames(worktree, [...DIFF_NAMES, "--", ".skerrow"]);
@@ -32,7 +32,7 @@ export async function reconcileBrainLogsWithHead(worktree: string): Promise<stri
   return written;
 }
 
-/** Takes rows that other sessions wrote out of the bug logs which are about to be committed. */
+/** Removes rows of other sessions from the bug logs that are about to be committed. */
 export async function leaveOutForeignBugRows(
   worktree: string,
   baseRef: string | null,
@@ -60,8 +60,8 @@ export async function leaveOutForeignBugRows(
 }
 
 /**
- * New rows of a bug log that the repository keeps as a file for each. They are the card's like the rows that it changed, and
- * none where git tracks no other.
+ * New rows of a bug log that has one file per row. They belong to the card, like the rows that it changed. Empty if git
+ * doesn't track any row yet.
  */
 export async function newBugRows(worktree: string): Promise<string[]> {
   if (!(await entryExists(join(worktree, BUGLOG_DIR)))) return [];
@@ -82,7 +82,10 @@ async function textAt(worktree: string, ref: string, path: string): Promise<stri
   return code === 0 ? stdout : null;
 }
 
-/** Writes the files for which a new text is found, and names them. One that can't be dealt with stays as it is. */
+/**
+ * Rewrites the files for which `newTextOf` returns a new text, and returns their paths. Leaves files alone that it
+ * can't read or write.
+ */
 async function rewrite(
   worktree: string,
   paths: readonly string[],
@@ -99,7 +102,7 @@ async function rewrite(
       await replaceForeignFile(file, newText);
       written.push(path);
     } catch {
-      // Deleted, say, or not readable: the capture takes it as it finds it.
+      // The file was deleted or can't be read, for example. The capture takes it as it is.
     }
   }
   return written;

@@ -35,7 +35,7 @@ describe("keepSessionBugRows", () => {
     expect(keep(head, worktree, options)).toEqual(expected && textOf(expected));
   });
 
-  it("decides nothing about rows that can't be told apart, or a file in another form", () => {
+  it("returns null for rows that can't be told apart, or for an unknown format", () => {
     expect(keep([{}], [{}], {})).toBeNull();
     expect(keep([row("a"), row("a", "x")], [row("a"), row("a", "x")], {})).toBeNull();
     const foreign = {
@@ -47,7 +47,7 @@ describe("keepSessionBugRows", () => {
     expect(keepSessionBugRows(textOf([]), "{", foreign)).toBeNull();
   });
 
-  it("writes like the file was written", () => {
+  it("keeps the formatting of the file", () => {
     const foreign = {
       baseRows: new Set<string>(),
       syncWritten: new Set<string>(),

@@ -6,17 +6,17 @@ interface BugLog {
 }
 
 export interface ForeignRows {
-  /** JSON texts of the rows that the base holds. */
+  /** The rows of the base, as JSON. */
   baseRows: ReadonlySet<string>;
-  /** Keys of rows that the brain sync wrote into this workspace, and of those it took out. */
+  /** Keys of the rows that the brain sync added to this workspace, and of those it removed. */
   syncWritten: ReadonlySet<string>;
   syncRemoved: ReadonlySet<string>;
 }
 
 /**
- * A bug log with only the rows that the session itself wrote on top of HEAD's. The brain sync writes rows of
- * other sessions into the same file; committed here, they would land under this card. Null when that can't be
- * decided safely: then the file is best left as it is.
+ * Returns HEAD's bug log with only those changes that the session itself made. The brain sync adds rows of other
+ * sessions to the same file, and committing them here would attribute them to this card. Null if the rows can't be told
+ * apart safely; leave the file as it is then.
  */
 export function keepSessionBugRows(head: string, worktree: string, foreign: ForeignRows): string | null {
   const headLog = parseBugLog(head);
@@ -39,7 +39,7 @@ export function keepSessionBugRows(head: string, worktree: string, foreign: Fore
   const rows: unknown[] = [];
   for (const headRow of headLog.bugs) {
     const key = bugRowKey(headRow);
-    // Two rows of one key could not be told apart in the worktree, and one of them would be lost.
+    // Two rows with the same key can't be told apart in the worktree, so one of them would be lost.
     if (key === null || headKeys.has(key)) return null;
     headKeys.add(key);
     const row = current.get(key);
@@ -68,7 +68,7 @@ const writeAscii: Writer = (log) =>
     (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`,
   );
 
-/** The form in which the file was written, so that a new text differs in its rows alone. */
+/** Keeps the file's formatting, so that a new text differs only in its rows. */
 function writerLike(text: string, log: BugLog): Writer | undefined {
   return [writePlain, writeAscii].find((write) => write(log) === text);
 }

@@ -7,8 +7,8 @@ import { letGo, putAway } from "./removed-worktrees.js";
 import { contentOf, openFilesOf } from "./worktree-content.js";
 
 /**
- * Removes the folder above a card's worktrees once all of them are gone and nobody's file is in it. Else it stays, and
- * the answer names what is there: git looks after none of it.
+ * Removes the folder around a card's worktrees once they are all gone and it holds no user's files. Otherwise returns
+ * the files that are left; git tracks none of them.
  */
 export async function removeEmptyCardFolder(cardFolder: string): Promise<string[]> {
   if (!(await entryExists(cardFolder))) return [];

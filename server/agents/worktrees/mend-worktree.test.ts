@@ -31,7 +31,7 @@ async function startCard(
   return id;
 }
 
-/** What a kill leaves, by git's record of the worktree. */
+/** What a killed git process can leave behind, in the worktree and in git's record of it. */
 const cuts: [string, (worktree: string, record: string) => Promise<unknown>][] = [
   [
     "half made, with its branch locked",
@@ -61,7 +61,7 @@ const starts: [string, Wish][] = [
   ["a new start", ({ ctx, slug }, cardId) => startSession(ctx, { slug, cardId })],
 ];
 
-describe.each(cuts)("a worktree that a kill has left %s", (_, cut) => {
+describe.each(cuts)("a worktree that a killed git process has left %s", (_, cut) => {
   async function cutOff() {
     const place = await openCardPlace();
     const id = await startCard(place);
@@ -76,14 +76,14 @@ describe.each(cuts)("a worktree that a kill has left %s", (_, cut) => {
     return { ...place, id, worktree };
   }
 
-  it.each(completions)("lands with all its files by %s", async (_, complete) => {
+  it.each(completions)("is merged with all its files by %s", async (_, complete) => {
     const place = await cutOff();
     expect(await complete(place, place.id)).toMatchObject({ ok: true, merged: [{ branch: "main" }] });
     expect(await git(place.folder, "ls-tree", "--name-only", "main")).toBe("a.txt\nb.txt\nnew.txt");
     expect(await isThere(place.worktree)).toBe(false);
   });
 
-  it.each(starts)("has its work and its mail again after %s", async (_, start) => {
+  it.each(starts)("has its commits and its mail again after %s", async (_, start) => {
     const place = await cutOff();
     await start(place, place.id);
     expect(await git(place.worktree, "status", "--porcelain")).toBe("");
@@ -92,7 +92,7 @@ describe.each(cuts)("a worktree that a kill has left %s", (_, cut) => {
   });
 });
 
-/** What leaves a worktree that git can't find its way from, by the project's folder. */
+/** Ways in which git loses track of a worktree. */
 const losses: [string, (worktree: string, folder: string, site: CardPlace) => Promise<unknown>][] = [
   [
     "a new clone doesn't know",
@@ -118,7 +118,7 @@ const losses: [string, (worktree: string, folder: string, site: CardPlace) => Pr
   ],
 ];
 
-it.each(losses)("a worktree that %s is kept, and the way on is told", async (_, lose) => {
+it.each(losses)("keeps a worktree that %s, and explains what to do", async (_, lose) => {
   const site = await openCardPlace();
   const { ctx, slug, folder, place } = site;
   const id = await startCard(site);
@@ -134,7 +134,7 @@ it.each(losses)("a worktree that %s is kept, and the way on is told", async (_, 
   expect(await git(worktree, "branch", "--show-current")).toBe(`plenara/${id}`);
 });
 
-it("an agent whose worktree was moved away makes way for one in the new worktree", async () => {
+it("replaces an agent whose worktree was moved away with one in the new worktree", async () => {
   const site = await openCardPlace();
   const { ctx, slug, place } = site;
   const id = await startCard(site, [], { isStopped: false });
@@ -156,7 +156,7 @@ it("an agent gets back the one of its worktrees that was moved away", async () =
   expect(await git(join(workspace, "api"), "rev-parse", "--show-toplevel")).toBe(join(workspace, "api"));
 });
 
-it("what a merge of the base had taken away when it was killed is not deleted by the card", async () => {
+it("doesn't count files that an interrupted merge removed as deleted by the card", async () => {
   const { ctx, slug, folder, leave } = await openCardPlace();
   const { id, workspace } = await leave();
   await writeFile(join(workspace, "new.txt"), "mine\n");
@@ -175,7 +175,7 @@ it("what a merge of the base had taken away when it was killed is not deleted by
   expect(await git(folder, "show", "main:a.txt", "main:b.txt", "main:c.txt")).toBe("theirs\ntheirs\ntheirs");
 });
 
-it("what an agent writes in the place of a worktree whose git was killed outlives the next start", async () => {
+it("keeps what an agent wrote where git was killed before it had created a worktree", async () => {
   const place = await openCardPlace(["api", "web"]);
   const { ctx, slug } = place;
   const killed = 'case "$PWD $*" in */web\\ *" worktree add "*) git "$@"; kill -9 $$;; esac';

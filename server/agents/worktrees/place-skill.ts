@@ -9,8 +9,8 @@ import { HALF_MADE, hideWithin, IGNORE_FILE } from "./exclude.js";
 import { filesOfSkill, isAdapted, SKILL_HISTORY, SKILLS_FOLDER } from "./made-by-programs.js";
 
 /**
- * Brings a skill that ships with the app into a card's folder, or the copy there up to date, and gives whether it did. One
- * that the card has changed or written itself is the card's, and stays.
+ * Copies a bundled skill into a card's folder or updates it, and returns whether it did. A skill that the card has
+ * changed or written itself stays as it is.
  */
 export async function placeSkill(folder: string, name: string): Promise<boolean> {
   const skill = `${SKILLS_FOLDER}/${name}`;
@@ -20,7 +20,7 @@ export async function placeSkill(folder: string, name: string): Promise<boolean>
     const isOurs = [...placed.keys()].some((path) => path.startsWith(`${skill}/`));
     const isUnchanged = isOurs && !(await isAdapted(folder, skill, placed));
     if (await isSameSkill(shipped, copy)) {
-      // So it was left by an earlier version, or by a server that was killed on the way.
+      // The copy is from an earlier version, or from a server that was killed before recording it.
       if (!isUnchanged) await noteSkill(folder, skill);
       return false;
     }
@@ -41,7 +41,10 @@ async function noteSkill(folder: string, skill: string): Promise<void> {
 const hideSkill = (copy: string, files: readonly string[]) =>
   hideWithin(copy, [...files, `${SKILL_HISTORY}/`]);
 
-/** The new copy is complete before the old one goes, since an agent may be at work there. It keeps what the skill learnt. */
+/**
+ * Completes the new copy before replacing the old one, since an agent may be using it. Keeps what the skill has
+ * learned.
+ */
 async function replaceCopy(shipped: string, copy: string): Promise<void> {
   const next = `${copy}.new.${process.pid}${HALF_MADE}`;
   const previous = `${copy}.old.${process.pid}${HALF_MADE}`;

@@ -26,22 +26,22 @@ async function filesIn(folder: string): Promise<string[]> {
   return entries.flatMap((entry) => (entry.isFile() ? [entry.name] : [])).sort();
 }
 
-/** Takes the place of the real one. */
+/** Replaces a program with a script. */
 function installProgram(name: string, script: string): Promise<void> {
   return writeFile(join(filePlace().binDir, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
 }
 
-it("a removed worktree loses its caches, in some days what else is made again, and its results never", async () => {
+it("deletes a removed worktree's caches at once, other generated files after some days, and its results never", async () => {
   const { repo, worktree } = await makeCard({ files: { ".gitignore": "node_modules\nbuild/\n*.pdf\n" } });
   await write(worktree, { "node_modules/a/x.js": "", "build/outputs/app.aab": "", "out/offer.pdf": "" });
-  // No UTF-8.
+  // A name that isn't valid UTF-8.
   await writeFile(
     Buffer.concat([Buffer.from(`${worktree}/m`), Buffer.from([0xfc]), Buffer.from(".pdf")]),
     "",
   );
   expect(await removeWorktree({ repo, path: worktree, cardId })).toMatchObject({ isRemoved: true });
   expect(await isThere(worktree)).toBe(false);
-  // Git lets go of it as well.
+  // This only works if git no longer lists the worktree.
   await git(repo, "branch", "--delete", "plenara/card");
   const place = join(getRemovedWorktreesDir(), cardId);
   await expect.poll(() => isThere(join(place, "node_modules"))).toBe(false);
@@ -53,7 +53,7 @@ it("a removed worktree loses its caches, in some days what else is made again, a
   }
 });
 
-it("a folder that is kept as a whole stays as it is: a database needs its empty folders", async () => {
+it("keeps a folder with many files completely, because a database needs its empty folders", async () => {
   const { repo, worktree } = await makeCard({ files: { ".gitignore": "pgdata/\nnode_modules\n" } });
   const tables = Array.from({ length: 600 }, (_, index) => [`pgdata/base/${index}`, ""]);
   await write(worktree, { ...Object.fromEntries(tables), "node_modules/a.js": "" });
@@ -66,7 +66,7 @@ it("a folder that is kept as a whole stays as it is: a database needs its empty 
   expect((await readdir(join(place, "pgdata"))).sort()).toEqual(["base", "pg_notify"]);
 });
 
-it("what an agent has named in an answer is a result, also among what tools make again", async () => {
+it("treats files that an agent mentioned in an answer as results, even among generated files", async () => {
   const { repo, worktree } = await makeCard({ files: { ".gitignore": "build/\n.env.local\n" } });
   const results = ["build/ios/App.xcarchive/", "build/outputs/app.aab", "build/outputs/mapping.txt"];
   await write(worktree, {
@@ -96,7 +96,7 @@ it("what an agent has named in an answer is a result, also among what tools make
   expect(await keptOf("b2c3d")).toEqual([{ path: join(getRemovedWorktreesDir(), "b2c3d"), files: results }]);
 });
 
-it("the oldest of them keep nothing but their results once all take up too much", async () => {
+it("keeps only the results of the oldest removed worktrees if all together take up too much space", async () => {
   const { repo, worktree } = await makeCard({ files: { ".gitignore": "build/\n*.pdf\n" } });
   await installProgram("du", "echo 3000000");
   const left = async (id: string) => filesIn(join(getRemovedWorktreesDir(), id));
@@ -109,7 +109,7 @@ it("the oldest of them keep nothing but their results once all take up too much"
   expect(await left("d4e5f")).toContain("app.aab");
 });
 
-it("removed worktrees never take up more than is still free", async () => {
+it("never lets removed worktrees take up more space than is still free", async () => {
   const { repo, worktree } = await makeCard({ files: { ".gitignore": "build/\n*.pdf\n" } });
   await write(worktree, { "build/app.aab": "", "offer.pdf": "" });
   await removeWorktree({ repo, path: worktree, cardId: "f6a7b" });
@@ -122,12 +122,12 @@ it("removed worktrees never take up more than is still free", async () => {
   expect(await filesIn(place)).toEqual(["offer.pdf"]);
 });
 
-it("the results of a card are found again after their disk was away", async () => {
+it("still knows a card's results after their disk was disconnected for a while", async () => {
   const { repo, worktree } = await makeCard({ files: { ".gitignore": "*.pdf\n" } });
   await write(worktree, { "offer.pdf": "" });
   await removeWorktree({ repo, path: worktree, cardId: "a7b8c" });
   await clearRemovedWorktrees();
-  // As each start of the server does, so that it knows the folder again.
+  // Every start of the server does this, so that it recognises the folder later.
   await areWorktreesAway();
   const worktrees = dirname(getRemovedWorktreesDir());
   await rename(worktrees, `${worktrees}-away`);
@@ -136,7 +136,7 @@ it("the results of a card are found again after their disk was away", async () =
   expect(await keptOf("a7b8c")).toMatchObject([{ files: ["offer.pdf"] }]);
 });
 
-it("what was written in the last moment is kept, also in a project with submodules", async () => {
+it("keeps files that were written at the last moment, even in a project with submodules", async () => {
   const add = ["submodule", "--quiet", "add", await makeRepo(), "libs/ui"];
   const { repo, worktree } = await makeCard({ run: [add, "commit -qm Lib"] });
   await git(worktree, "submodule", "--quiet", "update", "--init");
@@ -173,7 +173,7 @@ it("a worktree that can't be moved away stays, and its results are named", async
   expect(await isThere(join(worktree, "offer.pdf"))).toBe(true);
 });
 
-it("a worktree stays while something else is mounted in it", async () => {
+it("keeps a worktree while something else is mounted in it", async () => {
   const { repo, worktree } = await makeCard({ files: { ".gitignore": "live/\n" } });
   await write(worktree, { "live/index.html": "" });
   const mount = join(await realpath(worktree), "live");

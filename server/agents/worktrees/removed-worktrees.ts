@@ -15,9 +15,14 @@ import { freeName } from "./keep-files.js";
 import { isOfTools } from "./made-by-tools.js";
 import { areWorktreesAway } from "./worktrees-folder.js";
 
-/** How long a removed worktree keeps all but its caches: somebody may miss a release that was built there. */
+/**
+ * How long a removed worktree keeps everything but its caches. The user may still miss a release that was built there.
+ */
 const WAIT_MS = 3 * 24 * 60 * 60_000;
-/** What all of them together may take up meanwhile, if as much is still free. Beyond it the oldest go early. */
+/**
+ * How much space all of them may take up until then, if as much is still free. Above that, the oldest are deleted
+ * early.
+ */
 const MAX_WAITING_KB = 5 * 1024 * 1024;
 
 interface RemovedWorktree {
@@ -26,17 +31,17 @@ interface RemovedWorktree {
   from?: string;
   /** What nobody else has, by its paths there. It stays for good. */
   kept?: readonly string[];
-  /** When the rest is deleted. Absent afterwards. */
+  /** When the rest is deleted. Absent once that has happened. */
   goesAt?: number;
 }
 
-/** By where they are now. */
+/** Removed worktrees by their current path. */
 type RemovedWorktrees = Readonly<Record<string, RemovedWorktree>>;
 
 /**
- * Moves a folder to the removed worktrees and gives its new place. That is a single rename: a kill can't leave it half done, it
- * is as fast with a hundred thousand files, and it works with files of other accounts. `part` is the repository's name, for one
- * of several.
+ * Moves a folder to the removed worktrees and returns its new path. On the same disk that is a single rename: it can't
+ * be interrupted half-way, is fast with any number of files, and works with files of other accounts. `part` is the
+ * repository's name, if the card works in several.
  */
 export async function putAway(folder: string, cardId: string, part = ""): Promise<string> {
   const top = getRemovedWorktreesDir();
@@ -71,7 +76,10 @@ async function moveBack(place: string): Promise<void> {
   await note(place, undefined);
 }
 
-/** Deletes all but the `kept` paths of a folder that was put away: its caches now, the rest in a few days or with `isNow`. */
+/**
+ * Deletes a folder that was moved here, except for the `kept` paths: its caches at once, and the rest after some days
+ * or with `isNow`.
+ */
 export async function letGo(
   place: string,
   cardId: string,
@@ -88,7 +96,7 @@ export async function letGo(
   );
 }
 
-/** Where the files are that only a card's removed worktrees had. */
+/** The files that only a card's removed worktrees had, and where they are now. */
 export async function keptOf(cardId: string): Promise<LeftBehind[]> {
   const places: LeftBehind[] = [];
   for (const [path, { kept = [], ...removed }] of Object.entries(await readRemoved())) {
@@ -101,8 +109,8 @@ export async function keptOf(cardId: string): Promise<LeftBehind[]> {
 let lastClearing = Promise.resolve();
 
 /**
- * Deletes what has waited long enough, or takes up too much. Calls run one after the other, otherwise a late one could delete
- * a card's next folder, which may get the same path.
+ * Deletes what has waited long enough or takes up too much space. Calls run one after another, otherwise a late one
+ * could delete a card's next folder, which may get the same path.
  */
 export function clearRemovedWorktrees(now = Date.now()): Promise<void> {
   const clearing = lastClearing.then(() => clearWaiting(now));
@@ -129,7 +137,10 @@ async function clearWaiting(now: number): Promise<void> {
   }
 }
 
-/** Removed worktrees of which nothing was to stay, and something did: only root can delete what containers write. */
+/**
+ * Removed worktrees that should have been deleted completely but still exist, because only root can delete files that
+ * containers wrote.
+ */
 export async function undeletedWorktrees(): Promise<string[]> {
   const places: string[] = [];
   for (const [place, { kept, goesAt }] of Object.entries(await readRemoved())) {
@@ -138,7 +149,7 @@ export async function undeletedWorktrees(): Promise<string[]> {
   return places;
 }
 
-/** What is free on a folder's disk, in kilobytes. */
+/** The free space on a folder's disk, in kilobytes. */
 async function freeAt(folder: string): Promise<number> {
   return statfs(folder).then(
     ({ bavail, bsize }) => (bavail * bsize) / 1024,
@@ -160,17 +171,17 @@ async function note(place: string, removed: RemovedWorktree | undefined): Promis
   await updateJsonFile(getRemovedWorktreesPath(), (known) => ({ ...known, [place]: removed }));
 }
 
-/** Deletes what may go of a folder. The path of a folder in it ends with "/". */
+/** Deletes everything in a folder for which `mayGo` returns true. The paths of folders end with "/". */
 async function clear(top: string, mayGo: (path: string) => boolean, folder = ""): Promise<void> {
   const entries = await readdir(join(top, folder), { withFileTypes: true }).catch(() => []);
   const paths = entries.map((entry) => folder + entry.name + (entry.isDirectory() ? "/" : "")).filter(mayGo);
   // Go and others write-protect their caches.
   if (paths.length > 0) await chmod(join(top, folder), 0o700).catch(() => undefined);
-  // Containers leave files that only other accounts can delete.
+  // Containers may have written files that only other accounts can delete. Those stay.
   await mapSideBySide(paths, FILES_AT_ONCE, async (path) => {
     if (!path.endsWith("/")) await rm(join(top, path)).catch(() => undefined);
   });
   for (const path of paths) if (path.endsWith("/")) await clear(top, mayGo, path);
-  // Fails while something is left in it.
+  // This fails if something is left in the folder.
   await rmdir(join(top, folder)).catch(() => undefined);
 }

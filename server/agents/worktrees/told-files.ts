@@ -8,9 +8,12 @@ import { mainCheckoutOf } from "../git/main-checkout.js";
 import { isSameFile } from "../git/same-file.js";
 import { cardFolderOf } from "../git/worktree-place.js";
 
-/** The files of a worktree that its agent has named in an answer. The path of a folder, such as an app for macOS, ends with "/". */
+/**
+ * The files in a worktree that its agent mentioned in an answer. The path of a folder, such as an app for macOS, ends
+ * with "/".
+ */
 export async function toldFiles(worktree: string): Promise<string[]> {
-  // The agent of a card in several repositories works above them.
+  // The agent of a card with several repositories works in the folder above them.
   const workspace = (await cardFolderOf(worktree)) ?? worktree;
   const conversation = await newestConversation(workspace);
   const entries = conversation ? await lastEntries(conversation.path).catch(() => []) : [];
@@ -21,7 +24,7 @@ export async function toldFiles(worktree: string): Promise<string[]> {
   for (const place of new Set(names.map((name) => resolve(workspace, name)))) {
     const found = isInside(place, worktree) && place !== worktree && (await stat(place).catch(() => null));
     if (!found) continue;
-    // Agents copy settings from there, and say so.
+    // Agents copy settings from the project's folder, and mention them.
     const original = await mainCheckoutOf(place);
     if (original !== null && (await isSameFile(place, original))) continue;
     told.push(relative(worktree, place) + (found.isDirectory() ? "/" : ""));
@@ -29,7 +32,10 @@ export async function toldFiles(worktree: string): Promise<string[]> {
   return told;
 }
 
-/** What the agent said last before each of its user's messages, and at the end. The rest it said while it was working. */
+/**
+ * The agent's last message before each message of the user, and its last one of all. Its other messages only comment on
+ * its work.
+ */
 function answersIn(entries: readonly ConversationEntry[]): string[] {
   const answers: string[] = [];
   let last = "";

@@ -14,7 +14,10 @@ const REQUESTS_AT_ONCE = 8;
 
 type TaskImage = NonNullable<SourceTask["images"]>[number];
 
-/** False when the task can't be had. Fails when its file can't be written. */
+/**
+ * Writes a card's linked task into its workspace. False if the task can't be fetched. Throws if the file can't be
+ * written.
+ */
 export async function injectLinkedTaskForCard(
   ctx: TaskSourceContext,
   workspace: string,
@@ -27,7 +30,7 @@ export async function injectLinkedTaskForCard(
   return true;
 }
 
-/** Gives the agent a task with its thread, and with those of its images that can be had. */
+/** Writes a task into the agent's workspace, with its thread and the images that can be downloaded. */
 export async function injectLinkedTask(
   workspace: string,
   task: SourceTask,
@@ -49,7 +52,7 @@ export async function injectLinkedTask(
 
 interface DownloadedImage {
   url: string;
-  /** Where the agent finds it. */
+  /** The image's path in the workspace. */
   path: string;
   bytes: Uint8Array;
 }
@@ -61,7 +64,7 @@ async function downloadImages(
 ): Promise<DownloadedImage[]> {
   const folder = await workspaceFolder(workspace, ASSETS_FOLDER).catch(() => null);
   if (!folder) return [];
-  // Side by side, since the agent waits and each may take as long as the limit allows.
+  // Download in parallel, because the agent is waiting and each image may take as long as the limit allows.
   const downloads = await mapSideBySide(images, REQUESTS_AT_ONCE, ({ url }) => downloadImage(url, taskUrl));
   const taken = new Set<string>();
   return images.flatMap(({ url, filename }, index) => {
@@ -81,13 +84,13 @@ function freeName(name: string, taken: ReadonlySet<string>): string {
   return free;
 }
 
-/** `localPaths` has the downloaded images by their address. */
+/** `localPaths` maps the addresses of downloaded images to their paths. */
 export function linkedTaskMarkdown(
   task: SourceTask,
   localPaths: ReadonlyMap<string, string> = new Map(),
 ): string {
   const { comments = [], images = [] } = task;
-  // Also where somebody copies the prompt to, nothing here is the team's own word.
+  // Quote everything, because none of this comes from the team and somebody may copy it elsewhere.
   const lines = [
     quoteRule("in the linked task"),
     "",

@@ -8,8 +8,9 @@ import type { CardSession } from "../card-session.js";
 import { placeNewFiles } from "../workspace-files.js";
 
 /**
- * Where several repositories lie side by side, git brings a card none of the instructions that lie beside them. Those that
- * the team's memory has brought, or the card has changed, stay. Never fails.
+ * Copies the project's CLAUDE.md to a card that works in several repositories. The file is next to these repositories,
+ * so git doesn't bring it along. Keeps a version from the team's memory, or one that the card has changed. Never
+ * throws.
  */
 export async function bringInstructions(
   { project, card }: Pick<CardSession, "project" | "card">,

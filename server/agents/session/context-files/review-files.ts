@@ -15,7 +15,7 @@ import { cleanFileName, placeDownloads, placeNewFiles, workspaceFolder } from ".
 
 const { reviewList: LIST_FILE, reviewFiles: FOLDER } = SESSION_FILES;
 const SILENCE_LIMIT_MS = 20_000;
-/** Nobody asks how much a client sends, and the disk is the user's. */
+/** Nothing limits what a client can attach, but the user's disk is limited. */
 const MAX_FILE_BYTES = 2_000_000_000;
 const REQUESTS_AT_ONCE = 8;
 const ID_CHARACTERS = 8;
@@ -26,7 +26,7 @@ const reviewFileSchema = z.object({
   id: z.string(),
   name: z.string().transform(outsideLine),
   comment_id: z.unknown().optional(),
-  /** The comment that began the thread. */
+  /** The comment that started the thread. */
   thread_id: z.unknown().optional(),
 });
 /** A file on a client's review comment, as the team cloud lists it. */
@@ -34,7 +34,9 @@ export type ReviewFile = z.infer<typeof reviewFileSchema>;
 
 export interface ReviewFileClient {
   listFiles(commentIds: readonly string[]): Promise<ReviewFile[]>;
-  /** The bytes as they come. Fails for a refusal, and when nothing comes for too long. */
+  /**
+   * Returns the file's content while it's downloaded. Throws if the cloud refuses, or if nothing arrives for too long.
+   */
   fetchFile(id: string): AsyncIterable<Uint8Array>;
 }
 
@@ -65,11 +67,11 @@ export function cloudReviewFiles(cloud: CloudAccess, silenceMs = SILENCE_LIMIT_M
   };
 }
 
-/** Where the agent finds a review file. */
+/** Returns the path of a review file in the agent's workspace. */
 export function reviewFileLocalName({ id, name }: Pick<ReviewFile, "id" | "name">): string {
   const extension = extname(name).length <= EXTENSION_CHARACTERS ? extname(name) : "";
   const stem = cutText(name.slice(0, name.length - extension.length), NAME_CHARACTERS);
-  // The list encloses names in backticks.
+  // The list puts file names in backticks, so they can't contain any.
   const safe = cleanFileName(`${id.slice(0, ID_CHARACTERS)}-${stem}${extension}`).replaceAll("`", "_");
   return `${FOLDER}/${safe}`;
 }
@@ -78,12 +80,12 @@ export function filesLine(files: readonly Pick<ReviewFile, "id" | "name">[]): st
   return files.length > 0 ? `Files: ${files.map(reviewFileLocalName).join(", ")}` : null;
 }
 
-/** Whether somebody has brought the files of review comments already, or has found out why they are missing. */
+/** Checks whether the files of review comments were already copied, or the reason why they are missing was written. */
 export function hasReviewFiles(workspace: string): Promise<boolean> {
   return entryExists(join(workspace, LIST_FILE));
 }
 
-/** Gives the agent the files of review comments, or says why they are missing. Never fails. */
+/** Copies the files of review comments into the agent's workspace, or writes why they are missing. Never throws. */
 export async function injectReviewFiles(
   workspace: string,
   commentIds: readonly string[],
@@ -115,7 +117,7 @@ async function copyReviewFiles(
 
   await workspaceFolder(workspace, FOLDER);
   let copied = 0;
-  // Side by side, since the agent waits and each may take as long as the limit allows.
+  // Download in parallel, because the agent is waiting and each file may take as long as the limit allows.
   const lines = await placeDownloads(workspace, files.map(reviewFileLocalName), (place) =>
     mapSideBySide(files, REQUESTS_AT_ONCE, async (file) => {
       const suffix = file.comment_id === file.thread_id ? "" : " (on a reply)";

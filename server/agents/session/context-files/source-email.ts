@@ -10,7 +10,7 @@ const { email: EMAIL_FILE, emailAssets: ASSETS_FOLDER } = SESSION_FILES;
 
 type MailCard = Pick<Card, "id" | "title" | "sourceEmail">;
 
-/** Gives the agent the mail that a card was made from, with its attachments. Never fails. */
+/** Writes the mail that a card was made from into the agent's workspace, with its attachments. Never throws. */
 export async function injectSourceEmail(
   workspace: string,
   slug: string,
@@ -28,7 +28,7 @@ export async function injectSourceEmail(
           await place(`${ASSETS_FOLDER}/${name}`, await readFile(join(assets, name)));
           images.push(name);
         } catch {
-          // The mail says more than this one file.
+          // The mail is still useful without this file.
         }
       }
       await place(EMAIL_FILE, `${sourceEmailMarkdown(card, images)}\n`);
@@ -39,7 +39,7 @@ export async function injectSourceEmail(
   }
 }
 
-/** None where the workspace has no place for them. */
+/** Returns the names of the attachments. Empty if the workspace can't have a folder for them. */
 async function namesOfAssets(assets: string, workspace: string): Promise<string[]> {
   const entries = await readdir(assets, { withFileTypes: true }).catch(() => []);
   const names = entries.filter((entry) => entry.isFile()).map((entry) => entry.name);

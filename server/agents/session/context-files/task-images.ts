@@ -3,14 +3,15 @@ import { get as secureGet } from "node:https";
 import { assertNoPrivateAddress, hostOf, lookUpPublic } from "../../../lib/public-addresses.js";
 
 const LIMIT_MS = 20_000;
-/** The address may be anybody's, and what is read stays in memory until all are there. */
+/** The address can lead to any server, and all images stay in memory until the last one is downloaded. */
 const MAX_BYTES = 25_000_000;
-/** GitHub's pictures come by way of another host. */
+/** GitHub redirects requests for images to another server. */
 const MAX_REDIRECTS = 5;
 
 /**
- * A picture from the text of a task; null when it can't be had. Whoever wrote the text chose its address, so no request
- * goes to this computer or its network. Only the service that has the task may lie there: it may be the company's own.
+ * Downloads an image from a task's text. Null if that isn't possible. The author of the text chose the address, so no
+ * request may go to this computer or its network. The only exception is the service that has the task, because it may
+ * be in the company's network.
  */
 export async function downloadImage(address: string, taskUrl: string): Promise<Uint8Array | null> {
   const signal = AbortSignal.timeout(LIMIT_MS);
@@ -26,7 +27,7 @@ export async function downloadImage(address: string, taskUrl: string): Promise<U
       url = new URL(headers.location, url);
     }
   } catch {
-    // The text says more than this one picture.
+    // The text is still useful without this image.
   }
   return null;
 }
@@ -34,18 +35,18 @@ export async function downloadImage(address: string, taskUrl: string): Promise<U
 function ask(url: URL, isAtHome: boolean, signal: AbortSignal): Promise<IncomingMessage> {
   if (!isAtHome) assertNoPrivateAddress(hostOf(url));
   const get = url.protocol === "https:" ? secureGet : plainGet;
-  // Without an agent: a connection that somebody else has opened was not looked at.
+  // Don't reuse a connection of another request, because its address wasn't checked here.
   const options = { agent: false, signal, headers: { accept: "image/*", "user-agent": "Plenara" } };
   return new Promise((resolve, reject) => {
     get(url, isAtHome ? options : { ...options, lookup: lookUpPublic }, resolve).on("error", reject);
   });
 }
 
-/** Null for one that is empty or too large. */
+/** Null if the image is empty or too large. */
 async function read(response: IncomingMessage): Promise<Uint8Array | null> {
   const chunks: Uint8Array[] = [];
   let length = 0;
-  // Leaving the loop ends the transfer.
+  // Leaving the loop stops the transfer.
   for await (const chunk of response) {
     length += chunk.length;
     if (length > MAX_BYTES) return null;

@@ -30,13 +30,13 @@ const commentsSchema = z.object({
   ),
 });
 
-/** The most that the service gives at a time. */
+/** Teamwork returns at most this many tasks at once. */
 const PAGE_SIZE = 250;
 
 const NOT_CONNECTED =
   "Teamwork is not configured on this machine. Add credentials in Settings → Connections → Integrations.";
 
-/** Where a project's tasks of a provider lie; null when it was not set. */
+/** Returns where a project's tasks of a provider are. Null if the project has no such setting. */
 export function projectTaskSource(project: SourceFields, provider: LinkedTask["provider"]): string | null {
   if (provider === "github") return project.githubRepo || null;
   if (provider === "gitlab") return project.gitlabProject || null;
@@ -55,7 +55,7 @@ export async function listTeamworkTasks(ctx: TaskSourceContext, tasklistId: stri
   }
 }
 
-/** A task with its thread and images. */
+/** Returns a task with its thread and images. */
 export async function fetchTeamworkTask(ctx: TaskSourceContext, taskId: string): Promise<SourceTask> {
   const site = await openTeamwork(ctx);
   const id = encodeURIComponent(taskId);
@@ -65,24 +65,25 @@ export async function fetchTeamworkTask(ctx: TaskSourceContext, taskId: string):
   return {
     ...toSourceTask(site.siteUrl, task),
     comments: comments.map((comment) => ({ ...comment, body: outsideHtml(comment.body) })),
-    // Their addresses stand in the tags.
+    // Search the original texts, because the images' addresses are in their tags.
     images: imagesIn(texts),
   };
 }
 
-/** Null when it can't be had: an agent starts without it. */
+/** Null if the task can't be fetched, because an agent can start without it. */
 export async function fetchLinkedTask(
   ctx: TaskSourceContext,
   project: SourceFields,
   { provider, id, url = "" }: TaskReference,
 ): Promise<SourceTask | null> {
   if (provider === "teamwork") return fetchTeamworkTask(ctx, id).catch(() => null);
-  // The project may take its issues from elsewhere by now, where the same number means another one.
+  // Prefer the repository in the task's address. The project may use another one by now, where the same number is a
+  // different issue.
   const source = issueRepository({ provider, url }) ?? projectTaskSource(project, provider);
   return source ? ctx.taskSources.getTask(provider, source, id).catch(() => null) : null;
 }
 
-/** Fails in words that somebody can read, unlike the schema. */
+/** Checks a service's answer against a schema. Unlike the schema, throws a message that users can read. */
 export function readAnswer<Answer>(schema: z.ZodType<Answer>, answer: unknown, service: string): Answer {
   const { data, success } = schema.safeParse(answer);
   if (!success) throw new Error(`The answer from ${service} could not be read.`);
@@ -106,7 +107,7 @@ function toSourceTask(siteUrl: string, task: z.infer<typeof teamworkTaskSchema>)
   };
 }
 
-/** With their bodies as Teamwork has them. */
+/** Returns the comments with their original texts. */
 function toComments(reply: unknown): NonNullable<SourceTask["comments"]> {
   return commentsSchema.parse(reply).comments.map((comment) => {
     const name = `${comment["author-firstname"] ?? ""} ${comment["author-lastname"] ?? ""}`.trim();
@@ -119,24 +120,28 @@ function toComments(reply: unknown): NonNullable<SourceTask["comments"]> {
 }
 
 /**
- * The target of a Markdown image, or the source of an HTML one. Neither reaches over the beginning of the next: in a
- * text full of beginnings, each would be followed to the end.
+ * Matches the target of a Markdown image, or the source of an HTML one. A match never reaches the start of the next
+ * image, otherwise a text full of unfinished images would take very long.
  */
 const IMAGE =
   /!\[(?:(?!!\[)[^\]])*\]\(\s*<?((?:[^\s<>()]|\([^\s<>()]*\))+)>?(?:\s+(?:"[^"]*"|'[^']*'))?\s*\)|<img\b(?:(?!<img)[^>])*?\ssrc\s*=\s*(?:"([^"]*)"|'([^']*)')/gi;
 
-/** The web images in Markdown or HTML texts, each address once. */
+/** Returns the web images in Markdown or HTML texts, each address once. */
 export function imagesIn(texts: readonly string[]): NonNullable<SourceTask["images"]> {
   const found = texts.flatMap((text) => [...text.matchAll(IMAGE)]);
   const urls = found
     .map(([, target, quoted, singleQuoted]) => target ?? quoted ?? singleQuoted ?? "")
-    // An agent reads them outside of the quoted text, so no words and no line of a stranger's may stand in them.
+    // Agents read these addresses outside of the quoted text, so they must not contain a stranger's sentences or line
+    // breaks.
     .map((url) => outsideLine(url).replaceAll(" ", "%20"))
     .filter((url) => /^https?:\/\//i.test(url));
   return [...new Set(urls)].map((url, index) => ({ url, filename: imageName(url, index) }));
 }
 
-/** Without the extension of a picture an agent doesn't look at a file, and many addresses have none. */
+/**
+ * Returns a file name for an image. Many addresses have no extension, but an agent only opens a file as an image if it
+ * has one.
+ */
 function imageName(url: string, index: number): string {
   const name = url.split("/").at(-1)?.split("?", 1)[0] ?? "";
   return /\.(?:png|jpe?g|gif|webp|svg)$/i.test(name) ? name : `image-${index}.png`;

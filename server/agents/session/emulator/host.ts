@@ -8,20 +8,20 @@ export const DOCKER_TIMEOUT_MS = 15_000;
 
 const READY_POLL_MS = 250;
 
-/** What the emulator's life needs of the machine. */
+/** What the emulator needs from this machine. */
 export interface EmulatorHost {
   platform: NodeJS.Platform;
-  /** Tells the emulators of this data directory from those of another on the same machine. */
+  /** Distinguishes the emulators of this data directory from those of another one on the same machine. */
   owner: string;
-  /** Runs `docker`. Never fails. */
+  /** Runs `docker`. Never throws. */
   exec(args: readonly string[], timeoutMs: number): Promise<DockerResult>;
   freePort(): Promise<number>;
-  /** Whether an address answers with 200 in time. */
+  /** Checks whether an address answers with 200 in time. */
   waitReady(url: string, timeoutMs: number): Promise<boolean>;
 }
 
 export interface DockerResult {
-  /** -1 when there is none. */
+  /** -1 if there is no exit code. */
   code: number;
   stdout: string;
   stderr: string;
@@ -67,7 +67,7 @@ async function waitReady(url: string, timeoutMs: number): Promise<boolean> {
       await response.body?.cancel();
       if (response.status === 200) return true;
     } catch {
-      // Not there yet.
+      // It isn't ready yet.
     }
     await wait(READY_POLL_MS);
   }

@@ -1,11 +1,14 @@
 import { partsOf } from "../../../../common/parts-of.js";
 
-/** How everything that belongs to a card's emulator is found again: Docker alone remembers it. */
+/**
+ * Docker labels by which we find everything that belongs to a card's emulator, because we store nothing about it
+ * ourselves.
+ */
 export const CARD_LABEL = "voxbury.aws.card";
 export const ROLE_LABEL = "voxbury.aws.role";
 export const OWNER_LABEL = "voxbury.aws.owner";
 
-/** Of the container and of its network. */
+/** Returns the name of a card's container, which its network has, too. */
 export function emulatorName(cardId: string): string {
   return `pn-aws-${cardId}`;
 }

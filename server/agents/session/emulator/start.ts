@@ -12,7 +12,7 @@ export type EmulatorStart = { port: number; endpoint: string; container: string 
 
 const pending = new Map<string, Promise<EmulatorStart>>();
 
-/** One start of a card at a time: who asks meanwhile gets the same emulator. */
+/** Starts a card's emulator. If several callers ask at once, they share one start. */
 export function ensureCardEmulator(cardId: string, host = dockerHost()): Promise<EmulatorStart> {
   const running = pending.get(cardId);
   if (running) return running;
@@ -21,7 +21,9 @@ export function ensureCardEmulator(cardId: string, host = dockerHost()): Promise
   return start;
 }
 
-/** Takes the card's emulator as it is, wakes it or makes a new one. Never fails: an error is an answer. */
+/**
+ * Uses the card's running emulator, restarts a stopped one, or creates it. Never throws: the result contains the error.
+ */
 export async function startCardEmulator(cardId: string, host = dockerHost()): Promise<EmulatorStart> {
   const container = emulatorName(cardId);
   try {
@@ -82,7 +84,7 @@ async function create(cardId: string, name: string, host: EmulatorHost): Promise
     return { port, result: await docker(...emulatorRunArgs(cardId, name, port, host.owner)) };
   };
   let { port, result } = await run();
-  // Somebody was quicker between the look for a free port and its use.
+  // Another process took the port after we found it free.
   if (result.code !== 0 && /port is already allocated|address already in use/.test(result.stderr)) {
     await remove();
     ({ port, result } = await run());
@@ -98,7 +100,7 @@ export function emulatorRunArgs(cardId: string, name: string, port: number, owne
   const variables = [
     `FLOCI_BASE_URL=http://localhost:${port}`,
     `FLOCI_DOCKER_RESOURCE_NAMESPACE=pn-${cardId}`,
-    // The emulator starts containers of its own; these labels let them be found and removed with it.
+    // The emulator starts containers of its own. With these labels, we can find and remove them together with it.
     `FLOCI_DOCKER_EXTRA_LABELS_0__KEY=${CARD_LABEL}`,
     `FLOCI_DOCKER_EXTRA_LABELS_0__VALUE=${cardId}`,
     `FLOCI_DOCKER_EXTRA_LABELS_1__KEY=${OWNER_LABEL}`,
@@ -123,7 +125,7 @@ function checked(result: DockerResult, problem: string): DockerResult {
   return result;
 }
 
-/** From "127.0.0.1:49153"; null when that is not what Docker says. */
+/** Reads the port from "127.0.0.1:49153". Null if Docker's output looks different. */
 function portOf({ stdout }: DockerResult): number | null {
   const port = Number(stdout.split("\n", 1)[0]?.split(":").at(-1)?.trim());
   return Number.isInteger(port) && port > 0 ? port : null;

@@ -2,10 +2,10 @@ import { log } from "../../../lib/log.js";
 import { DOCKER_TIMEOUT_MS, dockerHost } from "./host.js";
 import { CARD_LABEL, EMULATOR_LOG, emulatorName, linesOf, OWNER_LABEL } from "./labels.js";
 
-/** A card may have got its emulator a moment before its session is known. */
+/** A card may get its emulator shortly before its session is recorded. */
 const MIN_SWEEP_AGE_MS = 600_000;
 
-/** Removes a card's emulator with all that it made. Never fails. */
+/** Removes a card's emulator and everything that it created. Never throws. */
 export async function stopCardEmulator(cardId: string, host = dockerHost()): Promise<void> {
   if (host.platform === "win32") return;
   const problems: string[] = [];
@@ -30,7 +30,7 @@ export async function stopCardEmulator(cardId: string, host = dockerHost()): Pro
   }
 }
 
-/** Stops this installation's emulators whose card has no session any more, and gives those cards. */
+/** Stops emulators of this data directory if their card no longer has a session. Returns the ids of those cards. */
 export async function sweepStaleEmulators(
   activeCardIds: Iterable<string>,
   host = dockerHost(),
@@ -57,7 +57,9 @@ export async function sweepStaleEmulators(
   return stale.map(([cardId]) => cardId);
 }
 
-/** From "2026-03-01 09:30:00 +0100 CET". The zone's name says nothing that its offset does not. */
+/**
+ * Parses a time such as "2026-03-01 09:30:00 +0100 CET". The offset is enough, so the name of the time zone is ignored.
+ */
 function parseDockerTime(text: string): number | null {
   const [, date, time, hours, minutes] =
     /^(\d{4}-\d\d-\d\d) (\d\d:\d\d:\d\d)(?:\.\d+)? ([+-]\d\d):?(\d\d)/.exec(text.trim()) ?? [];

@@ -1,15 +1,15 @@
 import type { BackgroundWork } from "../../../../common/records/session.js";
 
-/** Watches something for as long as the agent lives, so nobody has to wait for its end. */
+/** A task of this kind watches something as long as the agent lives, so nobody has to wait for its end. */
 const IGNORED_KIND = "monitor";
 const MAX_DESCRIPTIONS = 3;
 const MAX_DESCRIPTION_CHARACTERS = 80;
 
 const LIVE_MS = 2 * 60 * 60 * 1000;
-/** A shell that runs for so long is a server that the agent left behind, not work. */
+/** A shell that runs this long is a server that the agent left running, not work. */
 const SHELL_LIVE_MS = 30 * 60 * 1000;
 
-/** What counts in an agent's own list of its background tasks; null when nothing does. */
+/** Summarizes the tasks that count in an agent's list of background tasks. Null if there are none. */
 export function summarizeBackgroundWork(tasks: unknown, now: Date): BackgroundWork | null {
   if (!Array.isArray(tasks)) return null;
   const counted = tasks.flatMap((task: unknown) => {
@@ -30,7 +30,7 @@ export function summarizeBackgroundWork(tasks: unknown, now: Date): BackgroundWo
   };
 }
 
-/** Keeps since when the session has had background work without a break. */
+/** Adds since when the session has had background work without a break. */
 export function holdBackgroundWork(
   work: BackgroundWork | null,
   previous: BackgroundWork | null | undefined,
@@ -39,10 +39,10 @@ export function holdBackgroundWork(
   return work && { ...work, heldSince: previous?.heldSince ?? now.toISOString() };
 }
 
-/** Whether a card still waits for this work. */
+/** Checks whether a card still has to wait for this work. */
 export function isBackgroundWorkLive(work: BackgroundWork | null | undefined, now: number): boolean {
   const isWithin = (time: string, limitMs: number) => {
-    // What was noted while the clock was ahead would hold the card until it gets there again.
+    // If the computer's clock was ahead at that time, the card would otherwise wait until the clock gets there again.
     const ageMs = now - Date.parse(time);
     return ageMs >= 0 && ageMs <= limitMs;
   };

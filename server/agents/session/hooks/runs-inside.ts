@@ -2,7 +2,7 @@ import { realpath } from "node:fs/promises";
 import { isAbsolute, relative, resolve, sep } from "node:path";
 import type { SessionRecord } from "../../../../common/records/session.js";
 
-/** Whether a path is a folder or lies in it, wherever links lead. */
+/** Checks whether a path is a folder or inside of it, after following all links. */
 export async function runsInside(path: string, root: string): Promise<boolean> {
   if (path === root) return true;
   const [place, top] = await Promise.all([realPathOf(path), realPathOf(root)]);
@@ -10,7 +10,7 @@ export async function runsInside(path: string, root: string): Promise<boolean> {
   return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
 
-/** Whether a folder belongs to a project: to its repository, or to the workspace of one of its sessions. */
+/** Checks whether a folder belongs to a project: to its repository, or to the workspace of one of its sessions. */
 export async function runsInProject(
   folder: string,
   repoPath: string | null | undefined,

@@ -8,12 +8,12 @@ import { getProjectDir } from "../../../store/paths.js";
 import type { ProjectSecrets } from "./records.js";
 import { readProjectSecrets } from "./store.js";
 
-/** Files that agents read. Each is made from the project's secrets, anew at every session start. */
+/** A file that agents read. It's generated from the project's secrets at every session start. */
 interface DerivedFile {
   name: string;
-  /** For the log. */
+  /** The name of the generating function, for the log. */
   madeBy: string;
-  /** Empty when the file is to go. */
+  /** Returns the file's content. Empty if the file should be deleted. */
   text(secrets: ProjectSecrets): string;
 }
 
@@ -23,7 +23,10 @@ export function derivedFilePath(slug: string, { name }: DerivedFile): string {
   return join(getProjectDir(slug), name);
 }
 
-/** Gives the file's path, or null without a file. Fails, and leaves the file, when the secrets can't be read. */
+/**
+ * Writes the file and returns its path. Null if there is no content. If the secrets can't be read, throws and keeps the
+ * old file.
+ */
 export function regenerate(slug: string, file: DerivedFile): Promise<string | null> {
   const path = derivedFilePath(slug, file);
   return queue.run(path, async () => {

@@ -15,14 +15,14 @@ export interface DopplerCheckResult {
   error?: string;
 }
 
-/** The service's own names: its token above all, which no agent may see. */
+/** The prefix of Doppler's own variables. One of them is its token, which no agent may see. */
 export const DOPPLER_PREFIX = "DOPPLER_";
 const FETCH_TIMEOUT_MS = 15_000;
 const MAX_OUTPUT_BYTES = 10_000_000;
 const MAX_ERROR_CHARACTERS = 500;
 const SAMPLE_KEYS = 5;
 
-/** Never fails: what went wrong stands in the answer. */
+/** Never throws: the result contains the error. */
 export async function fetchDopplerSecrets(slug: string): Promise<DopplerFetchResult> {
   try {
     const { doppler } = await readProjectSecrets(slug);
@@ -32,7 +32,7 @@ export async function fetchDopplerSecrets(slug: string): Promise<DopplerFetchRes
   }
 }
 
-/** The secrets behind a link. */
+/** Fetches the secrets of a linked Doppler project. */
 export async function fetchLinkedSecrets({
   project,
   config,

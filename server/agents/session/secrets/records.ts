@@ -11,12 +11,14 @@ function plainWord(message: string) {
   return z.string(message).regex(/^[A-Za-z0-9_-]+$/, message);
 }
 
-/** What becomes a line of the SSH configuration: a line break would add lines, a quote would end the value. */
+/**
+ * These fields become lines of the SSH configuration. A line break would add lines, and a quote would end the value.
+ */
 const LINE_FIELDS = ["host", "user", "identityFile"] as const;
 
 export const sshEntrySchema = z
   .object({
-    // It also becomes a word of a command line, where a leading dash would make it an option.
+    // The alias is also an argument on a command line, where a dash at its start would make it an option.
     alias: plainWord(ALIAS_RULE).refine((alias) => !alias.startsWith("-"), ALIAS_RULE),
     host: required("host"),
     user: required("user"),
@@ -61,7 +63,7 @@ export const testAccountSchema = z.object({
 });
 export type TestAccount = z.infer<typeof testAccountSchema>;
 
-/** Credentials of one project that never leave this machine. */
+/** A project's credentials, which never leave this machine. */
 export const projectSecretsSchema = z.object({
   ssh: z.array(sshEntrySchema).optional(),
   doppler: dopplerRefSchema.optional(),

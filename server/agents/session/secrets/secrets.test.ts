@@ -34,7 +34,7 @@ const fileOf = (name: string) => join(getProjectDir(slug), name);
 const modeOf = (name: string) => statSync(fileOf(name)).mode & 0o777;
 
 describe("the secrets of a project", () => {
-  it("are private, replaced as a whole and read back without unknown fields", async () => {
+  it("are private, replaced as a whole, and read without unknown fields", async () => {
     expect(await readProjectSecrets(slug)).toEqual({});
     writeFileSync(fileOf("secrets.json"), JSON.stringify({ ssh: [{ ...shop, extra: 1 }], extra: 1 }));
     expect(await readProjectSecrets(slug)).toEqual({ ssh: [shop] });
@@ -43,7 +43,7 @@ describe("the secrets of a project", () => {
     expect(modeOf("secrets.json")).toBe(0o600);
   });
 
-  it("lose nothing when two lists change at the same moment", async () => {
+  it("lose nothing if two lists change at the same time", async () => {
     await Promise.all([
       updateProjectSecrets(slug, (secrets) => ({ ...secrets, ssh: [shop] })),
       updateProjectSecrets(slug, (secrets) => ({ ...secrets, testAccounts: [account] })),
@@ -51,7 +51,7 @@ describe("the secrets of a project", () => {
     expect(await readProjectSecrets(slug)).toEqual({ ssh: [shop], testAccounts: [account] });
   });
 
-  it("never bring back the folder of a removed project", async () => {
+  it("never recreate the folder of a removed project", async () => {
     rmSync(getProjectDir(slug), { recursive: true });
     await expect(writeProjectSecrets(slug, {})).rejects.toThrow(
       `[secrets] refusing to create unknown project directory "${slug}".`,
@@ -66,7 +66,7 @@ describe("the secrets of a project", () => {
     ["a host that adds lines", JSON.stringify({ ssh: [{ ...shop, host: "a\n  ProxyCommand evil" }] })],
     ["a key file that ends its quotes", JSON.stringify({ ssh: [{ ...shop, identityFile: 'a" b' }] })],
     ["an alias that is an option", JSON.stringify({ ssh: [{ ...shop, alias: "-oProxyCommand" }] })],
-  ])("stay as they are when damaged, with all that was made from them: %s", async (_, damaged) => {
+  ])("aren't changed if they are damaged, nor is what was generated from them: %s", async (_, damaged) => {
     await writeProjectSecrets(slug, { ssh: [shop], testAccounts: [account] });
     await regenerateSshConfig(slug);
     await regenerateTestAccountsFile(slug);
@@ -88,7 +88,7 @@ describe("the secrets of a project", () => {
 });
 
 describe("the SSH configuration", () => {
-  it("is what the real program reads back", async () => {
+  it("is read correctly by the real program", async () => {
     await writeProjectSecrets(slug, { ssh: [shop, { ...shop, alias: "other", port: 2222 }] });
     const path = await regenerateSshConfig(slug);
     expect(path).toBe(fileOf("ssh-config"));
@@ -113,7 +113,7 @@ describe("the SSH configuration", () => {
     );
   });
 
-  it("goes with the last entry", async () => {
+  it("is deleted with the last entry", async () => {
     await writeProjectSecrets(slug, { ssh: [shop] });
     await regenerateSshConfig(slug);
     await writeProjectSecrets(slug, { ssh: [] });
@@ -128,7 +128,7 @@ describe("the SSH configuration", () => {
     });
   });
 
-  it("is tried out with the alias as destination, whatever it looks like", async () => {
+  it("is tested with the alias as destination, even if that looks like an option", async () => {
     await writeProjectSecrets(slug, { ssh: [shop] });
     answerTool(place, { tool: "ssh", words: ["-v"], stdout: "ok\n" });
     expect(await testSshConnection(slug, "-v")).toEqual({
@@ -178,7 +178,7 @@ describe("Doppler", () => {
     RESTRICTED: { computed: null, raw: null },
   };
 
-  it("gives a session its secrets, which win, but never its own token", async () => {
+  it("gives a session its secrets, which override other variables, but never its own token", async () => {
     await link();
     vi.stubEnv("DOPPLER_TOKEN", "of this machine");
     answerTool(place, { tool: "doppler", args: ["secrets"], stdout: JSON.stringify(values), times: 2 });
@@ -197,7 +197,7 @@ describe("Doppler", () => {
     ["null", { stdout: "null" }, "Doppler returned non-JSON output."],
     ["a refusal", { exit: 1, stderr: "Invalid token" }, "Invalid token"],
     ["a silent failure", { exit: 1 }, "Doppler call failed"],
-  ])("tells what went wrong, and the session starts all the same: %s", async (_, answer, error) => {
+  ])("reports the error, and the session starts anyway: %s", async (_, answer, error) => {
     await link();
     answerTool(place, { tool: "doppler", ...answer });
     expect(await fetchDopplerSecrets(slug)).toEqual({ ok: false, error });
@@ -206,7 +206,7 @@ describe("Doppler", () => {
     expect(env).not.toHaveProperty("VOXBURY_API_TOKEN");
   });
 
-  it("says when it is not linked or not installed", async () => {
+  it("reports that it isn't linked or not installed", async () => {
     expect(await testDoppler(slug)).toMatchObject({ error: "Doppler not configured for this project." });
     await link();
     vi.stubEnv("PATH", "/usr/bin");

@@ -4,8 +4,8 @@ import { DOPPLER_PREFIX, fetchLinkedSecrets } from "./doppler.js";
 import { readProjectSecrets } from "./store.js";
 
 /**
- * The environment of an agent's session: that of this process, with the team cloud's token and the project's
- * Doppler secrets. Without the latter when they can't be had, since a session starts all the same.
+ * Returns the environment of an agent's session: that of this process, the team cloud's token and the project's Doppler
+ * secrets. If the secrets can't be fetched, the session starts without them.
  */
 export async function sessionEnvWithSecrets(
   slug: string,

@@ -40,7 +40,7 @@ function hostBlock({ alias, host, user, port = 22, identityFile }: SshEntry): st
 
 const SSH_CONFIG = { name: "ssh-config", madeBy: "regenerateSshConfig", text: sshConfigText };
 
-/** Null when the project has no SSH entries. Fails, and leaves the file, when its secrets can't be read. */
+/** Null if the project has no SSH entries. If the secrets can't be read, throws and keeps the old file. */
 export function regenerateSshConfig(slug: string): Promise<string | null> {
   return regenerate(slug, SSH_CONFIG);
 }
@@ -53,7 +53,7 @@ export async function sshPromptLine(slug: string): Promise<string | null> {
   return `SSH access is configured for this project. Use: ${command}. Available aliases: ${aliases}. Credentials are local-only and never synced to Voxbury.`;
 }
 
-/** Never fails: what went wrong stands in the answer. */
+/** Never throws: the result contains the error. */
 export async function testSshConnection(slug: string, alias: string): Promise<SshCheckResult> {
   const refused = (stderr: string) => ({ connected: false, stdout: "", stderr, exitCode: null });
   let config: string | null;

@@ -5,15 +5,15 @@ import { getProjectDir } from "../../../store/paths.js";
 import { type ProjectSecrets, projectSecretsSchema } from "./records.js";
 
 /**
- * Empty when there is no file. One that does not parse, or holds an entry that is not valid, is an
- * `UnreadableFileError`: taken for empty, it would cost the user the other entries at the next change.
+ * Returns a project's secrets. Empty if there is no file. Throws an `UnreadableFileError` if the file can't be parsed
+ * or contains an invalid entry. If it counted as empty, the next change would delete the user's other entries.
  */
 export async function readProjectSecrets(slug: string): Promise<ProjectSecrets> {
   const path = secretsPath(slug);
   return parseSecrets((await readStateFile(path)).value, path);
 }
 
-/** Changes the record while nobody else can. The change may run twice, so it must have no effects of its own. */
+/** Changes a project's secrets while nobody else can. `change` may run twice, so it must not have side effects. */
 export async function updateProjectSecrets(
   slug: string,
   change: (secrets: ProjectSecrets) => ProjectSecrets | Promise<ProjectSecrets>,
@@ -31,7 +31,7 @@ export async function updateProjectSecrets(
   }
 }
 
-/** Puts a whole record in the place of the old one. */
+/** Replaces all secrets of a project. */
 export async function writeProjectSecrets(slug: string, secrets: ProjectSecrets): Promise<void> {
   await updateProjectSecrets(slug, () => secrets);
 }

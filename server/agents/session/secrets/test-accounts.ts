@@ -9,7 +9,7 @@ const TEST_ACCOUNTS = {
     testAccounts.length > 0 ? `${JSON.stringify(testAccounts, null, 2)}\n` : "",
 };
 
-/** Null when the project has no test accounts. Fails, and leaves the file, when its secrets can't be read. */
+/** Null if the project has no test accounts. If the secrets can't be read, throws and keeps the old file. */
 export function regenerateTestAccountsFile(slug: string): Promise<string | null> {
   return regenerate(slug, TEST_ACCOUNTS);
 }

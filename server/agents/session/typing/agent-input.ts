@@ -5,19 +5,19 @@ import {
   parseScreenPrompt,
 } from "../../terminal/agent-screen.js";
 
-/** What would take the keys that are typed into an agent's terminal now. */
+/** What would receive keys that are typed into an agent's terminal now. */
 export type AgentInput =
   | { kind: "box"; text: string }
-  /** The box holds a line for the shell, which runs it without a question. */
+  /** The box contains a line for the shell, which runs it without asking. */
   | { kind: "shell"; text: string }
-  /** A question to choose an answer from; `name` is how we call it in the log. */
+  /** A question with answers to choose from. `name` is what we call it in the log. */
   | { kind: "choice"; name: string }
   | { kind: "none" };
 
 const isArrow = (row: string) => row.trimStart().startsWith("❯");
 const isRule = (row = "") => /^─{3,}$/.test(row.trim());
 
-/** In place of the arrow, at the very left. */
+/** The mark is at the very left, in place of the arrow. */
 const isShellMark = (row: string) => /^!(?:\s|$)/.test(row);
 
 export function readAgentInput(screen: string): AgentInput {
@@ -31,13 +31,15 @@ export function readAgentInput(screen: string): AgentInput {
     return { kind: "shell", text: boxText(rows.slice(shell)) };
   }
   const isBox = top !== -1 && !rows.slice(top, arrow).some(isRule);
-  // A rule can also part the answers of a question, and what was typed into the box can look like answers.
+  // A question's answers can also be separated by a rule, and text in the box can look like answers.
   const isChoice = isBox ? isAnswer(rows, top) : parseScreenPrompt(screen) !== null;
   if (isChoice) return { kind: "choice", name: "question" };
   return isBox ? { kind: "box", text: boxText(rows.slice(top)) } : { kind: "none" };
 }
 
-/** What of the text in the box is neither faint nor under the cursor: the agent's own suggestions are. */
+/**
+ * Returns the text in the box that is neither faint nor under the cursor. This leaves out the agent's own suggestions.
+ */
 export function brightTextInBox(screen: string, brightScreen: string): string {
   const rows = screen.split("\n");
   const top = rows.findLastIndex((row, at) => isArrow(row) && isRule(rows[at - 1]));
@@ -59,18 +61,18 @@ function isAnswer(rows: string[], at: number): boolean {
   const lines = rows.map(parseScreenLine);
   const widestEnd = Math.max(...lines.map((line) => line.end));
   if (parseNumberedMenu(lines, at, widestEnd)) return true;
-  // Only the box has a rule below it as well.
+  // Only the input box has a rule below it, too.
   return !rows.slice(at).some(isRule) && parseConfirmDialog(lines, at) !== null;
 }
 
-/** The questions that can stand before the input box, by their two answers. */
+/** Questions that can appear before the input box, each with its two answers. */
 const START_DIALOGS = [
   ["Bypass Permissions warning", "No, exit", "Yes, I accept"],
   ["folder trust check", "No, continue without these permissions", "Yes, I trust this folder"],
   ["folder trust check", "No, exit", "Yes, I trust this folder"],
 ] as const;
 
-/** Narrow terminals cut a long answer off. */
+/** Narrow terminals cut off a long answer. At least this many characters must be left of it. */
 const SHORTEST_CUT = 6;
 
 function startDialogAt(rows: readonly string[], arrow: number): string | null {
@@ -102,8 +104,9 @@ function isAnswerLabel(label = "", answer = ""): boolean {
 }
 
 /**
- * A text without what a terminal may change in it: white space, where it wraps lines, marks that it can't draw by
- * themselves, and all but the last of the pictures that make up one, such as a family. tmux draws the first one twice.
+ * Returns a text without what a terminal may change in it: white space, because it wraps lines, marks that it can't
+ * draw on their own, and all but the last picture of a combined one, such as a family. tmux draws the first picture
+ * twice.
  */
 export function squeezed(text: string): string {
   return text.replace(/[\s\p{Cf}\p{M}]+/gu, "").replace(SEVERAL_PICTURES, "");

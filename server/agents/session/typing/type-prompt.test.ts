@@ -17,7 +17,7 @@ beforeEach(() => {
 let pid = 0;
 let start = 0;
 
-/** Types into a terminal that shows what the test says, and answers what was written to it in the end. */
+/** Types into a terminal whose screen the test controls. Returns the result and what was written to the terminal. */
 async function type(
   first: string,
   onWrite: (text: string, show: (screen: string, inMs?: number) => void) => void,
@@ -70,7 +70,7 @@ async function type(
   };
 }
 
-it("types without a box after 15 s, and again into one that comes later without the text", async () => {
+it("types without a box after 15 s, and again if the box appears later without the text", async () => {
   const answer = await type("Loading", (text, show) => {
     if (text === "") show(box(), 20_000);
     else if (text === "\r") show(box());
@@ -80,7 +80,7 @@ it("types without a box after 15 s, and again into one that comes later without 
   expect(answer.logged).toBe("[session] card: no input box showed within 15s; typing the prompt anyway");
 });
 
-it("keeps Enter back when the text never shows", async () => {
+it("doesn't press Enter if the text never appears", async () => {
   const answer = await type(box(), () => {});
   expect(answer).toMatchObject({ result: false, written: [PASTE], seconds: 30 });
   expect(answer.logged).toContain(
@@ -88,12 +88,12 @@ it("keeps Enter back when the text never shows", async () => {
   );
 });
 
-it("presses Enter once more when the first was not taken", async () => {
+it("presses Enter again if the first one had no effect", async () => {
   const answer = await type(box(), (text, show) => text === PASTE && show(box("Fix the login")));
   expect(answer).toMatchObject({ result: true, written: [PASTE, "\r", "\r"] });
 });
 
-it("leaves a question alone that comes up after typing, and then only presses Enter", async () => {
+it("ignores a question that appears after typing, and afterwards only presses Enter", async () => {
   const answer = await type(box(), (text, show) => {
     if (text === "\r") show(box());
     if (text !== PASTE) return;
@@ -104,7 +104,7 @@ it("leaves a question alone that comes up after typing, and then only presses En
   expect(answer).toMatchObject({ result: true, written: [PASTE, "\r"] });
 });
 
-it("is content when a person was quicker with Enter", async () => {
+it("succeeds if a person presses Enter first", async () => {
   const answer = await type(box(), (_, show) => {
     show(box("Fix the login"));
     show(box(), 400);

@@ -13,10 +13,12 @@ const QUIET_MS = 500;
 const ENTER = "\r";
 const LOGGED_LINES = 12;
 
-/** Terminals whose agent draws no input box that we know, by process: the next prompt need not wait for one. */
+/**
+ * Terminals whose agent shows no input box that we know, with their process ids. The next prompt needn't wait for one.
+ */
 const withoutBox = new Map<string, number | undefined>();
 
-/** For prompts that are recorded, so that a crash at any moment neither loses nor repeats one. */
+/** For recorded prompts, so that a crash at any moment neither loses nor repeats one. */
 interface Recorded {
   /** An earlier server was about to press Enter, and may have done so. */
   wasEntered?: boolean;
@@ -25,8 +27,8 @@ interface Recorded {
 }
 
 /**
- * Types a prompt as a person would: when the input box is there, and with Enter when the text is. False when the
- * agent did not get it.
+ * Types a prompt like a person: waits for the input box, then presses Enter once the text is in it. False if the agent
+ * didn't get the prompt.
  */
 export async function typePrompt(
   terminal: TypingTerminal,
@@ -37,7 +39,7 @@ export async function typePrompt(
   if (text.trim() === "") return terminal.state === "alive";
   const inBox = new PromptInBox(text);
   let isTyped = false;
-  // After a crash, or a question that came in between, only Enter may be missing.
+  // After a crash or a question in between, the text may already be in the box, and only Enter is missing.
   const isOurs = (box: string) => inBox.fills(box) || (isTyped && inBox.hasArrived(box));
   for (;;) {
     if (!(await waitForInput(terminal, isOurs))) return false;
@@ -47,7 +49,7 @@ export async function typePrompt(
     if (isTaken(terminal, input, isOurs)) continue;
     const isFirstLook = wasEntered && !isTyped;
     if (isFirstLook && unchangedMs < QUIET_MS) {
-      // The screen has just been drawn anew for this server, and may not be complete.
+      // The screen has just been redrawn for this server, and may be incomplete.
       await terminal.nextTick();
       continue;
     }
@@ -57,7 +59,7 @@ export async function typePrompt(
     if (!isThere) await terminal.paste(typedForm(text));
     isTyped = true;
     const typedBefore = terminal.typedByHand;
-    /** A person has typed to it since, and may not be done. */
+    /** A person has typed after the prompt since, and may not have finished. */
     const isMixed = (text: string) => terminal.typedByHand !== typedBefore && !inBox.fills(text);
 
     const outcome = await waitUntilShown(terminal, inBox, { hadBox: box !== null, isMixed });
@@ -69,15 +71,18 @@ export async function typePrompt(
   }
 }
 
-/** Whether the keys would go somewhere else than into an empty box: to a question, the shell, or a person's words. */
+/**
+ * Checks whether keys would go somewhere else than into an empty box: to a question, to the shell, or into a person's
+ * text.
+ */
 function isTaken(terminal: TypingTerminal, input: AgentInput, isOurs: (box: string) => boolean): boolean {
   if (input.kind === "choice" || input.kind === "shell") return true;
   return input.kind === "box" && terminal.holdsUnsentText && !isOurs(input.text);
 }
 
 /**
- * Until there is something to type into. A question on the screen would take the keys for an answer, and what a person
- * has half typed would be sent with them.
+ * Waits until there is something to type into. A question would take the keys as its answer, and a person's unfinished
+ * text would be sent with them.
  */
 async function waitForInput(terminal: TypingTerminal, isOurs: (box: string) => boolean): Promise<boolean> {
   const { id } = terminal;
@@ -110,8 +115,8 @@ function whyItWaits(input: AgentInput): string {
 }
 
 /**
- * Until the prompt stands in the box and nothing moves there. "again" when it has to be typed once more, and "sent"
- * when a person was quicker with Enter.
+ * Waits until the prompt is in the box and nothing changes there. "again" means that it must be typed again, "sent"
+ * that a person has already pressed Enter.
  */
 async function waitUntilShown(
   terminal: TypingTerminal,
@@ -125,7 +130,7 @@ async function waitUntilShown(
     if (terminal.state !== "alive") return "failed";
     const { input, unchangedMs } = terminal.look();
     if (input.kind === "choice") return "again";
-    // It took the prompt itself for a line for the shell, or a person begins one.
+    // The agent took the prompt itself for a shell command, or a person is typing one.
     if (input.kind === "shell") return inBox.hasArrived(input.text) ? "failed" : "again";
     if (input.kind === "box" && inBox.hasArrived(input.text) && isMixed(input.text)) {
       start = Date.now();
@@ -138,7 +143,7 @@ async function waitUntilShown(
       if (unchangedMs >= QUIET_MS) {
         if (isShown) return "shown";
         if (wasShown) return "sent";
-        // The box came only now, and without what was typed before.
+        // The box has only appeared now, without the text that was typed before.
         if (!hadBox && unchangedMs >= 2 * QUIET_MS) return "again";
       }
       wasShown ||= isShown;
@@ -156,7 +161,7 @@ async function waitUntilShown(
   return "failed";
 }
 
-/** False when a question came up meanwhile, which Enter would answer, or the agent has ended. */
+/** False if the agent has ended, or if a question has appeared, because Enter would answer it. */
 async function pressEnter(terminal: TypingTerminal): Promise<boolean> {
   await terminal.endScrolling();
   const { kind } = terminal.look().input;
@@ -165,7 +170,7 @@ async function pressEnter(terminal: TypingTerminal): Promise<boolean> {
   return true;
 }
 
-/** Looks whether the prompt left the box, and helps once more when it did not. */
+/** Checks whether the prompt has left the box, and presses Enter once more if it hasn't. */
 async function hasLeft(
   terminal: TypingTerminal,
   inBox: PromptInBox,
@@ -178,7 +183,7 @@ async function hasLeft(
     const { input, unchangedMs } = terminal.look();
     if (input.kind === "choice" || input.kind === "shell") return true;
     if (input.kind === "box" && (!inBox.isStillIn(input.text) || isMixed(input.text))) return true;
-    // In the middle of a redraw there is no box for a moment.
+    // While the screen is redrawn, there is no box for a moment.
     if (input.kind === "none" && unchangedMs > 0) return true;
     const elapsedMs = Date.now() - start;
     if ((unchangedMs >= QUIET_MS && elapsedMs >= ENTER_AGAIN_AFTER_MS) || elapsedMs >= ENTER_LIMIT_MS) {

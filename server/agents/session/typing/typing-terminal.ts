@@ -20,8 +20,8 @@ export type PromptTerminals = Pick<
 const TICK_MS = 250;
 
 /**
- * Whether the input box holds something that a person has not sent yet. Whatever is typed behind it would be sent
- * together with it. Two signs have to agree, since an agent's own suggestions look much like words.
+ * Checks whether the input box contains text that a person hasn't sent yet. A prompt that is typed after it would be
+ * sent together with it. Two signs must agree, because an agent's own suggestions look much like typed text.
  */
 export function holdsUnsentText(
   terminals: Pick<PromptTerminals, "screenText" | "brightText" | "handTyping">,
@@ -34,10 +34,10 @@ export function holdsUnsentText(
   return brightTextInBox(screen, terminals.brightText(id)) !== "";
 }
 
-/** The terminal that stood under an id when somebody wanted to type there, and never the one after it. */
+/** The terminal that had an id when somebody wanted to type there, and never the one that replaces it. */
 export class TypingTerminal {
   readonly id: string;
-  /** Stops watching for a successor. */
+  /** Stops watching for a replacement. */
   readonly release: () => void;
   private readonly terminals: PromptTerminals;
   private isReplaced = false;
@@ -73,7 +73,7 @@ export class TypingTerminal {
     return this.terminals.tailText(this.id, 2_000);
   }
 
-  /** What takes the keys now, and for how long it has looked the same, whatever moves around it. */
+  /** Returns what would receive keys now, and for how long that hasn't changed. */
   look(): { input: AgentInput; unchangedMs: number } {
     const input = readAgentInput(this.screen);
     if (JSON.stringify(input) !== JSON.stringify(this.input)) this.unchangedSince = Date.now();
@@ -85,7 +85,7 @@ export class TypingTerminal {
     return holdsUnsentText(this.terminals, this.id);
   }
 
-  /** Grows whenever a person types here. */
+  /** Increases whenever a person types here. */
   get typedByHand(): number {
     return this.terminals.handTyping(this.id).count;
   }
@@ -98,7 +98,7 @@ export class TypingTerminal {
     return wait(TICK_MS, { unref: true });
   }
 
-  /** A person who scrolls back in tmux would get the keys, and sees a screen that stands still. */
+  /** While a person scrolls back in tmux, tmux gets the keys, and the screen doesn't change. */
   endScrolling(): Promise<void> {
     return this.terminals.endScrolling(this.id);
   }
