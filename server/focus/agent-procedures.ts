@@ -6,7 +6,7 @@ import type { ChatAnswer } from "./chats/chats.js";
 import type { FocusContext } from "./context.js";
 import { edited, managed } from "./guards.js";
 
-/** A session that runs, whatever runs it. */
+/** Returns the session. Throws if it isn't running. */
 async function runningSession(ctx: FocusContext, sessionId: string): Promise<FocusSession> {
   const [store, manager] = await Promise.all([ctx.getFocusStore(), ctx.getFocusManager()]);
   const session = await store.get(sessionId);
@@ -15,7 +15,7 @@ async function runningSession(ctx: FocusContext, sessionId: string): Promise<Foc
   return session;
 }
 
-/** For what is typed to the agent. */
+/** Throws if the session has no running agent in a terminal. */
 async function assertHasTerminal(ctx: FocusContext, sessionId: string): Promise<void> {
   const session = await (await ctx.getFocusStore()).get(sessionId);
   if (session?.runtime === "local") throw new RpcError("BAD_REQUEST", "Local sessions have no terminal");
@@ -43,7 +43,10 @@ export interface InjectionTarget {
   childId?: string;
 }
 
-/** Gives a saved prompt to the agent, or to one of the chats, whose answer comes back. */
+/**
+ * Sends a saved prompt to the session's agent or to one of its side chats. Only a side chat or a local model returns an
+ * answer.
+ */
 export async function inject(
   ctx: FocusContext,
   input: { sessionId: string; injectionId: string; target: InjectionTarget },
@@ -56,10 +59,10 @@ export async function inject(
   if (!injection) throw new RpcError("NOT_FOUND", "Injection not found");
   const { body, images } = injection;
   return managed(ctx, async (manager) => {
-    // A model without an agent can't open the images.
+    // A local model can't open the images.
     if (target.kind === "main" && session.runtime === "local") return manager.localChat(sessionId, body);
     const text = manager.composeInjectionText(sessionId, body, images);
-    // First, since the prompt may be deleted as soon as the agent has it.
+    // Mark it first, because the user may delete the prompt as soon as the agent has it.
     if (images.length > 0) await store.markInjectionGiven(sessionId, injectionId);
     if (target.kind === "main") {
       await manager.injectText(sessionId, text);
@@ -89,7 +92,7 @@ export async function removeChild(
   return session;
 }
 
-/** What the windows that show a session are told, until their caller goes away. */
+/** Returns the live events of a session's folder, for the windows that show it. Ends when the caller disconnects. */
 export async function liveEvents(
   ctx: FocusContext,
   { sessionId }: { sessionId: string },

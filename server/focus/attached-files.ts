@@ -20,7 +20,7 @@ async function folderOf(ctx: FocusContext, sessionId: string): Promise<string> {
   return attachedFilesDir(sessionId);
 }
 
-/** The newest comes first. */
+/** Lists the newest file first. */
 export async function listAttachedFiles(
   ctx: FocusContext,
   { sessionId }: { sessionId: string },
@@ -34,7 +34,7 @@ export async function listAttachedFiles(
     .filter((entry) => entry.isFile())
     .map(async ({ name }): Promise<AttachedFile | null> => {
       const absolutePath = join(folder, name);
-      // Another window may have deleted it by now.
+      // Another window may have deleted the file in the meantime.
       const found = await stat(absolutePath).catch(() => null);
       return found && { name, size: found.size, mtimeMs: found.mtimeMs, absolutePath };
     });

@@ -6,7 +6,7 @@ import { linesOf } from "./review/anchors.js";
 import { currentText } from "./review/placed-comments.js";
 import { bookmarkText } from "./store/clips.js";
 
-/** Where the marked lines are now, by the bookmarks' ids. */
+/** Returns the current line number of each bookmark, by the bookmark's id. */
 export async function bookmarkLines(
   ctx: FocusContext,
   { sessionId }: { sessionId: string },
@@ -20,7 +20,10 @@ export async function bookmarkLines(
   );
 }
 
-/** A text that stands in several places, such as "}", or in none any more, says nothing. */
+/**
+ * Finds the line with the bookmark's text. Keeps the old number if the text is missing or occurs several times, such as
+ * "}".
+ */
 function lineOf({ line, text }: FocusBookmark, lines: readonly string[]): number {
   const first = text === "" ? -1 : lines.indexOf(text);
   return first === -1 || lines.includes(text, first + 1) ? line : first + 1;

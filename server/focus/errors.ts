@@ -1,7 +1,7 @@
 import { errorMessage } from "../lib/log.js";
 import { type RpcCause, RpcError, type RpcErrorCode } from "../lib/rpc-error.js";
 
-/** An agent works on the file, or in the folder when there is no path. */
+/** An agent is working on the file, or in the folder if there is no path. */
 export class FocusLockedError extends Error {
   override name = "FocusLockedError";
 
@@ -10,12 +10,12 @@ export class FocusLockedError extends Error {
   }
 }
 
-/** A path that leads out of the working folder, or that nobody may write to. */
+/** A path that leads out of the working folder, or that may not be written. */
 export class WorkspacePathError extends Error {
   override name = "WorkspacePathError";
 
   constructor(
-    /** "no-root": the working folder itself is not there. */
+    /** "no-root": the working folder itself doesn't exist. */
     readonly reason: "no-root" | "invalid" | "outside" | "git-internal",
     message: string,
   ) {
@@ -23,11 +23,11 @@ export class WorkspacePathError extends Error {
   }
 }
 
-/** The file is no longer what its editor had read. */
+/** The file has changed since its editor read it. */
 export class FileConflictError extends Error {
   override name = "FileConflictError";
 
-  /** The hash is null when the file is gone. */
+  /** `currentHash` is null if the file no longer exists. */
   constructor(readonly currentHash: string | null) {
     super(currentHash === null ? "The file was deleted on disk" : "The file changed on disk");
   }
@@ -44,7 +44,7 @@ export class FileOpError extends Error {
   }
 }
 
-/** What is staged is no longer what the page had read. */
+/** The staged version has changed since the page read it. */
 export class IndexConflictError extends Error {
   override name = "IndexConflictError";
 
@@ -66,7 +66,7 @@ interface Answer {
   cause?: RpcCause;
 }
 
-/** Every refusal of Focus, the first that fits. */
+/** Maps errors of Focus to responses. The first match counts. */
 const ANSWERS: ((error: unknown) => Answer | false)[] = [
   (error) =>
     error instanceof IndexConflictError && {
@@ -93,7 +93,10 @@ const FILE_OP_CODES: Partial<Record<FileOpError["code"], RpcErrorCode>> = {
   EXISTS: "CONFLICT",
 };
 
-/** An error that says what to answer already, such as a folder that nobody trusted yet, stays as it is. */
+/**
+ * Converts an error for the response. An `RpcError` stays as it is, for example if the user must allow the folder
+ * first.
+ */
 export function toFocusRpcError(error: unknown): RpcError {
   if (error instanceof RpcError) return error;
   const message = error instanceof Error ? errorMessage(error) : "File operation failed";

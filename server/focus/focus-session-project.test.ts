@@ -4,7 +4,7 @@ import { expect, it } from "vitest";
 import { openPlace } from "../../test/bench/index.js";
 import { focusSessionProject } from "./focus-session-project.js";
 
-it("finds the project that a session in Focus works for", async () => {
+it("finds the project that a session in Focus belongs to", async () => {
   const { root } = openPlace();
   const worktree = join(root, "tree");
   mkdirSync(worktree);

@@ -6,12 +6,12 @@ import { mainCheckoutOf } from "../agents/git/main-checkout.js";
 type Project = Pick<ProjectMeta, "id" | "name" | "repoPath"> & { slug?: string };
 
 export interface FocusProject {
-  /** The id of a registered project, which counts as its slug; empty for any other folder. */
+  /** The project's id, which is accepted wherever a slug is. Empty if the folder belongs to no project. */
   projectSlug: string;
   projectName: string;
 }
 
-/** Where a session in Focus belongs: to its card's project, else to the one whose folder it works in. */
+/** Finds the project of a session in Focus: that of its card, or else the one whose folder it works in. */
 export async function focusSessionProject(
   { cardLink, workingProjectDir }: Pick<FocusSession, "cardLink" | "workingProjectDir">,
   projects: readonly Project[],
@@ -23,7 +23,7 @@ export async function focusSessionProject(
   return { projectSlug: "", projectName: folder ? basename(folder) : "Focus" };
 }
 
-/** A link names its project by its slug; those of older sessions have its id. */
+/** Links of older sessions have the project's id instead of its slug. */
 export function linkedProject<T extends Project>(
   link: Pick<FocusCardLink, "projectSlug"> | undefined,
   projects: readonly T[],
@@ -31,7 +31,7 @@ export function linkedProject<T extends Project>(
   return link && projects.find(({ id, slug }) => id === link.projectSlug || slug === link.projectSlug);
 }
 
-/** The innermost one. */
+/** Returns the innermost project that contains the folder. */
 export function projectAround<T extends Project>(folder: string, projects: readonly T[]): T | undefined {
   return projects
     .filter(({ repoPath }) => repoPath && `${folder}${sep}`.startsWith(join(resolve(repoPath), sep)))

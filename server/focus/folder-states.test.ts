@@ -16,13 +16,13 @@ beforeEach(() => {
 });
 
 interface State {
-  /** Makes the working folder and gives it. */
+  /** Creates the working folder and returns its path. */
   make(): Promise<string>;
   /** What the agent does there, as a shell script. */
   turn: string;
-  /** Some of the answers, by question or step. */
+  /** Some of the expected results, by the name of the question or step. */
   answers: Record<string, unknown>;
-  /** Git may not be asked before the user allows it. */
+  /** Set if the user hasn't allowed the folder, so git must not run there. */
   isStrange?: true;
 }
 
@@ -151,7 +151,7 @@ function run(folder: string, script: string): void {
   execFileSync("sh", ["-ec", script], { cwd: folder, stdio: "pipe" });
 }
 
-/** Each file by its path, as git names its content. */
+/** Returns git's object id of each file, by path. */
 function contentsOf(folder: string): Map<string, string> {
   const isFile = (path: string) => !/^\.git(?:\/|$)/.test(path) && lstatSync(join(folder, path)).isFile();
   const files = readdirSync(folder, { recursive: true, encoding: "utf8" }).filter(isFile);
@@ -162,7 +162,7 @@ function contentsOf(folder: string): Map<string, string> {
   return new Map(files.map((path) => [path, idOf(path)]));
 }
 
-it.each(Object.entries(STATES))("loses nothing in %s, and answers each question", async (_, state) => {
+it.each(Object.entries(STATES))("loses no content in %s, and answers every question", async (_, state) => {
   answerTool(place, { tool: "gh", args: [], exit: 1, stderr: "not signed in" });
   const folder = await state.make();
   if (!state.isStrange) await approveFolder(folder, (await folderTrustState(folder)).fingerprint);
@@ -171,7 +171,7 @@ it.each(Object.entries(STATES))("loses nothing in %s, and answers each question"
   const { git: changes, files, turns } = createAppCaller(ctx).focus;
   const session = { id: sessionId, workingProjectDir: folder };
   const { log, snapshots } = await (await ctx.getFocusWorkspace()).recordsOf(session);
-  // The clock for files is not as fine as ours.
+  // The file system's clock is less precise than ours.
   await wait(50);
   const turn = await log.begin({ kind: "turn" });
   run(folder, state.turn);
@@ -217,7 +217,7 @@ it.each(Object.entries(STATES))("loses nothing in %s, and answers each question"
   ];
   const isHeld = (id: string) =>
     stores.some((store) => spawnSync("git", ["--git-dir", store, "cat-file", "-e", id]).status === 0);
-  /** The question before it has named the path. */
+  /** Runs a change and checks that no content is lost. `path` is the file that the user agreed to lose. */
   async function step(name: string, change: () => Promise<unknown>, path?: string): Promise<void> {
     const before = contentsOf(folder);
     await ask(name, change);
@@ -236,7 +236,7 @@ it.each(Object.entries(STATES))("loses nothing in %s, and answers each question"
       () => changes.discard({ sessionId, paths: [path] }),
       names().includes(path) ? path : "",
     );
-  // As from a list that was read before a folder came into the file's place.
+  // The user's list may be older than a folder that has replaced the file.
   for (const path of status?.unstaged.map((file) => file.path) ?? [])
     await step(`delete ${path}`, () => files.deleteFile({ sessionId, path }), path);
   if (all.length > 0) await step("stage", () => changes.stage({ sessionId, paths: all }));

@@ -15,7 +15,7 @@ import { createServerContext } from "../boot/create-server-context.js";
 import { approveFolder, folderTrustState } from "../store/trust/folder-trust.js";
 import { listRepoFiles } from "./lists/all-files.js";
 
-it("takes no failure of git for an empty answer, whichever call it is", async () => {
+it("never reports a failed git command as an empty result, whichever command it is", async () => {
   const place = openPlace({ apply: true });
   answerTool(place, { tool: "gh", args: [], exit: 1, stderr: "not signed in" });
   const repo = await makeRepo({
@@ -32,7 +32,7 @@ it("takes no failure of git for an empty answer, whichever call it is", async ()
     id: sessionId,
     workingProjectDir: folder,
   });
-  // A snapshot holds what only the repository ignores, and no restore may touch it.
+  // The snapshot contains this file, because only the outer repository ignores it. No restore may change it.
   writeFileSync(join(folder, "key"), "old");
   await snapshots.capture("session");
   const turn = await log.begin({ kind: "turn" });
@@ -62,7 +62,7 @@ it("takes no failure of git for an empty answer, whichever call it is", async ()
     ["tree", async () => (await files.listDir({ sessionId, path: "" })).entries.map(({ name }) => name)],
     ...(["unstaged", "staged", "branch", "turn", "session"] as const).map(text),
   ];
-  // How many lines a file has may be unknown, and then it says so.
+  // The line counts may be unknown, and are null then.
   const textOf = (answer: unknown) =>
     JSON.stringify(answer, (key, value) => (key === "added" || key === "removed" ? undefined : value));
   expect(await liesOfFailingGit(place, questions, textOf)).toEqual([]);

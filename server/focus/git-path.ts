@@ -1,8 +1,8 @@
 import { sep } from "node:path";
 
 /**
- * A path as git knows it: relative, with "/" between its parts, and a character for each byte. A name need not be
- * valid UTF-8, and a file whose name went through text could not be found again.
+ * A relative path as git stores it, with "/" as separator and one character per byte. A name may be invalid UTF-8.
+ * Decoding it as text would lose bytes, and the file could not be found again.
  */
 export type GitPath = string;
 
@@ -15,7 +15,7 @@ export function gitPathOf(text: string): GitPath {
   return Buffer.from(text).toString("latin1");
 }
 
-/** The folder that holds it; empty for what lies at the top. */
+/** Returns the parent folder; empty for a path at the top. */
 export function folderOf(path: GitPath): GitPath {
   return path.slice(0, Math.max(0, path.lastIndexOf("/")));
 }
@@ -28,13 +28,13 @@ export function joined(folder: GitPath, name: string): GitPath {
   return folder ? `${folder}/${name}` : name;
 }
 
-/** Where the path lies on disk. */
+/** Returns the path on disk, with the exact bytes of its name. */
 export function onDisk(folder: string, path: GitPath): string | Buffer {
   if (path === "") return folder;
   return Buffer.concat([Buffer.from(folder + sep), Buffer.from(path, "latin1")]);
 }
 
-/** For git's `--stdin`. */
+/** Joins paths for git's `--stdin`. */
 export function terminated(paths: readonly GitPath[]): string {
   return paths.length > 0 ? `${paths.join("\0")}\0` : "";
 }

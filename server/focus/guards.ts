@@ -8,14 +8,15 @@ import type { FocusSessionStore } from "./store/focus-session-store.js";
 import { TimeSentError } from "./store/time-entries.js";
 
 /**
- * For what asks which programs run, or starts one. A stopping server lets go of terminals while their programs live on,
- * so it would report them as ended, and end them by starting them again.
+ * Throws if the server is stopping. Call this before checking which programs run, or starting one. The server has then
+ * released its terminals although their programs are still running, so it would report those as ended, and kill them by
+ * starting them again.
  */
 export function assertServerStays({ isClosing }: FocusContext): void {
   if (isClosing) throw new RpcError("PRECONDITION_FAILED", "The server is stopping.");
 }
 
-/** A session that has a working folder. */
+/** Returns the session. Throws if it has no working folder. */
 export async function focusSession(ctx: FocusContext, sessionId: string): Promise<FocusSession> {
   const session = await (await ctx.getFocusStore()).get(sessionId);
   if (!session) throw new RpcError("NOT_FOUND", "Session not found");
@@ -23,12 +24,12 @@ export async function focusSession(ctx: FocusContext, sessionId: string): Promis
   return session;
 }
 
-/** The session's working folder, as its record names it. */
+/** Returns the session's working folder, as stored in its record. */
 export async function focusWorkdir(ctx: FocusContext, sessionId: string): Promise<string> {
   return (await focusSession(ctx, sessionId)).workingProjectDir;
 }
 
-/** For what changes the whole folder or its repository: refused while an agent works there. */
+/** For changes to the whole folder or its repository. Throws while an agent works there. */
 export async function unlockedWorkdir(ctx: FocusContext, sessionId: string): Promise<string> {
   const folder = await focusWorkdir(ctx, sessionId);
   const workspace = await ctx.getFocusWorkspace();
@@ -38,7 +39,7 @@ export async function unlockedWorkdir(ctx: FocusContext, sessionId: string): Pro
   });
 }
 
-/** For what changes single files: refused while an agent works on one of them. */
+/** For changes to single files. Throws while an agent works on one of them. */
 export async function writableWorkdir(
   ctx: FocusContext,
   sessionId: string,
@@ -58,7 +59,10 @@ export async function withFileErrors<T>(operation: () => Promise<T>): Promise<T>
   }
 }
 
-/** What the store and the manager refuse, they refuse with a sentence for the user. */
+/**
+ * Turns errors of the session store and the session manager into refusals, because their messages are meant for the
+ * user.
+ */
 export async function asRefusal<T>(
   operation: () => Promise<T>,
   otherwise = "Focus operation failed",
@@ -71,7 +75,7 @@ export async function asRefusal<T>(
   }
 }
 
-/** Changes a session, and answers it as it is then. */
+/** Changes a session and returns it. */
 export async function edited(
   ctx: FocusContext,
   change: (store: FocusSessionStore) => Promise<FocusSession>,
@@ -80,7 +84,7 @@ export async function edited(
   return asRefusal(() => change(store));
 }
 
-/** For lines of the time sheet. One that may be on its way to a tracker waits until that is known. */
+/** Changes entries of the time sheet. If one is just being sent to a time tracker, waits for the result first. */
 export function editedHours(
   ctx: FocusContext,
   sessionId: string,

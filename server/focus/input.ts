@@ -6,11 +6,9 @@ import type { FocusContext } from "./context.js";
 export const { router, procedure } = createProcedureKit<FocusContext>();
 
 export const sessionId = z.string().regex(FOCUS_SESSION_ID_PATTERN, "Invalid session id");
-/** A path in the working folder. */
+/** A path relative to the working folder. */
 export const workspacePath = z.string().max(4_096);
-/** A file's content as its editor knew it. */
+/** The hash of the file as its editor read it. */
 export const contentHashInput = z.string().regex(/^[0-9a-f]{40}$/);
-/** A procedure on one session. */
 export const onSession = procedure.input(z.object({ sessionId }));
-/** A procedure on one path of a session's folder. */
 export const onPath = procedure.input(z.object({ sessionId, path: workspacePath }));

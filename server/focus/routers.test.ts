@@ -32,7 +32,7 @@ async function open(fields: Partial<FocusSession> = {}): Promise<string> {
 const refusal = (code: string, message: string) => ({ code, message });
 
 describe("a session in Focus", () => {
-  it("is made, named, copied, kept and thrown away", async () => {
+  it("can be created, named, copied, saved and deleted", async () => {
     const { id: sessionId } = await focus.create();
     await focus.updateSetup({ sessionId, patch: { name: "Research", color: "red" } });
     const copy = await focus.duplicate({ sessionId });
@@ -44,7 +44,7 @@ describe("a session in Focus", () => {
     expect((await focus.list()).map(({ name }) => name)).toEqual(["Research (copy)"]);
   });
 
-  it("is refused by the sentence that fits", async () => {
+  it("reports errors with the right code and message", async () => {
     const sessionId = "gone-1";
     const unknown = "Focus session not found";
     await expect(focus.get({ sessionId })).rejects.toMatchObject(refusal("NOT_FOUND", unknown));
@@ -65,7 +65,7 @@ describe("a session in Focus", () => {
     ["a model with a version", { subagentModel: "eu.claude:1[1m]" }, true],
     ["a model that reads as an option", { subagentModel: "a b" }, false],
     ["a field that isn't listed", { name: "Site", saved: true }, false],
-  ])("takes a patch with %s: %j is %s", (_, patch, isFine) => {
+  ])("checks a patch with %s: %j is valid: %s", (_, patch, isFine) => {
     expect(focusSetupPatchSchema.safeParse(patch).success).toBe(isFine);
   });
 
@@ -85,14 +85,14 @@ describe("a session in Focus", () => {
     const [summary] = await focus.list();
     expect(Math.round((summary?.trackedMs ?? 0) / 60_000)).toBe(25);
     expect(Math.round((summary?.unloggedMs ?? 0) / 60_000)).toBe(20);
-    // Nobody started it that the record knows of, as with a chat that was ended.
+    // The session has no start time, like a local chat that has ended. So the summary uses the start of its last run.
     const lastSpawnedAt = minutesAgo(10);
     expect(summary).toMatchObject({ mcpCount: 1, running: false, isBlank: false, lastSpawnedAt });
   });
 });
 
-describe("what a session page asks all the time", () => {
-  it("leaves out the record that the page has", async () => {
+describe("the state that a session's page polls", () => {
+  it("leaves out the record if the page has the latest one", async () => {
     const sessionId = await open({ name: "Site" });
     const { session } = await focus.get({ sessionId });
     const known = session?.updatedAt;
@@ -101,7 +101,7 @@ describe("what a session page asks all the time", () => {
     expect((await focus.get({ sessionId, known })).session).toMatchObject({ name: "Site", saved: true });
   });
 
-  it("tells on which branch the agent works, and what it used", async () => {
+  it("contains the agent's branch and its usage", async () => {
     const tree = join(place.root, "tree");
     const repo = await makeRepo({ place, run: [["worktree", "add", "-q", "-b", "side", tree]] });
     const fields = { workingProjectDir: repo, claudeSessionId: "talk" };
@@ -116,7 +116,7 @@ describe("what a session page asks all the time", () => {
     const answer = { type: "assistant", message: { model: "opus", usage: { output_tokens: 1_000 } } };
     appendFileSync(join(folder, "talk.jsonl"), `${JSON.stringify(said)}\n${JSON.stringify(answer)}\n`);
     await expect.poll(async () => (await focus.get({ sessionId })).usage).toMatchObject({ costUsd: 0.02 });
-    // Where it worked before its last end, or before its start, says nothing about now.
+    // The agent's folder only counts if it is from the current run.
     const store = await ctx.getFocusStore();
     const running = vi.spyOn(manager, "isRunning");
     const places: [boolean, string, string][] = [
@@ -147,7 +147,7 @@ describe("what a session page asks all the time", () => {
 });
 
 describe("the cards of sessions", () => {
-  it("show turn, branch and pull request, in the order asked for", async () => {
+  it("show turn, branch and pull request, in the requested order", async () => {
     const repo = await makeRepo({ place });
     const pr = { number: 7, headRefName: "main", state: "OPEN" };
     answerTool(place, { tool: "gh", args: ["pr", "view"], stdout: JSON.stringify(pr) });
@@ -161,7 +161,7 @@ describe("the cards of sessions", () => {
     await expect(focus.cardStates({ sessionIds: Array(13).fill(plain) })).rejects.toThrow();
   });
 
-  it("don't wait for a GitHub that doesn't answer", async () => {
+  it("don't wait if GitHub doesn't answer", async () => {
     const repo = await makeRepo({ place });
     vi.spyOn(pullRequests, "cachedPullRequest").mockReturnValue(new Promise(() => {}));
     vi.spyOn(waiting, "wait").mockResolvedValue();
@@ -185,14 +185,14 @@ describe("an agent in Focus", () => {
     ["an agent that doesn't run", command, {}, "Session is not running"],
     ["an agent that doesn't run", answer, {}, "Session is not running"],
     ["an agent that doesn't run", pause, {}, "Session is not running"],
-  ])("takes nothing for %s", async (_, call, fields, message) => {
+  ])("refuses a call for %s", async (_, call, fields, message) => {
     const sessionId = fields ? await open(fields) : "gone";
     const before = await (await ctx.getFocusStore()).get(sessionId);
     await expect(call(sessionId)).rejects.toThrow(message);
     expect(await (await ctx.getFocusStore()).get(sessionId)).toBe(before);
   });
 
-  it("answers its question, and pauses its timer, while it runs", async () => {
+  it("answers a question and pauses the timer while the agent is running", async () => {
     vi.spyOn(manager, "isRunning").mockReturnValue(true);
     const answered = vi.spyOn(manager, "answerPrompt").mockResolvedValue({ freeText: true });
     const sessionId = await open();
@@ -202,7 +202,7 @@ describe("an agent in Focus", () => {
     expect(await focus.resumeTimer({ sessionId })).toMatchObject({ timerPaused: false });
   });
 
-  it("gets a saved prompt with its images, a chat only the text", async () => {
+  it("sends a saved prompt with its images to an agent, and only the text to a local model", async () => {
     const injectText = vi.spyOn(manager, "injectText").mockResolvedValue();
     const compose = vi.spyOn(manager, "composeInjectionText").mockImplementation((_, ...all) => all.join());
     const localChat = vi.spyOn(manager, "localChat").mockResolvedValue({ text: "local" });
@@ -236,7 +236,7 @@ describe("an agent in Focus", () => {
     );
   });
 
-  it("ends the question of a side chat that is removed", async () => {
+  it("stops the question of a side chat that is removed", async () => {
     const dropChild = vi.spyOn(manager, "dropChild");
     const sessionId = await open();
     const { children } = await focus.addChild({ sessionId, model: "haiku" });
@@ -253,7 +253,7 @@ describe("the events of a session", () => {
     return events;
   };
 
-  it("end at once without a folder, and say why they can't go on", async () => {
+  it("end at once without a folder, and with an error message if they fail", async () => {
     await expect(read("gone")).rejects.toMatchObject(refusal("NOT_FOUND", "Session not found"));
     expect(await read(await open())).toEqual([{ kind: "hello", turn: "none", locked: false, paths: [] }]);
     const events = vi.spyOn(await ctx.getFocusWorkspace(), "events");
@@ -266,7 +266,7 @@ describe("the events of a session", () => {
   });
 });
 
-it("shows what a commit changed, whatever the user has set for git", async () => {
+it("shows the changes of a commit, whatever the user's git settings are", async () => {
   const repo = await makeRepo({ place, files: { "ä.txt": "a\n" } });
   writeFileSync(join(repo, "ä.txt"), "b\n");
   await git(repo, "commit", "-qam", "change");
@@ -284,7 +284,7 @@ it("shows what a commit changed, whatever the user has set for git", async () =>
   });
 });
 
-it("lists attached files, the newest first, and deletes only those", async () => {
+it("lists attached files, newest first, and deletes only those", async () => {
   const sessionId = await open();
   expect(await focus.listFiles({ sessionId })).toEqual([]);
   const folder = join(getFocusAssetsDir(sessionId), "files");
@@ -307,7 +307,7 @@ it("lists attached files, the newest first, and deletes only those", async () =>
   expect((await focus.listFiles({ sessionId })).map(({ name }) => name)).toEqual(["old.txt"]);
 });
 
-it("keeps what others have changed in a text or a list meanwhile, and refuses what can't stand beside it", async () => {
+it("merges changes to the same text or list from two windows, and refuses conflicting ones", async () => {
   const sessionId = await open();
   const noteId = (await focus.addNote({ sessionId, title: "Plan", text: "a\nb\nc" })).notes[0]?.id ?? "";
   const injectionId =
@@ -334,7 +334,7 @@ it("keeps what others have changed in a text or a list meanwhile, and refuses wh
   await expect(focus.updateNote(clash)).rejects.toMatchObject({ code: "CONFLICT" });
 });
 
-it("refuses unknown fields only where a change lists its own", async () => {
+it("refuses unknown fields only in strict schemas", async () => {
   const sessionId = await open();
   const { notes } = await focus.addNote({ sessionId, title: "To do", kind: "checklist" });
   const noteId = notes[0]?.id ?? "";

@@ -41,7 +41,7 @@ const folder = z.object({ dir: z.string().optional() });
 const shell = z.number().int().min(1).max(MAX_SHELLS);
 const child = onSession.input(z.object({ childId: z.string() }));
 
-/** A procedure that only asks what a session's processes show. */
+/** Creates a query about a session's running processes. */
 const asks = <T>(question: (manager: FocusManager, id: string) => T | Promise<T>) =>
   onSession.query(async ({ ctx, input }) => {
     const manager = await ctx.getFocusManager();
@@ -101,7 +101,7 @@ export const focusRouter = router({
       return managed(ctx, (manager) => manager.spawn(input.sessionId, input.mode, input.conversation));
     }),
   setUpTexts: onSession
-    // An answer belongs to the session as it was last changed.
+    // The client caches the result by its input, so a changed session needs another `asOf`.
     .input(z.object({ asOf: z.string() }))
     .query(async ({ ctx, input }) => (await ctx.getFocusManager()).setUpTexts(input.sessionId)),
   conversations: asks((manager, id) => manager.conversations(id)),

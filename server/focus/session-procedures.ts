@@ -17,7 +17,6 @@ import { cachedPullRequest, type PullRequestInfo } from "./pull-requests/lookup.
 import type { FocusUsage } from "./running/usage-tally.js";
 import { isBlankSession } from "./store/blank-session.js";
 
-/** A session as lists show it. */
 export interface FocusSessionSummary
   extends Pick<
     FocusSession,
@@ -37,18 +36,18 @@ export interface FocusSessionSummary
     | "cardLink"
   > {
   running: boolean;
-  /** Nobody saved it, and nobody would miss it. */
+  /** Whether the session is unsaved and has no content worth keeping. */
   isBlank: boolean;
   injectionCount: number;
   noteCount: number;
   skillCount: number;
   mcpCount: number;
   trackedMs: number;
-  /** What is lost with the session: the running entry counts up to now. */
+  /** The time that would be lost with the session, including the running entry. */
   unloggedMs: number;
 }
 
-/** The one changed last comes first. */
+/** Returns the most recently changed session first. */
 export async function listSessionSummaries(ctx: FocusContext): Promise<FocusSessionSummary[]> {
   const [store, manager] = await Promise.all([ctx.getFocusStore(), ctx.getFocusManager()]);
   const now = Date.now();
@@ -71,7 +70,7 @@ async function summaryOf(session: FocusSession, running: boolean, now: number): 
     isTemplate: session.isTemplate,
     sharedTemplateId: session.sharedTemplateId,
     updatedAt: session.updatedAt,
-    // A chat loses it with its end.
+    // A local chat loses this time when it ends, so use its last time entry.
     lastSpawnedAt: session.lastSpawnedAt ?? lastRunStart(timeEntries),
     cardLink: session.cardLink,
     running,
@@ -94,10 +93,10 @@ export interface FocusCardState {
   pr: PullRequestInfo | null;
 }
 
-/** GitHub may take half a minute, and whether an agent waits for its user can't. */
+/** GitHub may take half a minute to respond, but the user must see quickly that an agent is waiting for them. */
 const PULL_REQUEST_MS = 3_000;
 
-/** What changes on the cards of sessions while nobody touches them. Sessions that are gone are left out. */
+/** Returns what can change on the cards of sessions without the user doing anything. Leaves out deleted sessions. */
 export async function cardStates(
   ctx: FocusContext,
   { sessionIds }: { sessionIds: readonly string[] },
@@ -114,7 +113,7 @@ export async function cardStates(
   return (await Promise.all(states)).filter((state) => state !== null);
 }
 
-/** A slow answer is there at the next question. */
+/** Null if GitHub is slow. The next call then gets the cached result. */
 async function pullRequestSoon(folder: string, branch: string): Promise<PullRequestInfo | null> {
   const late = wait(PULL_REQUEST_MS, { unref: true });
   const found = await Promise.race([cachedPullRequest(folder, branch), late]);
@@ -122,18 +121,18 @@ async function pullRequestSoon(folder: string, branch: string): Promise<PullRequ
 }
 
 export interface FocusSessionState extends SessionBranchInfo {
-  /** Null when the caller has it already. */
+  /** Null if the page already has the current record. */
   session: FocusSession | null;
   running: boolean;
   canResume: boolean;
-  /** The agent may lack some of what it was to be told at its start. */
+  /** The agent may not have got all its setup texts. */
   sequencerTimedOut: boolean;
-  /** What the agent said when it ended before anybody could speak with it. */
+  /** The agent's last output if it ended before it was ready; null otherwise. */
   startFailure: string | null;
   usage: FocusUsage | null;
 }
 
-/** Open windows ask this all the time. `known` is the `updatedAt` of the record that they have. */
+/** Open windows poll this. `known` is the `updatedAt` of the record that the window has. */
 export async function sessionState(
   ctx: FocusContext,
   { sessionId, known }: { sessionId: string; known?: string },
@@ -158,7 +157,7 @@ export async function sessionState(
   };
 }
 
-/** Only what the agent said since its start counts: before, it may have worked in another folder. */
+/** Only uses folders from the current run, because the agent may have worked elsewhere before. */
 async function branchOfAgent(session: FocusSession, isRunning: boolean): Promise<SessionBranchInfo> {
   const { runtime, workingProjectDir, claudeSessionId, lastSpawnedAt } = session;
   if (runtime !== "claude" || !workingProjectDir) return { branch: null, worktree: null };

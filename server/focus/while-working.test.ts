@@ -6,7 +6,7 @@ import { createAppCaller } from "../api/app-router.js";
 import { contentHash } from "./files/read-file.js";
 import { openFocus } from "./manager/manager.fixture.js";
 
-it("keeps people out of what the agent works on, and lets them go on elsewhere", async () => {
+it("refuses changes to files that the agent is working on, and allows others", async () => {
   const { ctx, place, store, live, id: sessionId, begin } = await openFocus();
   const files = { "src/app.php": "old\n", "b.txt": "b\n" };
   const repo = await makeRepo({ place, origin: true, files, run: ["branch other"] });

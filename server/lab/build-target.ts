@@ -14,20 +14,23 @@ import { blueprintNames } from "./repository/layout.js";
 const LOOK_UP_MS = 5_000;
 
 interface TargetProject {
-  /** The project's id, which counts as its slug. */
+  /** The project's id, which is accepted wherever a slug is. */
   slug: string;
   name: string;
 }
 
-/** Where a card that builds a blueprint belongs. */
+/** Where to create the card that builds a blueprint. */
 export type BuildTarget =
-  /** No project holds its folder. `repoRoot` could become one. */
+  /**
+   * The blueprint's folder belongs to no project. `repoRoot` is the repository that could become one; null if there is
+   * none.
+   */
   | { kind: "none"; repoRoot: string | null }
   | { kind: "multiRepo"; project: TargetProject }
   | {
       kind: "project";
       project: TargetProject;
-      /** One that is on the board already. */
+      /** The card if it is already on the board; null otherwise. */
       openBuildCard: { id: string; title: string } | null;
       title: string;
       prompt: string;
@@ -57,7 +60,7 @@ export async function findBuildTarget(ctx: LabContext, input: { blueprintId: str
   return { kind: "project", project, openBuildCard: open ? { id: open.id, title } : null, title, prompt };
 }
 
-/** The innermost project around a folder. */
+/** Returns the innermost project that contains a folder. */
 async function findOwner(projects: readonly ProjectMeta[], folder: string) {
   const places = await Promise.all(
     projects

@@ -11,7 +11,7 @@ export interface LabContext extends StoreContext {
   getBlueprintStore(): Promise<BlueprintStore>;
 }
 
-/** Does something with a blueprint that exists. What the store refuses is told in its own words. */
+/** Runs a task with an existing blueprint. Errors from the store keep their message. */
 export async function withBlueprint<T>(
   ctx: LabContext,
   { blueprintId }: { blueprintId: string },
@@ -25,7 +25,7 @@ export async function withBlueprint<T>(
   });
 }
 
-/** Gives a folder that somebody typed as it is stored. */
+/** Returns the full path of a folder that the user typed. Throws if it doesn't exist. */
 export async function existingFolder(typed: string): Promise<string> {
   const folder = typedFolder(typed);
   if (!(await isFolder(folder))) throw new RpcError("BAD_REQUEST", "Directory does not exist");
@@ -38,7 +38,7 @@ export async function asRequestError<T>(task: () => Promise<T>): Promise<T> {
   } catch (error) {
     if (error instanceof RpcError) throw error;
     const sentence = error instanceof Error ? error.message : "";
-    // With a full disk or a damaged file nothing is wrong with the request: later it can succeed as it is.
+    // A full disk or a damaged file isn't the request's fault. The same request may succeed later.
     const isForNow = error instanceof UnreadableFileError || errorCode(error) !== undefined;
     const code = isForNow ? "INTERNAL_SERVER_ERROR" : "BAD_REQUEST";
     throw new RpcError(code, sentence || "Blueprint operation failed");

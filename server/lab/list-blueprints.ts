@@ -12,20 +12,20 @@ export interface BlueprintSummary
   pendingProposals: number;
 }
 
-/** How a blueprint's folder lies to another one: it is the same, holds it, or lies in it. */
+/** How a blueprint's folder relates to another one: it is the same, contains it, or is inside it. */
 export type FolderRelation = "self" | "ancestor" | "descendant";
 
 export async function listAllBlueprints(ctx: LabContext): Promise<BlueprintSummary[]> {
   return (await (await ctx.getBlueprintStore()).list()).map(summaryOf);
 }
 
-/** The blueprints that have to do with a folder. */
+/** Returns the blueprints whose folder contains the given one, or is the same or inside it. */
 export async function listBlueprints(
   ctx: LabContext,
   { dir }: { dir: string },
 ): Promise<(BlueprintSummary & { relation: FolderRelation })[]> {
   const blueprints = await (await ctx.getBlueprintStore()).list();
-  // Most blueprints of a library belong to a few folders.
+  // Most blueprints share a few folders, so resolve each folder only once.
   const linked = [...new Set(blueprints.map(({ linkedDir }) => linkedDir))];
   const folders = new Map(
     await Promise.all(linked.map(async (path) => [path, await realPathOf(path)] as const)),
@@ -38,7 +38,7 @@ export async function listBlueprints(
   const folder = await realPathOf(dir);
   const related = relatedTo(folder);
   if (related.length > 0) return related;
-  // Agents work in worktrees, and blueprints are linked to the checkout that stays.
+  // In a worktree, look for the blueprints of the main checkout, because they are linked to that.
   const counterpart = await mainCheckoutOf(folder);
   return counterpart === null ? [] : relatedTo(counterpart);
 }

@@ -4,11 +4,11 @@ import { type LabContext, withBlueprint } from "./context.js";
 
 export interface ProposalAnswer extends ProposalOutcome {
   mode: WriteMode;
-  /** Null for a change that has been made. */
+  /** Null if the change has been applied. */
   proposalId: string | null;
 }
 
-/** Has a change wait for the user, or makes it at once where the user allows agents to. */
+/** Adds a change to the user's queue, or applies it at once if the user lets agents do that. */
 export function proposeChange(
   ctx: LabContext,
   input: { blueprintId: string; proposal: ProposalInput },

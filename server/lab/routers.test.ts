@@ -29,7 +29,7 @@ const change = {
 };
 
 describe("a blueprint", () => {
-  it("is refused in words that the page can act on", async () => {
+  it("returns errors that the page can handle", async () => {
     const blueprintId = await create("Shop", repo);
     const before = await app.get({ blueprintId });
     const root = { blueprintId, boardKey: "root" };
@@ -69,7 +69,7 @@ describe("a blueprint", () => {
     }
   });
 
-  it("takes what agents propose at once when it is set to that", async () => {
+  it("applies proposals of agents at once if the user has allowed that", async () => {
     const blueprintId = await create("Shop", repo);
     expect(await app.propose({ blueprintId, proposal: change })).toMatchObject({
       mode: "propose",
@@ -84,7 +84,7 @@ describe("a blueprint", () => {
   });
 });
 
-it("lists the blueprints around a folder, also for an agent in a worktree", async () => {
+it("lists the blueprints for a folder, even for an agent in a worktree", async () => {
   const worktree = join(repo, "../tree");
   await git(repo, "worktree", "add", "--quiet", worktree);
   await symlink(repo, join(place.root, "link"));
@@ -97,7 +97,7 @@ it("lists the blueprints around a folder, also for an agent in a worktree", asyn
   expect(await relations(join(worktree, "web"))).toEqual({ Shop: "ancestor", Web: "self" });
 });
 
-it("takes in what an older version left in a folder, once, whoever asks for it", async () => {
+it("imports files of an older version only once, even if two requests do it at the same time", async () => {
   const design = { id: crypto.randomUUID(), name: "Shop", boards: { root: boardOf("a") } };
   const file = JSON.stringify({ generatedBy: "plenara-designer", design });
   await writeFile(join(repo, "system-design-shop.json"), file);
@@ -109,12 +109,12 @@ it("takes in what an older version left in a folder, once, whoever asks for it",
   expect(await app.list({ dir: repo })).toMatchObject([{ id: design.id, relation: "self" }]);
   expect(await ctx.lab.labBlock(join(repo, "web"))).toBe("");
   await app.sync({ blueprintId: design.id });
-  // As in Focus, where no repository is named.
+  // Focus calls this without a repository.
   expect(await ctx.lab.labBlock(join(repo, "web"))).toContain('"Shop", at ../.voxbury/blueprints/shop.md');
 });
 
 describe("blueprint.buildTarget", () => {
-  it("finds the innermost project and the card that is open there", async () => {
+  it("finds the innermost project and its open card", async () => {
     await ctx.registry.add(place.root, "Outer");
     const { id } = await ctx.registry.add(repo, "Inner");
     const blueprintId = await create("Shop", join(repo, "web"));
@@ -135,7 +135,7 @@ describe("blueprint.buildTarget", () => {
     });
   });
 
-  it("names the repository that is no project yet, and one that holds several", async () => {
+  it("returns a repository that isn't a project yet, and a project with several repositories", async () => {
     const [inside, outside] = [await create("In", join(repo, "web")), await create("Out", place.home)];
     expect(await app.buildTarget({ blueprintId: inside })).toEqual({ kind: "none", repoRoot: repo });
     expect(await app.buildTarget({ blueprintId: outside })).toEqual({ kind: "none", repoRoot: null });
@@ -145,7 +145,7 @@ describe("blueprint.buildTarget", () => {
 });
 
 describe("blueprint.sync", () => {
-  it("takes pictures from nowhere but the upload area, and removes them in any case", async () => {
+  it("only accepts images from the upload folder, and always removes them", async () => {
     const blueprintId = await create("Shop", repo);
     const area = getBlueprintImageTmpDir(blueprintId);
     const root = (name: string) => ({ boardKey: "root", sourcePath: join(area, name) });
@@ -173,7 +173,7 @@ describe("blueprint.sync", () => {
     );
   });
 
-  it("leaves what another window has uploaded meanwhile, and removes what an earlier sync has left", async () => {
+  it("keeps what another window has uploaded in the meantime, and removes old uploads", async () => {
     const blueprintId = await create("Shop", repo);
     const area = getBlueprintImageTmpDir(blueprintId);
     await mkdir(area, { recursive: true });
@@ -186,7 +186,7 @@ describe("blueprint.sync", () => {
     await expect(readdir(area)).rejects.toThrow("ENOENT");
   });
 
-  it("writes one after another, with the newest text at the end", async () => {
+  it("runs one after another, and ends with the newest text", async () => {
     const blueprintId = await create("Shop", repo);
     const names = ["One", "Two", "Three"];
     await Promise.all(

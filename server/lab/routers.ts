@@ -71,7 +71,7 @@ export const blueprintRouter = router({
       board.extend({
         board: blueprintBoardSchema,
         expectedUpdatedAt: text.optional(),
-        /** The board as the page last had it from the server. */
+        /** The board as the page last received it from the server. */
         began: blueprintBoardSchema.optional(),
       }),
     )

@@ -3,7 +3,7 @@ import type { LabServices } from "../agents/context.js";
 import { errorMessage, logWarning } from "../lib/log.js";
 import type { BlueprintStore } from "./store/blueprint-store.js";
 
-/** What the life of a session needs of architecture boards. Nothing here fails: an agent can work without. */
+/** What sessions need from the Labs. Nothing here throws, because an agent can work without them. */
 export function createLabServices(getStore: () => Promise<BlueprintStore>): LabServices {
   return {
     async labBlock(folder, repository) {

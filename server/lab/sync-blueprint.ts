@@ -13,10 +13,13 @@ import { type SyncResult, syncBlueprintFiles } from "./repository/sync-files.js"
 
 const KEEP_UPLOADS_MS = 60 * 60_000;
 
-/** By blueprint, then by folder: the pictures of one sync must not stand beside the text of another. */
+/**
+ * Runs one sync at a time for each blueprint and each folder. Otherwise the images of one could end up next to the text
+ * of another.
+ */
 const queue = new KeyedQueue();
 
-/** Writes a blueprint into its repository, with the pictures that were uploaded for that. */
+/** Writes a blueprint into its repository, with the images that were uploaded for it. */
 export function syncBlueprint(
   ctx: LabContext,
   input: { blueprintId: string; images?: readonly BoardImage[] },
@@ -33,7 +36,10 @@ export function syncBlueprint(
   });
 }
 
-/** Another window may have uploaded pictures for a sync that waits. What is old was left by one that was cut off. */
+/**
+ * Removes the images of this sync. Another window may have uploaded some for the next one, so only removes other files
+ * if they are old. Those are from an interrupted sync.
+ */
 async function removeUploads(blueprintId: string, images: readonly BoardImage[]): Promise<void> {
   const area = getBlueprintImageTmpDir(blueprintId);
   const given = images.map(({ sourcePath }) => basename(sourcePath));
@@ -45,7 +51,7 @@ async function removeUploads(blueprintId: string, images: readonly BoardImage[])
   await rmdir(area);
 }
 
-/** Brings a folder's blueprints of the older layout to where they lie now. */
+/** Moves a folder's blueprints from the old file layout to the current one. */
 export async function convertLegacy(ctx: LabContext, input: { dir: string }): Promise<ConversionResult> {
   const dir = await existingFolder(input.dir);
   const store = await ctx.getBlueprintStore();
@@ -56,7 +62,10 @@ async function inFolder<T>(folder: string, task: () => Promise<T>): Promise<T> {
   return queue.run(await realPathOf(folder), task);
 }
 
-/** The paths come from the page: only what was uploaded for this blueprint may get into the repository. */
+/**
+ * Checks the images of a sync. Their paths come from the page, and only files that were uploaded for this blueprint may
+ * get into the repository.
+ */
 async function checkSyncImages(
   { id, boards }: Blueprint,
   images: readonly BoardImage[],

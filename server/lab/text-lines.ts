@@ -1,14 +1,17 @@
-/** A name or description that has to stay on its line. */
+/** Puts a name or description on a single line. */
 export function flatten(text: string): string {
   return withoutControls(text.replace(/\r\n|\r|\n/g, " "));
 }
 
-/** Terminals obey such characters, and with a single NUL git takes a whole document for a binary file. */
+/**
+ * Removes control characters. Terminals would execute them, and a single NUL makes git treat the whole document as
+ * binary.
+ */
 function withoutControls(text: string): string {
   return text.replace(/[^\P{Cc}\t]/gu, "");
 }
 
-/** A blueprint's technologies, each as the entry of a list. */
+/** Returns a blueprint's technologies as list items. */
 export function stackLines(stack: string): string[] {
   return stack
     .split("\n")

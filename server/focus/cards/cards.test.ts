@@ -36,10 +36,10 @@ async function newSession(name = ""): Promise<string> {
 
 const workingDir = async () => (await (await ctx.getFocusStore()).get(sessionId))?.workingProjectDir;
 
-describe("a worktree of its own", () => {
+describe("a session's own worktree", () => {
   const create = (name: string, base = "main") => app.focus.createWorktree({ sessionId, name, base });
 
-  it("is made once, and again when its folder is gone", async () => {
+  it("is created once, and recreated if its folder is missing", async () => {
     await open();
     const { path, branch } = await create("My Feature!!");
     expect([basename(path), basename(dirname(path)), branch]).toEqual([
@@ -63,7 +63,7 @@ describe("a worktree of its own", () => {
     ["lacks commits of the remote one", ["reset -q --hard HEAD~1"], "origin/main"],
     ["is not there", ["checkout -q -b other", "branch -q -D main"], "origin/main"],
     ["has more than the remote one", ["commit -q --allow-empty -m More"], "main"],
-  ])("begins with the newest state of a base that %s", async (_, run, start) => {
+  ])("starts from the newest state of a base that %s", async (_, run, start) => {
     const push = ["commit -q --allow-empty -m Two", "push -q origin main"];
     await open({ origin: true, run: [...push, ...run] });
     const { path } = await create("x");
@@ -74,13 +74,13 @@ describe("a worktree of its own", () => {
   it.each([
     ["a base that is an option", "-x", "Invalid base branch"],
     ["an unknown base", "main~0", "No branch named main~0."],
-  ])("is refused for %s", async (_, base, message) => {
+  ])("isn't created for %s", async (_, base, message) => {
     await open();
     await expect(create("x", base)).rejects.toMatchObject({ code: "INTERNAL_SERVER_ERROR", message });
     expect(await workingDir()).toBe(repo);
   });
 
-  it("is refused outside a repository, and where files are in the way", async () => {
+  it("isn't created outside a repository, or where other files are in the way", async () => {
     await open();
     const { path } = await create("first");
     await (await ctx.getFocusStore()).updateSetup(sessionId, { workingProjectDir: repo });
@@ -91,7 +91,7 @@ describe("a worktree of its own", () => {
     await expect(create("x")).rejects.toThrow("This folder is not a Git repository.");
   });
 
-  it("comes back from its branch after it was removed, and keeps its name from other projects meanwhile", async () => {
+  it("is restored from its branch after it was removed, and its name stays reserved until then", async () => {
     await open();
     const { path, branch } = await create("fix");
     await git(path, "commit", "-q", "--allow-empty", "-m", "Half a fix");
@@ -123,7 +123,7 @@ describe("a worktree of its own", () => {
     );
   });
 
-  it("is known by the branch that its agent made there, as long as that is free", async () => {
+  it("is restored from the branch that its agent renamed, unless that is in use", async () => {
     await open();
     const { path } = await create("fix");
     await git(path, "branch", "-q", "-m", "feature/pay");
@@ -139,7 +139,7 @@ describe("a worktree of its own", () => {
     expect(await lost()).toMatchObject({ branch: "feature/pay", state: "gone", home });
   });
 
-  it("is left alone by a session that was started while it was being made", async () => {
+  it("isn't used by a session that was started while the worktree was being created", async () => {
     await open();
     const manager = await ctx.getFocusManager();
     const refusal = "End the session before moving it to a worktree";
@@ -151,7 +151,7 @@ describe("a worktree of its own", () => {
   });
 });
 
-describe("a card", () => {
+describe("a session's card", () => {
   async function addCard(columnId = "backlog") {
     const board = await ctx.getBoardManager("site");
     const input = { title: "Search", prompt: "", isolation: "direct", baseRef: "main" } as const;
@@ -166,7 +166,7 @@ describe("a card", () => {
     await ctx.registry.add(repo, "Site");
   });
 
-  it("is adopted, left alone by the board also after a restart, and completed once", async () => {
+  it("is adopted, can't be changed on the board even after a restart, and is completed once", async () => {
     const cardId = await addCard();
     await app.focus.createWorktree({ sessionId, name: "my feature", base: "main" });
     expect(await adopt(cardId)).toMatchObject({ cardLink: { projectSlug: "site", cardId, adopted: true } });
@@ -188,7 +188,7 @@ describe("a card", () => {
     ]);
   });
 
-  it("is adopted by one session, and a session adopts one", async () => {
+  it("is adopted by one session only, and a session adopts only one card", async () => {
     const [one, two, inReview] = [await addCard(), await addCard(), await addCard("review")];
     const other = await newSession();
     await expect(adopt(inReview)).rejects.toThrow("Only Backlog cards can be adopted");
@@ -212,7 +212,7 @@ describe("a card", () => {
     });
   });
 
-  it("waits for a start of the card that is under way", async () => {
+  it("isn't adopted if it is being started on the board", async () => {
     const cardId = await addCard();
     let start = () => {};
     const isReady = new Promise<void>((resolve) => {
@@ -230,7 +230,7 @@ describe("a card", () => {
     await expect(adopted).rejects.toThrow("Card has a running board session");
   });
 
-  it("is made for a session", async () => {
+  it("is created for a session", async () => {
     const link = (projectSlug: string) =>
       app.focus.linkCard({ sessionId, projectSlug, newCardTitle: " Look around " });
     const [project] = await app.focus.boardProjects();

@@ -13,7 +13,7 @@ export interface FocusWorktree {
 
 const MAX_SLUG_CHARACTERS = 40;
 
-/** Gives a worktree of the folder's repository, on a branch of its own. One of that name that is there is used again. */
+/** Creates a worktree of the folder's repository on its own branch, or returns the existing one with that name. */
 export async function createFocusWorktree(
   folder: string,
   { name, base }: { name: string; base: string },

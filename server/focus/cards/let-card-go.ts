@@ -4,8 +4,8 @@ import { logFailure } from "../../lib/log.js";
 import type { FocusContext } from "../context.js";
 
 /**
- * Moves a card that a session in Focus tracks no longer. What its clock ran for the session is on the session's own time
- * sheet, so it is noted before anybody logs it as the card's.
+ * Call this when a session stops tracking a card. Runs `move`, and records how much of the card's time is already on
+ * the session's own time sheet. Otherwise that time would be logged again for the card.
  */
 export async function letCardGo(
   ctx: FocusContext,
@@ -16,12 +16,14 @@ export async function letCardGo(
   await ctx.timeAutoLog.takenOver(board.slug, cardId, async () => {
     await move();
     const card = await board.getCard(cardId).catch(() => null);
-    // Older links of adopted cards don't say when the session's time began.
+    // Older links of adopted cards don't have the card's time at the start.
     return card && cardTimeMsAtStart !== undefined ? cardWorkedMs(card, cardTimeMsAtStart, Date.now()) : 0;
   });
 }
 
-/** For a card that stays where it is. Its session has let go of it by then, whatever is noted. */
+/**
+ * The same for a card that stays in its column. Never throws, because the session no longer tracks the card by then.
+ */
 export async function cardWasLetGo(ctx: FocusContext, link: FocusCardLink | null | undefined): Promise<void> {
   if (!link) return;
   await letCardGo(ctx, link).catch((error: unknown) => {

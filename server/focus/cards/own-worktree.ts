@@ -16,7 +16,7 @@ import { realPathOr } from "../watch/too-broad.js";
 
 type SessionWorktree = NonNullable<FocusSession["worktree"]>;
 
-/** The repository that a folder belongs to, the same for all of its worktrees. Null where there is none. */
+/** Returns the repository of a folder, which is the same for all of its worktrees. Null if there is none. */
 async function repositoryOf(folder: string): Promise<string | null> {
   const { code, stdout } = await askGit(folder, ["rev-parse", "--git-common-dir"], 5_000);
   if (code !== 0) return null;
@@ -24,7 +24,10 @@ async function repositoryOf(folder: string): Promise<string | null> {
   return basename(dir) === ".git" ? dirname(dir) : dir;
 }
 
-/** Remembers where a session's worktree comes from. Other folders are nobody's to make anew. */
+/**
+ * Records the repository and branch of a session's worktree, so that it can be recreated. Ignores folders that Focus
+ * didn't create.
+ */
 export async function noteWorktree(
   store: Pick<FocusSessionStore, "mutate">,
   { id, workingProjectDir: path, worktree: known }: FocusSession,
@@ -42,18 +45,21 @@ function ownWorktree({ workingProjectDir, worktree }: FocusSession): SessionWork
   return worktree && worktree.path === workingProjectDir ? worktree : null;
 }
 
-/** A session's worktree that somebody has removed, and what became of its branch. */
+/** A session's worktree that has been removed, and the state of its branch. */
 export interface LostWorktree {
   branch: string;
-  /** "free": the worktree can be made anew. "unknown": git could not say. */
+  /**
+   * "free": the worktree can be recreated; "gone": its branch was deleted; "taken": its branch is checked out
+   * elsewhere; "unknown": git couldn't tell.
+   */
   state: "free" | "gone" | "taken" | "unknown";
-  /** Where a taken branch is checked out. */
+  /** The name of the folder where a taken branch is checked out. */
   takenBy: string | null;
-  /** The repository's own folder, in which the session can go on; null where it has none. */
+  /** The repository's own folder, where the session can continue. Null if the repository has none. */
   home: { path: string; name: string } | null;
 }
 
-/** Null while all is well. Projects give their folders a name. */
+/** Returns null if the worktree exists. Folders are called by the name of their project. */
 export async function lostWorktree(
   session: FocusSession,
   listProjects: () => Promise<readonly { name: string; repoPath: string }[]>,
@@ -64,7 +70,7 @@ export async function lostWorktree(
   const ref = `refs/heads/${branch}`;
   const refs = await readRefs(repo, [ref]).catch(() => null);
   const { checkout: found = null } = refs?.get(ref) ?? {};
-  // A program that still ran may have written into the removed folder, which git can take for the worktree.
+  // A program that was still running may have written into the removed folder. Git can then take that for the worktree.
   const checkout = found === (await realPathOr(worktree.path)) ? null : found;
   const state = !refs ? "unknown" : !refs.has(ref) ? "gone" : checkout ? "taken" : "free";
   if (state === "free" || state === "unknown") return { branch, state, takenBy: null, home: null };
@@ -82,12 +88,12 @@ async function nameOfFolder(
   return projects[paths.indexOf(folder)]?.name ?? basename(folder);
 }
 
-/** Makes a session's worktree anew when somebody has removed it. Fails where another project's has taken its place. */
+/** Recreates a session's worktree if it has been removed. Throws if another repository has a worktree there now. */
 export async function keepWorktree(session: FocusSession): Promise<void> {
   const worktree = ownWorktree(session);
   if (!worktree) return;
   const { path, repo, branch } = worktree;
-  // A repository that was moved is still the same one.
+  // If the repository isn't there, it was probably moved. An existing worktree then counts as its own.
   const isRepoThere = await isFolder(repo);
   if (isRepoThere) await mendWorktree(repo, path);
   if (await worktreeExists(path)) {
@@ -101,7 +107,7 @@ export async function keepWorktree(session: FocusSession): Promise<void> {
   await addWorktree(repo, { path, branch, baseRef: "" });
 }
 
-/** What git refuses, it refuses in its own words. */
+/** Adds a worktree. If git refuses, the error has git's own message. */
 export async function addWorktree(repo: string, worktree: TaskWorktree): Promise<void> {
   try {
     await mendWorktree(repo, worktree.path);
@@ -112,7 +118,10 @@ export async function addWorktree(repo: string, worktree: TaskWorktree): Promise
   }
 }
 
-/** All projects share one set of names, and a removed worktree keeps its name as long as its session may want it back. */
+/**
+ * Checks whether another project uses this worktree's name. All projects share one folder for their worktrees, and a
+ * removed one keeps its name while a session may still restore it.
+ */
 export async function isTakenElsewhere(
   repo: string,
   { path, branch }: Pick<SessionWorktree, "path" | "branch">,

@@ -27,12 +27,12 @@ export const cardProcedures = {
       }),
     )
     .mutation(({ ctx, input }) => moveToWorktree(ctx, input)),
-  /** Null while the session's worktree is there. Each open page asks. */
+  /** Null if the session's worktree exists. Each open page polls this. */
   lostWorktree: onSession.query(async ({ ctx, input }) => {
     const store = await ctx.getFocusStore();
     const session = await store.get(input.sessionId);
     const lost = session && (await lostWorktree(session, () => ctx.registry.list()));
-    // Its agent may have made another branch, or renamed its own.
+    // The session's agent may have switched to another branch, or renamed its own.
     if (session && !lost) await noteWorktree(store, session).catch(() => undefined);
     return lost;
   }),
@@ -56,7 +56,7 @@ export const cardProcedures = {
   completeTrackedCard: onSession.mutation(({ ctx, input }) => completeTrackedCard(ctx, input)),
 };
 
-/** The projects that have a repository, by name. */
+/** Lists the projects that have a repository, sorted by name. */
 async function listBoardProjects({ registry }: FocusContext) {
   const projects = await registry.list();
   const hasRepo = await Promise.all(
@@ -77,7 +77,7 @@ async function moveToWorktree(
   const others = (await store.list()).filter(({ id }) => id !== sessionId);
   const worktree = await withFileErrors(() => createFocusWorktree(workingProjectDir, wanted, others));
   return (await ctx.getFocusManager()).inTurn(sessionId, async () => {
-    // Making the files may have taken minutes, and the session may run by now, in its old folder.
+    // Creating the files may have taken minutes, and the session may have been started in its old folder since.
     await endedSession(ctx, sessionId);
     await noteWorktree(store, await store.updateSetup(sessionId, { workingProjectDir: worktree.path }));
     return worktree;

@@ -19,11 +19,11 @@ interface OnProject {
   sessionId: string;
   /** A project's slug or id. */
   projectSlug: string;
-  /** Who works on the card from now on. */
+  /** The card's new assignee. */
   ownerName?: string;
 }
 
-/** Makes a card for what the session does. An earlier one stays on its board, untracked. */
+/** Creates a card for the session's work. A card that the session tracked before stays on its board. */
 export async function linkCard(
   ctx: FocusContext,
   { sessionId, projectSlug, newCardTitle, ownerName }: OnProject & { newCardTitle: string },
@@ -53,7 +53,7 @@ export async function linkCard(
   return linked;
 }
 
-/** Takes a card over from the board, which leaves it alone from then on. */
+/** Takes over an existing card. The board can't start or move it from then on. */
 export async function adoptCard(
   ctx: FocusContext,
   { sessionId, projectSlug, cardId, ownerName }: OnProject & { cardId: string },
@@ -62,13 +62,13 @@ export async function adoptCard(
   assertTracksNone(session);
   const slug = await slugOf(ctx, projectSlug);
   await assertMayChangeCard(ctx, session, slug);
-  // A start of the card that is under way is over by then, and known.
+  // The lock waits for a start of the card that is in progress, so that we know about its agent.
   return withCard(cardId, async () => {
     const board = await ctx.getBoardManager(slug);
     const card = await assertAdoptable(ctx, slug, await board.getCard(cardId));
     const store = await ctx.getFocusStore();
     const adopted = await store.mutate(sessionId, (current) => {
-      // Another window may have chosen another card meanwhile.
+      // Another window may have chosen another card in the meantime.
       assertTracksNone(current);
       const cardTimeMsAtStart = card.totalTimeMs ?? 0;
       current.cardLink = { projectSlug: slug, cardId, adopted: true, cardTimeMsAtStart };
@@ -84,7 +84,7 @@ export async function adoptCard(
   });
 }
 
-/** By that others know whose it is, though it stays in its column. */
+/** Writes the user's name on the card, so that colleagues see who works on it although it stays in its column. */
 async function nameCard(ctx: FocusContext, { id, cardLink }: FocusSession): Promise<void> {
   if (!cardLink) return;
   await nameTrackedCard(ctx, id, cardLink).catch((error: unknown) =>
@@ -121,7 +121,7 @@ async function assertAdoptable(
   return card;
 }
 
-/** Puts the session's card into Done, and tracks it no longer. */
+/** Moves the session's card to Done and stops tracking it. */
 export async function completeTrackedCard(
   ctx: FocusContext,
   { sessionId }: { sessionId: string },
@@ -129,7 +129,7 @@ export async function completeTrackedCard(
   const { cardLink } = await existing(ctx, sessionId, "Session not found");
   if (!cardLink) throw noCard();
   return withCard(cardLink.cardId, async () => {
-    // Another window may have completed it meanwhile.
+    // Another window may have completed it in the meantime.
     const session = await existing(ctx, sessionId, "Session not found");
     if (session.cardLink?.cardId !== cardLink.cardId) throw noCard();
     return { ok: true, ...(await complete(ctx, session, cardLink)) };
@@ -140,7 +140,7 @@ function noCard(): RpcError {
   return new RpcError("BAD_REQUEST", "Session has no tracked card");
 }
 
-/** Gives what of the card's work is not merged: an agent of its own may have begun it. */
+/** Returns the card's unmerged work, which an agent may have started on the board before the session took the card. */
 async function complete(
   ctx: FocusContext,
   session: FocusSession,
@@ -164,7 +164,7 @@ async function complete(
     );
   await (await ctx.getFocusStore()).clearCardLink(session.id);
   try {
-    // The session's end, or the upkeep, may just have been taking the card back to the backlog.
+    // The session's end or the maintenance may have moved the card back to the backlog at the same time.
     const now = await board.getCard(cardId);
     if (now && now.columnId !== DONE_COLUMN) await toDone();
   } catch (error) {
@@ -194,7 +194,7 @@ function marksOf(focusSessionId: string, ownerName = ""): CardChanges {
   return { focusSessionId, ...(assignee && { assignee }) };
 }
 
-/** The card is where it was wanted; a history that can't be written is no reason to say otherwise. */
+/** Adds an event to the project's history. Never throws, because the change itself has succeeded. */
 async function note(slug: string, card: Readonly<Card>, cardPrompt: string, action: string): Promise<void> {
   const event = { projectSlug: slug, cardTitle: card.title, cardPrompt, action };
   await logHistory(slug, event).catch((error: unknown) =>

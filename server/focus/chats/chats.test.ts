@@ -46,7 +46,7 @@ const starts = () => agentLog(place.agentDir).filter(({ event }) => event === "s
 const messagesTo = ({ requests }: LocalModel) => requests.map(({ body }) => Object(body).messages);
 
 describe("a side chat with an agent", () => {
-  it("goes on in its own conversation, one question after another", async () => {
+  it("continues its own conversation, one question at a time", async () => {
     steerAgent(place.agentDir, { printAnswers: [{ match: "first", answer: "One.", delayMs: 300 }] });
     const chat = await openChat(" haiku ");
     const [first, second] = [chat.ask("the first"), chat.ask("the second")];
@@ -103,7 +103,7 @@ describe("a side chat with an agent", () => {
     expect(["Two", "Three"].map((words) => said.includes(`${words}"`))).toEqual([true, true]);
   });
 
-  it("has the session's servers, and its permissions", async () => {
+  it("uses the session's MCP servers and permissions", async () => {
     const chat = await openChat("", { dangerouslySkipPermissions: true });
     const config = getFocusMcpConfigPath(chat.id);
     await writeJsonFile(config, { mcpServers: {} });
@@ -113,7 +113,7 @@ describe("a side chat with an agent", () => {
     ]);
   });
 
-  it("leaves alone what a folder that nobody allowed would run", async () => {
+  it("ignores the hooks of a folder that the user hasn't allowed", async () => {
     const chat = await openChat("haiku");
     const hook = { hooks: [{ type: "command", command: "touch x" }] };
     const settings = join(place.root, "work", ".claude", "settings.json");
@@ -122,7 +122,7 @@ describe("a side chat with an agent", () => {
     expect(starts()[0]?.args).toEqual(expect.arrayContaining(["--strict-mcp-config", "user"]));
   });
 
-  it("keeps what went wrong, and what was ended", async () => {
+  it("keeps errors and stopped questions in its history", async () => {
     const answers = [{ match: "fail", fail: "No credit", stderr: "x" }, { delayMs: 60_000 }];
     steerAgent(place.agentDir, { printAnswers: answers });
     const chat = await openChat("haiku");
@@ -144,7 +144,7 @@ describe("a side chat with an agent", () => {
       "Working project directory does not exist",
       ({ id }) => store.updateSetup(id, { workingProjectDir: "" }),
     ],
-  ])("starts no agent when it has to say: %s", async (message, change) => {
+  ])("starts no agent if it fails with: %s", async (message, change) => {
     const chat = await openChat("haiku");
     await change(chat);
     await expect(chat.ask("Hello")).rejects.toThrow(message);
@@ -152,10 +152,10 @@ describe("a side chat with an agent", () => {
   });
 });
 
-describe("a chat with a model of one's own", () => {
+describe("a chat with a local model", () => {
   const endpoint = ({ baseUrl }: LocalModel) => ({ baseUrl: `${baseUrl}//`, model: "small" });
 
-  it("goes on after a question that got no answer", async () => {
+  it("continues after a question that got no answer", async () => {
     const model = await openLocalModel();
     const { id } = await store.createFrom("", { runtime: "local", localLlm: endpoint(model) });
     model.failure = { status: 500 };
@@ -170,7 +170,7 @@ describe("a chat with a model of one's own", () => {
     expect(await store.readLocalChat(id)).toEqual([a, b, yes, c, yes]);
   });
 
-  it("tells a side chat's model what was answered, and not what failed", async () => {
+  it("sends the model of a side chat earlier answers, but no failed questions", async () => {
     const model = await openLocalModel();
     const chat = await openChat("local", { localLlm: endpoint(model) });
     await chat.ask("a");
@@ -189,7 +189,7 @@ describe("a chat with a model of one's own", () => {
       ({ id, childId }) => store.removeChild(id, childId),
       (id) => join(getFocusSessionDir(id), "children"),
     ],
-  ])("brings nothing back when the answer comes after %s is gone", async (_, remove, placeOf) => {
+  ])("writes no files if the answer arrives after %s was deleted", async (_, remove, placeOf) => {
     const model = await openLocalModel();
     let answer = () => {};
     model.until = new Promise<void>((done) => {
@@ -204,7 +204,7 @@ describe("a chat with a model of one's own", () => {
     expect(existsSync(placeOf(chat.id))).toBe(false);
   });
 
-  it("answers, and leaves a damaged history as it is", async () => {
+  it("answers, and doesn't change a damaged history", async () => {
     const model = await openLocalModel();
     const chat = await openChat("local", { runtime: "local", localLlm: endpoint(model) });
     await chat.ask("a");
@@ -233,7 +233,7 @@ describe("a chat with a model of one's own", () => {
       null,
     ],
     ["a cut connection", { failure: { drop: true } }, undefined, "fetch failed", "fetch failed"],
-  ])("says what is wrong with %s", async (_, state, apiKey, said, probed) => {
+  ])("returns the right result for %s", async (_, state, apiKey, said, probed) => {
     const model = Object.assign(await openLocalModel(), state);
     const config = { ...endpoint(model), apiKey };
     const question = localChatCompletion(config, [{ role: "user", content: "a" }]);
@@ -243,7 +243,7 @@ describe("a chat with a model of one's own", () => {
     );
   });
 
-  it("waits no longer than it is told to", async () => {
+  it("stops waiting after its time limit", async () => {
     const model = Object.assign(await openLocalModel(), { failure: { silent: true } });
     await expect(localChatCompletion(endpoint(model), [], { timeoutMs: 50 })).rejects.toThrow("timeout");
     expect(await probeLocalLlm(endpoint(model), 50)).toMatchObject({ ok: false });

@@ -15,15 +15,15 @@ import type { FocusSessionStore } from "../store/focus-session-store.js";
 import { runChildTurn } from "./child-turn.js";
 import { localChatCompletion } from "./local-model.js";
 
-/** The text is empty when there is an error. */
+/** The text is empty if there is an error. */
 export interface ChatAnswer {
   text: string;
   error?: string;
 }
 
 /**
- * What was said in a chat so far, and at its end the questions that it is being asked, also from other windows. All in one
- * list: a page that is left open over an update knows no other answer.
+ * The messages of a chat, followed by the questions that still wait for an answer, including those from other windows.
+ * This must stay a single list, because pages that were open during an update expect that.
  */
 export type ChatHistory<T> = Shown<T>[];
 
@@ -34,9 +34,9 @@ export interface Chats {
   localHistory(sessionId: string): Promise<ChatHistory<LocalChatMessage>>;
   childQuery(sessionId: string, childId: string, prompt: string): Promise<ChatAnswer>;
   localChat(sessionId: string, message: string): Promise<ChatAnswer>;
-  /** Ends the question that the chat is being asked. */
+  /** Stops the question that the chat is answering. */
   abortChild(childId: string): void;
-  /** For a chat that was removed. What still waits to be asked finds that out by itself. */
+  /** Stops the current question of a chat that was removed. Questions that still wait then fail by themselves. */
   dropChild(childId: string): void;
 }
 
@@ -46,15 +46,21 @@ const MAX_RETOLD_CHARS = 50_000;
 
 const mainChat = (sessionId: string) => `__main__${sessionId}`;
 
-/** The side chats of all sessions, and the chats of those that have no agent. One question after another in each. */
+/**
+ * The side chats of all sessions, and the main chats of sessions with a local model. Each chat answers one question at
+ * a time.
+ */
 export function createChats(store: FocusSessionStore): Chats {
   const questions = new KeyedQueue();
   const running = new Map<string, AbortController>();
-  /** By chat. Each list is a new one, so that whoever reads a history sees whether a question was answered meanwhile. */
+  /**
+   * Unanswered questions by chat. Lists are replaced, never changed, so that `historyOf` notices if a question was
+   * answered while it read the history.
+   */
   const asked = new Map<string, readonly string[]>();
   const askedIn = (chat: string) => asked.get(chat) ?? NOTHING;
 
-  /** One question after another. Each shows until its answer is kept. */
+  /** Runs the questions of a chat one after another. Each counts as unanswered until its answer has been saved. */
   async function inChat<T>(chat: string, question: string, answer: () => Promise<T>): Promise<T> {
     asked.set(chat, [...askedIn(chat), question]);
     try {
@@ -92,7 +98,8 @@ export function createChats(store: FocusSessionStore): Chats {
     const config = getFocusMcpConfigPath(session.id);
     const cwd = await requireWorkingFolder(session);
     const { claudeSessionId: earlier } = child;
-    // The agent deletes old conversations. The chat then begins a new one, which is told what its user still sees.
+    // The agent deletes old conversations. If this one is missing, start a new one and send it the history that the
+    // user still sees.
     const hasEarlier = await bringConversation(earlier, cwd);
     const lost = earlier && !hasEarlier ? await store.readChildHistory(session.id, child.id) : [];
     const told = withExchanges(lost, prompt);
@@ -108,7 +115,7 @@ export function createChats(store: FocusSessionStore): Chats {
     });
     if (!result.ok) return { text: "", error: result.error };
     if (result.sessionId && result.sessionId !== earlier)
-      // The chat may have been removed meanwhile.
+      // The chat may have been removed in the meantime.
       await store.setChildClaudeSession(session.id, child.id, result.sessionId).catch(() => undefined);
     return { text: result.text };
   }
@@ -183,7 +190,7 @@ export function createChats(store: FocusSessionStore): Chats {
         const question: LocalChatMessage = { role: "user", content: message };
         const history = await store.readLocalChat(sessionId);
         const answer = await answered(() => localChatCompletion(localLlm, [...history, question]));
-        // A question without an answer stays, and goes along with the next one.
+        // Keep a question without an answer, so that the model sees it along with the next one.
         const said: LocalChatMessage[] =
           answer.error === undefined ? [question, { role: "assistant", content: answer.text }] : [question];
         await kept(() => store.appendLocalChat(sessionId, said));
@@ -196,7 +203,7 @@ export function createChats(store: FocusSessionStore): Chats {
   };
 }
 
-/** For an agent that doesn't know what was said before. */
+/** Puts earlier questions and answers before the prompt, for an agent that doesn't know them. */
 function withExchanges(exchanges: readonly FocusChildExchange[], prompt: string): string {
   const said = exchanges.filter(({ error }) => !error).map(({ q, a }) => `Question: ${q}\n\nAnswer: ${a}`);
   if (said.length === 0) return prompt;
@@ -216,7 +223,7 @@ async function answered(ask: () => Promise<string>): Promise<ChatAnswer> {
   }
 }
 
-/** A history that can't be written keeps no answer from the user. */
+/** Saves an answer. Never throws, so that the user gets the answer even if the history can't be written. */
 async function kept(write: () => Promise<void>): Promise<void> {
   await write().catch((error: unknown) => logFailure("focus", "an answer was not kept", error));
 }

@@ -8,7 +8,7 @@ export interface ChildTurn {
   prompt: string;
   cwd: string;
   model: string;
-  /** The chat's earlier conversation. */
+  /** The conversation to continue. */
   resumeSessionId?: string;
   skipPermissions: boolean;
   mcpConfigPath: string | null;
@@ -21,7 +21,7 @@ export type ChildTurnResult =
 
 const TURN_MS = 300_000;
 
-/** One question to an agent beside the main one, which has no terminal to ask for permission in. */
+/** Asks a separate agent one question. It has no terminal, so it can't ask the user for permission. */
 export async function runChildTurn(turn: ChildTurn): Promise<ChildTurnResult> {
   const { prompt: input, cwd, signal, timeoutMs = TURN_MS } = turn;
   if (turn.skipPermissions) await expectNoAnswers(cwd);

@@ -4,7 +4,7 @@ import type { LocalChatMessage, LocalLlmEndpoint } from "../../../common/records
 const CHAT_MS = 120_000;
 const PROBE_MS = 10_000;
 
-/** Asks a model that speaks the usual HTTP interface, and gives its answer. */
+/** Sends the messages to a chat completions endpoint and returns the model's answer. */
 export async function localChatCompletion(
   endpoint: LocalLlmEndpoint,
   messages: readonly LocalChatMessage[],
@@ -54,7 +54,7 @@ function addressOf({ baseUrl }: LocalLlmEndpoint): string {
 
 function headersOf({ apiKey = "" }: LocalLlmEndpoint): Record<string, string> {
   const key = apiKey.trim();
-  // Left to fail by itself, such a key would stand in the error.
+  // Otherwise `fetch` would throw an error that contains the key.
   if (!/^[\x20-\x7e]*$/.test(key)) throw new Error("The API key holds characters that can't be sent");
   return key ? { authorization: `Bearer ${key}` } : {};
 }

@@ -7,7 +7,7 @@ import { resolveInWorkspace } from "./workspace-path.js";
 
 const TAKEN = "That name already exists";
 
-/** Files and folders are made and moved for the user; a link is renamed or removed as a link. */
+/** Creates an empty file and its missing parent folders. */
 export async function createWorkspaceFile(folder: string, path: string): Promise<void> {
   const { abs } = await resolveInWorkspace(folder, path, { forWrite: true });
   await mapped(async () => {
@@ -43,7 +43,10 @@ export async function deleteWorkspacePath(folder: string, path: string): Promise
   });
 }
 
-/** For a question that spoke of a file: by now a folder may stand there, with who knows what in it. */
+/**
+ * Deletes a file that the user was asked about. Throws if a folder has replaced it since, because the user didn't agree
+ * to delete that.
+ */
 export async function deleteWorkspaceFile(folder: string, path: string): Promise<void> {
   const { abs } = await resolveInWorkspace(folder, path, { forWrite: true, followFinal: false });
   await mapped(async () => {
@@ -64,7 +67,10 @@ async function isThere(path: string): Promise<boolean> {
   return (await idOf(path)) !== null;
 }
 
-/** Where case doesn't count, "Readme" and "README" are one file, and it may get the other name. */
+/**
+ * Whether the target is a different file. On disks that ignore case, "Readme" and "README" are the same file, and
+ * renaming it must work.
+ */
 async function isOther(source: string, target: string): Promise<boolean> {
   const there = await idOf(target);
   if (there === null) return false;

@@ -55,7 +55,7 @@ async function changing(
     return withFiles(
       targets.map(({ abs }) => abs),
       async () => {
-        // Asked in the file's turn: waiting for it may have taken a while.
+        // Check this while holding the files' locks, because waiting for them may have taken a while.
         await writableWorkdir(
           ctx,
           sessionId,

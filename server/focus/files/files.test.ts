@@ -62,7 +62,7 @@ describe("paths", () => {
     await expect(save(path, "x")).rejects.toMatchObject({ code: "BAD_REQUEST", message });
   });
 
-  it.runIf(process.platform !== "win32")("takes a backslash for a letter of the name", async () => {
+  it.runIf(process.platform !== "win32")("treats a backslash as part of the name", async () => {
     mkdirSync(at("d"));
     for (const name of ["d\\f.txt", "d/f.txt"]) writeFileSync(at(name), "");
     await files.delete({ sessionId, path: "d\\f.txt" });
@@ -80,12 +80,12 @@ describe("reading", () => {
     ["another encoding", Buffer.from("gr\xfcn", "latin1"), { readOnly: "encoding" }],
     ["a byte order mark", "\uFEFFa", { content: "\uFEFFa", readOnly: false }],
     ["too much to edit", "a".repeat(2_097_153), { readOnly: "large" }],
-  ])("a text with %s", async (_, text, expected) => {
+  ])("returns a text with %s", async (_, text, expected) => {
     writeFileSync(at("f"), text);
     expect(await files.readFile({ sessionId, path: "f" })).toMatchObject({ kind: "text", ...expected });
   });
 
-  it("opens no pipe, however often it is asked, and no link that leads nowhere", async () => {
+  it("doesn't open pipes, however often it is asked, or broken symlinks", async () => {
     await runProcess("mkfifo", [at("pipe")]);
     const asked = Array.from({ length: 6 }, () => files.readFile({ sessionId, path: "pipe" }));
     for (const { status, ...rest } of await Promise.allSettled(asked))
@@ -102,7 +102,7 @@ describe("reading", () => {
 
 describe("saving", () => {
   it.each(["a\nb\n", "a\r\nb", "a\r\nb\n", "\uFEFFa\n", "𝄞 grün\r\n", ""])(
-    "gives %j back as it was",
+    "keeps %j exactly as it was",
     async (text) => {
       writeFileSync(at("f"), text);
       chmodSync(at("f"), 0o775);
@@ -114,7 +114,7 @@ describe("saving", () => {
     },
   );
 
-  it("lets one of two windows save that began with the same text", async () => {
+  it("refuses the second of two windows that edited the same text", async () => {
     writeFileSync(at("f"), "old");
     const baseHash = hashOf("f");
     const answers = await Promise.allSettled(["one", "two"].map((text) => save("f", text, { baseHash })));
@@ -125,14 +125,14 @@ describe("saving", () => {
     });
   });
 
-  it("lets one of two windows make a file", async () => {
+  it("refuses the second of two windows that create the same file", async () => {
     const answers = await Promise.allSettled(["one", "two"].map((text) => save("new", text)));
     expect(answers.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
     expect(answers).toContainEqual({ status: "fulfilled", value: { hash: hashOf("new"), formatter: null } });
     expect(readdirSync(folder)).toEqual(["new"]);
   });
 
-  it("overwrites nothing that it has not seen, and leaves nothing of its own", async () => {
+  it("doesn't overwrite text that the editor hasn't read, and leaves no temporary files", async () => {
     writeFileSync(at("f"), "theirs");
     await expect(save("f", "mine")).rejects.toMatchObject({
       cause: { cause: { currentHash: hashOf("f") } },
@@ -147,7 +147,7 @@ describe("saving", () => {
     expect(readdirSync(folder)).toEqual(["f"]);
   });
 
-  it("asks for the file's lock last", async () => {
+  it("checks again right before writing whether an agent is working on the file", async () => {
     writeFileSync(at("f"), "old");
     const workspace = await ctx.getFocusWorkspace();
     let asked = 0;
@@ -165,7 +165,7 @@ describe("saving", () => {
 });
 
 describe("listing", () => {
-  it("shows folders first, with what git says of them", async () => {
+  it("shows folders first, with the git status of each entry", async () => {
     folder = await makeRepo({
       place,
       files: { "src/a/b.php": "1", "Übersicht.md": "1", "z.md": "1", ".gitignore": "*.log\n" },
@@ -195,7 +195,7 @@ describe("listing", () => {
 });
 
 describe("renaming and deleting", () => {
-  it("changes links and not what they lead to", async () => {
+  it("changes symlinks, not their targets", async () => {
     writeFileSync(at("target"), "text");
     symlinkSync("target", at("link"));
     await files.rename({ sessionId, from: "link", to: "deep/er/link" });
@@ -217,7 +217,7 @@ describe("formatting on save", () => {
   };
   const format = (content: string) => save(`${content.length}.js`, content, { format: true });
 
-  it("runs a program of the folder only after it was allowed, and again when it has changed", async () => {
+  it("runs a program in the folder only after the user allowed it, and asks again if it has changed", async () => {
     await prettier("tr a-z A-Z");
     const binary = "node_modules/.bin/prettier";
     expect(await format("a")).toMatchObject({
@@ -234,7 +234,7 @@ describe("formatting on save", () => {
     ["that is on", '{ "formatter": {} }', "Biome"],
     ["with comments that is off", '// no\n{ "formatter": { /* no */ "enabled": false } }', "Prettier"],
     ["with globs that is off", '{ "a": ["x/**", "**/y"], "formatter": { "enabled": false } }', "Prettier"],
-  ])("takes the nearest formatter, with a Biome %s", async (_, settings, name) => {
+  ])("uses the nearest formatter, with a Biome %s", async (_, settings, name) => {
     await prettier("cat");
     mkdirSync(at("src"));
     writeFileSync(at("src/biome.json"), settings);
@@ -246,14 +246,14 @@ describe("formatting on save", () => {
   it.each([
     ["fails", "echo 'bad comma' >&2; exit 2", "Prettier: bad comma"],
     ["prints nothing", "cat >/dev/null", "Prettier returned nothing"],
-  ])("saves what was typed when the formatter %s", async (_, script, formatError) => {
+  ])("saves the typed text if the formatter %s", async (_, script, formatError) => {
     await prettier(script);
     await files.trustFormatter({ sessionId, path: "x.js" });
     expect(await format("abc")).toMatchObject({ formatter: "Prettier", formatError });
     expect(readFileSync(at("3.js"), "utf8")).toBe("abc");
   });
 
-  it("takes the text of a formatter that rewrites the file", async () => {
+  it("returns the new text of a formatter that rewrites the file", async () => {
     mkdirSync(at("vendor/bin"), { recursive: true });
     writeFileSync(at("pint.json"), "{}");
     writeFileSync(at("vendor/bin/pint"), '#!/bin/sh\necho formatted > "$1"\n', { mode: 0o755 });
@@ -262,7 +262,7 @@ describe("formatting on save", () => {
     expect(answer).toEqual({ formatter: "Pint", content: "formatted\n", hash: hashOf("x.php") });
   });
 
-  it("never runs one that came with the repository", async () => {
+  it("never runs a formatter that is committed to the repository", async () => {
     const script = { "node_modules/.bin/prettier": "#!/bin/sh\ntouch ran\n", ".prettierrc": "" };
     folder = await makeRepo({ place, files: script });
     chmodSync(at("node_modules/.bin/prettier"), 0o755);

@@ -17,17 +17,17 @@ export interface DirEntry {
   name: string;
   path: string;
   kind: "dir" | "file";
-  /** Null for a folder, and for what can't be looked at from here. */
+  /** In bytes. Null for folders and for symlinks that point out of the working folder. */
   size: number | null;
   git: StatusLetter | null;
   ignored: boolean;
-  /** A file in the folder, however deep, has changed. */
+  /** Whether any file in the folder has changed, at any depth. */
   dirty: boolean;
 }
 
 export interface DirListing {
   entries: DirEntry[];
-  /** How many were left out. */
+  /** How many entries were left out because there are too many. */
   truncated: number;
   repo: boolean;
 }
@@ -50,7 +50,7 @@ export async function listWorkspaceDir(folder: string, path: string): Promise<Di
   const kept = all.slice(0, MAX_ENTRIES);
   const prefix = rel && `${rel}/`;
   const [letters, ignored, sizes] = await Promise.all([
-    // The files are there whether git answers or not. Where it may not be asked, another notice says so.
+    // List the files even if git fails. If the user must allow the folder first, another notice says so.
     gitStatusLetters(realRoot).catch(() => null),
     ignoredEntryNames(realRoot, prefix, kept),
     Promise.all(kept.map((entry) => sizeOf(join(abs, entry.name), entry))),
@@ -71,7 +71,7 @@ export async function listWorkspaceDir(folder: string, path: string): Promise<Di
   return { entries, truncated: all.length - kept.length, repo: letters !== null };
 }
 
-/** A link counts as what it leads to, unless that lies elsewhere. */
+/** Treats a symlink as its target, unless that is outside the working folder. */
 async function lookAt(realRoot: string, folder: string, entry: Dirent): Promise<FoundEntry> {
   const { name } = entry;
   const kindOf = (found: { isDirectory(): boolean }) => (found.isDirectory() ? "dir" : "file");
@@ -88,7 +88,9 @@ async function sizeOf(path: string, { kind, isOutside }: FoundEntry): Promise<nu
   return stats?.size ?? null;
 }
 
-/** Which of a folder's entries git leaves out; folders that are never looked into count too. */
+/**
+ * Returns the names that git ignores. Folders that are never searched, such as `node_modules`, count as ignored too.
+ */
 export async function ignoredEntryNames(
   realRoot: string,
   prefix: string,

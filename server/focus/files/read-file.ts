@@ -5,13 +5,13 @@ import { errorCode } from "../../lib/file-error.js";
 import { FileConflictError, FileOpError } from "../errors.js";
 import { resolveInWorkspace } from "./workspace-path.js";
 
-/** The largest file that is read, saved, served or read from a snapshot. */
+/** Larger files can't be read, saved, shown or read from a snapshot. */
 export const FOCUS_FILE_MAX_BYTES = 10_485_760;
 const EDITABLE_BYTES = 2_097_152;
 const BINARY_HEAD_BYTES = 1_048_576;
 const BINARY_TEST_BYTES = 8_192;
 
-/** Pictures by their ending, with what they are served as. */
+/** Image types by file extension. */
 export const IMAGE_TYPES: ReadonlyMap<string, string> = new Map([
   [".png", "image/png"],
   [".jpg", "image/jpeg"],
@@ -25,11 +25,11 @@ export const IMAGE_TYPES: ReadonlyMap<string, string> = new Map([
 ]);
 
 export type LineEnd = "lf" | "crlf";
-/** Why a text can't be written back as it was. */
+/** Why the text can't be saved without changing other parts of the file. */
 export type ReadOnlyReason = "large" | "encoding" | "mixed";
 
 export interface FileText {
-  /** With line feeds, whatever the file has. */
+  /** Always with line feeds, whatever the file uses. */
   content: string;
   eol: LineEnd;
   readOnly: false | ReadOnlyReason;
@@ -54,7 +54,7 @@ export async function readWorkspaceFile(folder: string, path: string): Promise<F
   return { kind: "text", size, hash: contentHash(bytes), ...decodeText(bytes) };
 }
 
-/** The whole file, or only its size when it is too large. Waits for no pipe and follows no link. */
+/** Returns the whole file, or only its size if it is too large. Doesn't wait for pipes or follow symlinks. */
 export async function readRegular(abs: string): Promise<{ bytes: Buffer; mode: number } | { size: number }> {
   try {
     const flags = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
@@ -84,7 +84,7 @@ export function isBinary(bytes: Buffer): boolean {
 const strict = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
 const lenient = new TextDecoder("utf-8", { ignoreBOM: true });
 
-/** A byte order mark stays in the text, so that it is written back. */
+/** Decodes a file. A byte order mark stays in the text, so that saving keeps it. */
 export function decodeText(bytes: Uint8Array, { limit = EDITABLE_BYTES } = {}): FileText {
   let readOnly: FileText["readOnly"] = bytes.length > limit ? "large" : false;
   let text: string;
@@ -99,13 +99,16 @@ export function decodeText(bytes: Uint8Array, { limit = EDITABLE_BYTES } = {}): 
   return { content: eol === "crlf" ? text.replaceAll("\r\n", "\n") : text, eol, readOnly };
 }
 
-/** An editor knows one kind of line end in a file, and takes a carriage return alone for one. */
+/**
+ * Whether an editor would change the line endings. It uses one kind for the whole file, and treats a single carriage
+ * return as a line ending.
+ */
 function mixesLineEnds(text: string, eol: LineEnd): boolean {
   return /\r(?!\n)/.test(text) || (eol === "crlf" && /(?<!\r)\n(?!$)/.test(text));
 }
 
 const SENTENCES: Record<string, [FileOpError["code"], string]> = {
-  // Links are resolved before, so one that is left leads nowhere.
+  // Symlinks have already been resolved, so this one is broken.
   ELOOP: ["NOT_EDITABLE", "That is not a regular file"],
   ENOENT: ["NOT_FOUND", "No such file or folder"],
   EEXIST: ["EXISTS", "That name already exists"],

@@ -6,16 +6,16 @@ import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js"
 import { toFileOpError } from "./read-file.js";
 import { resolveInWorkspace } from "./workspace-path.js";
 
-/** What a repository without files of its own holds at its top. */
+/** What a bare repository has in its top folder. */
 const BARE = ["HEAD", "objects", "refs"];
 
 /**
- * The repositories that lie in a folder, however deep, and the folder itself if it is one. Those whose commits are kept
- * elsewhere, as of worktrees and submodules, are none.
+ * Finds the repositories in a folder at any depth, including the folder itself. Ignores worktrees and submodules,
+ * because their commits are stored elsewhere.
  */
 export async function repositoriesIn(folder: string, path: string): Promise<string[]> {
   const { realRoot, abs, rel } = await resolveInWorkspace(folder, path, { followFinal: false });
-  // Of a link only the link goes.
+  // Deleting a symlink doesn't delete its target.
   if (!(await lstat(abs)).isDirectory()) return [];
   const found: string[] = [];
   for (let level = [rel]; level.length > 0; ) {

@@ -32,7 +32,7 @@ export const filesRouter = router({
     .input(
       z.object({
         content: z.string().max(FOCUS_FILE_MAX_BYTES),
-        /** Null for a file that is to be new. */
+        /** Null for a new file. */
         baseHash: contentHashInput.nullable(),
         eol: z.enum(["lf", "crlf"]),
         format: z.boolean().default(false),
@@ -53,7 +53,7 @@ export const filesRouter = router({
     .mutation(({ ctx, input }) => renamePath(ctx, input)),
   delete: onPath.mutation(({ ctx, input }) => changePath(ctx, "delete", input)),
   deleteFile: onPath.mutation(({ ctx, input }) => changePath(ctx, "deleteFile", input)),
-  /** Repositories in a folder that is to be deleted: their commits would go too. */
+  /** The repositories in a folder that the user is about to delete, because their commits would be deleted too. */
   repositoriesIn: onPath.query(async ({ ctx, input }) => {
     const folder = await focusWorkdir(ctx, input.sessionId);
     return withFileErrors(() => repositoriesIn(folder, input.path));

@@ -20,24 +20,26 @@ export interface SaveInput {
 
 export interface SaveAnswer {
   hash: string;
-  /** Only when the saved text is another one than was sent. */
+  /** Only set if the saved text differs from the one that was sent. */
   content?: string;
   formatter: string | null;
   formatError?: string;
-  /** A program of the folder would format this file, if the user allowed it. */
+  /** A program in the folder that could format this file if the user allowed it. */
   formatApproval?: { name: string; binary: string };
 }
 
 type FormatNotes = Pick<SaveAnswer, "formatError" | "formatApproval">;
 
-/** Saves what the user typed, formatted as the file's project wants it. No formatter ever holds up a save. */
+/**
+ * Saves what the user typed, formatted as the file's project wants it. The text is saved even if the formatter fails.
+ */
 export async function saveFile(ctx: FocusContext, input: SaveInput): Promise<SaveAnswer> {
   const { sessionId, path, content, baseHash: expected, eol } = input;
   const folder = await focusWorkdir(ctx, sessionId);
   const workspace = await ctx.getFocusWorkspace();
   return withFileErrors(async () => {
     const target = await resolveInWorkspace(folder, path, { forWrite: true });
-    // Behind a link lies the file that an agent may work on.
+    // Check the target of a symlink, because that is the file that an agent may be working on.
     const assertWritable = () => workspace.assertFileWritable(folder, [target.rel]);
     return withFiles([target.abs], async () => {
       await assertWritable();
@@ -87,7 +89,7 @@ export function committedSentence(name: string): string {
   return `${name} in this folder is committed to the repository, so Focus will not run it`;
 }
 
-/** The text is saved by now, so whatever happens here is only told. */
+/** Lets a formatter rewrite the saved file. Reports errors as notes, because the text itself has been saved. */
 async function rewrite(
   spec: FormatterSpec,
   file: string,

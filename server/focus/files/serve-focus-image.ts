@@ -7,7 +7,7 @@ import type { FocusSessionStore } from "../store/focus-session-store.js";
 import { FOCUS_FILE_MAX_BYTES, IMAGE_TYPES } from "./read-file.js";
 import { resolveInWorkspace } from "./workspace-path.js";
 
-/** Answers a request for a picture in the folder of a session in Focus. All refusals look the same. */
+/** Serves an image from the folder of a session in Focus. Every refusal is the same 404, so that it reveals nothing. */
 export async function serveFocusImage(
   url: string,
   response: ServerResponse,
@@ -24,7 +24,7 @@ export async function serveFocusImage(
   response.writeHead(200, {
     "content-type": type,
     "x-content-type-options": "nosniff",
-    // A picture can hold scripts.
+    // An SVG image can contain scripts.
     "content-security-policy": "sandbox",
     "cache-control": "no-store",
   });
@@ -47,7 +47,7 @@ async function openImage(
     const stats = await file.stat();
     if (stats.isFile() && stats.size <= FOCUS_FILE_MAX_BYTES) return file;
   } catch {
-    // As if nothing were there.
+    // Respond as if there were no file.
   }
   await file?.close();
   return null;

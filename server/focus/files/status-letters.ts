@@ -4,10 +4,10 @@ import { gitRead } from "../../agents/git/run-git.js";
 import { threadSlices } from "../../agents/git/thread-time.js";
 import { SharedRuns } from "../../lib/shared-runs.js";
 
-/** One letter for a changed file: untracked, conflicted, modified, added, deleted or renamed. */
+/** Untracked, conflicted, modified, added, deleted or renamed. */
 export type StatusLetter = "U" | "C" | "M" | "A" | "D" | "R";
 
-/** Between so many, everybody else may get a turn: there can be tens of thousands. */
+/** Lets other requests run after this many records, because there can be tens of thousands. */
 const RECORDS_AT_ONCE = 1_000;
 const CONFLICTS = new Set(["DD", "AU", "UD", "UA", "DU", "AA", "UU"]);
 const LETTERS: Record<string, StatusLetter> = { M: "M", T: "M", A: "A", C: "A", D: "D", R: "R" };
@@ -16,7 +16,10 @@ type Letters = ReadonlyMap<string, StatusLetter>;
 
 const runs = new SharedRuns<Letters | null>();
 
-/** Null outside a repository. Every folder that is open in a tree asks at the same time. */
+/**
+ * Returns the changed files with their letters; null outside a repository. All open folders of the file tree ask at
+ * once, so they share one run of git.
+ */
 export function gitStatusLetters(realRoot: string): Promise<Letters | null> {
   return runs.ask(realRoot, () => readLetters(realRoot));
 }
@@ -41,7 +44,7 @@ async function lettersBelow(prefix: string, output: string): Promise<Letters> {
     const record = records[at] ?? "";
     if (record.length < 4) continue;
     const state = record.slice(0, 2);
-    // Behind a renamed or copied file stands where it came from.
+    // A renamed or copied file is followed by its old path.
     if (/[RC]/.test(state)) at++;
     const path = record.slice(3);
     const letter = letterOf(state);

@@ -8,8 +8,8 @@ interface Turn {
 const turns = new Set<Turn>();
 
 /**
- * Changes run one after another where their real paths are the same or one contains the other.
- * Only procedures call this, never the functions below them: a change that waits for itself never ends.
+ * Runs a change while holding the locks of its files. Changes wait for each other if their real paths are equal or one
+ * contains the other. Call this only in procedures: a nested call would wait for itself forever.
  */
 export async function withFiles<T>(realPaths: readonly string[], change: () => Promise<T>): Promise<T> {
   const before = [...turns].filter((turn) =>

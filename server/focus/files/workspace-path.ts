@@ -7,22 +7,22 @@ import { toFocusRpcError, WorkspacePathError } from "../errors.js";
 export interface ResolvedPath {
   realRoot: string;
   abs: string;
-  /** With "/" between its parts; empty for the working folder itself. */
+  /** Relative to the working folder, with "/" as separator. Empty for the working folder itself. */
   rel: string;
 }
 
 export interface ResolveOptions {
   forWrite?: boolean;
-  /** False where a link at the end of the path is meant, and not what it leads to. */
+  /** False for a change to a symlink itself, not to its target. */
   followFinal?: boolean;
 }
 
 const ESCAPES = "Path escapes the working directory";
 
-/** Only on Windows does a backslash part folders; elsewhere it may stand in a name. */
+/** Only Windows uses the backslash as a separator. Elsewhere it can be part of a name. */
 const SEPARATORS = process.platform === "win32" ? /[/\\]+/ : /\/+/;
 
-/** Where a path from outside leads, which is in the working folder or an error. */
+/** Resolves a path that comes from the page. Throws if it leads out of the working folder. */
 export async function resolveInWorkspace(
   folder: string,
   path: string,
@@ -50,7 +50,7 @@ export function checkResolvedPath(realRoot: string, abs: string, { forWrite }: R
   return { realRoot, abs, rel };
 }
 
-/** The path as git and the other steps take it, with a link at its end as itself. */
+/** Returns the path as git expects it. A symlink at its end isn't followed. */
 export async function workspaceRelPath(folder: string, path: string): Promise<string> {
   const { rel } = await resolveInWorkspace(folder, path, { followFinal: false }).catch((error: unknown) => {
     throw toFocusRpcError(error);
@@ -59,7 +59,7 @@ export async function workspaceRelPath(folder: string, path: string): Promise<st
   return rel;
 }
 
-/** Some program would take the name for an option, so it is refused. */
+/** Names like this are refused, because some programs would treat them as options. */
 export function isLikeOption(name: string): boolean {
   return name.startsWith("-");
 }
@@ -76,7 +76,7 @@ function isWithin(folder: string, path: string): boolean {
   return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 }
 
-/** Of a path that isn't there yet, the folders that are lead to their real places. */
+/** Resolves the symlinks in a path that may not exist yet. */
 async function realPathOfDeepest(path: string): Promise<string> {
   try {
     return await realpath(path);

@@ -11,14 +11,14 @@ const CRLF = Buffer.from("\r\n");
 
 export interface NewFileText {
   text: string;
-  /** The hash of the file as its editor read it; null for a file that is to be new. */
+  /** The hash of the file as its editor read it. Null for a new file. */
   expected: string | null;
   eol: LineEnd;
-  /** Throws when the file may not be written now. Asked last, with only the rename left. */
+  /** Throws if the file must not be written now. Called last, right before the new text replaces the old one. */
   assertWritable?: () => Promise<void>;
 }
 
-/** Saves a text, unless the file is no longer what its editor had read. */
+/** Saves a text, unless the file has changed since its editor read it. */
 export async function writeWorkspaceFile(
   folder: string,
   path: string,
@@ -35,7 +35,7 @@ export async function writeWorkspaceFile(
   return { hash: contentHash(bytes) };
 }
 
-/** The file appears with all of its text, and in nobody's place. */
+/** Creates the file with its whole text at once, and never overwrites another one. */
 async function createFile(abs: string, bytes: Buffer, assertWritable: () => Promise<void>): Promise<void> {
   await mkdir(dirname(abs), { recursive: true });
   const temporary = temporaryBeside(abs);
@@ -44,7 +44,7 @@ async function createFile(abs: string, bytes: Buffer, assertWritable: () => Prom
     await assertWritable();
     await link(temporary, abs).catch((error: unknown) => {
       if (errorCode(error) === "EEXIST") throw error;
-      // Not every disk knows two names for a file.
+      // Not every disk supports hard links.
       return copyFile(temporary, abs, constants.COPYFILE_EXCL);
     });
   } catch (error) {
@@ -55,12 +55,12 @@ async function createFile(abs: string, bytes: Buffer, assertWritable: () => Prom
   }
 }
 
-/** Watchers pass over files with such a name. */
+/** File watchers ignore names like this. */
 function temporaryBeside(abs: string): string {
   return join(dirname(abs), `.${basename(abs)}.voxbury-${randomBytes(6).toString("hex")}.tmp`);
 }
 
-/** Gives what the file holds then. */
+/** Replaces the file's text and returns the bytes that it has now. */
 async function replace(
   abs: string,
   wanted: Buffer,
@@ -76,7 +76,7 @@ async function replace(
     exactMode: true,
     temporary: temporaryBeside(abs),
     mayRename: async () => {
-      // Writing took its time. From here to the rename nothing else happens.
+      // Writing took a while, so check again right before the rename.
       assertSame(await hashOnDisk(abs), expected);
       await assertWritable();
       return true;
@@ -86,7 +86,7 @@ async function replace(
   return bytes;
 }
 
-/** In a file with CRLF the last line may end with a line feed alone, which its editor can't know. */
+/** A file with CRLF may still have a single line feed at its end. The editor can't know that, so restore it here. */
 function withLastLineEndOf(current: Buffer, bytes: Buffer): Buffer {
   const endsWithCrlf = (text: Buffer) => text.subarray(-2).equals(CRLF);
   const isOdd = current.includes(CRLF) && current.at(-1) === CRLF[1] && !endsWithCrlf(current);
@@ -110,7 +110,7 @@ function assertSame(hash: string, expected: string): void {
   if (hash !== expected) throw new FileConflictError(hash);
 }
 
-/** What an editor can't give back as it was is left alone. Its size is no reason. */
+/** Refuses files that an editor would damage. Any size is allowed here. */
 function assertEditable(current: Buffer): void {
   const { readOnly } = decodeText(current, { limit: Number.POSITIVE_INFINITY });
   if (readOnly === "encoding")

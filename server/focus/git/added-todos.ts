@@ -23,7 +23,7 @@ const LIMIT = { timeoutMs: 15_000, check: true };
 const DIFF = [
   ...["diff", "--no-ext-diff", "--no-textconv", "--no-color", "--relative", "-U0"],
   ...["--src-prefix=a/", "--dst-prefix=b/"],
-  // Leaves out the files without a marker, which may be long.
+  // Skips files in which no marker was added or removed.
   "-GTODO|FIXME|XXX|HACK",
 ];
 
@@ -32,11 +32,11 @@ interface Seen {
   todos: AddedTodo[];
 }
 
-/** What the untracked files of a folder held when they were last read. */
+/** What the untracked files of each folder contained when they were last read. */
 const seenFiles = new Map<string, ReadonlyMap<string, Seen>>();
 const MAX_FOLDERS = 20;
 
-/** The markers that came since the last commit. */
+/** Lists the TODO markers that were added since the last commit. */
 export async function listAddedTodos(folder: string): Promise<AddedTodo[]> {
   const root = await realpath(folder);
   if (!(await repoLocation(root))) throw new GitInputError("This folder is not a Git repository.");
@@ -64,7 +64,7 @@ function todoOf(path: string, line: number, text: string): AddedTodo[] {
   return tag ? [{ path, line, text: text.trim().slice(0, MAX_CHARACTERS), tag }] : [];
 }
 
-/** Asked every few seconds, so files that have not changed are not read again. */
+/** The page polls this every few seconds, so unchanged files aren't read again. */
 async function todosOfUntracked(root: string, paths: readonly string[]): Promise<AddedTodo[]> {
   const before = seenFiles.get(root);
   const found = await mapSideBySide(paths, FILES_AT_ONCE, async (path): Promise<[string, Seen] | null> => {
@@ -87,7 +87,7 @@ async function todosOfFile(file: string, path: string): Promise<AddedTodo[]> {
   const read = await readRegular(file).catch(() => null);
   if (!read || !("bytes" in read) || isBinary(read.bytes)) return [];
   const text = read.bytes.toString("utf8");
-  // Most files hold none, and need not be cut into lines.
+  // Most files have no marker, so don't split them into lines.
   if (!/TODO|FIXME|XXX|HACK/.test(text)) return [];
   return text.split("\n").flatMap((line, index) => todoOf(path, index + 1, line));
 }

@@ -1,7 +1,10 @@
 import { gitRead } from "../../agents/git/run-git.js";
 import type { ProcessResult } from "../../lib/process/run-process.js";
 
-/** Asks what git may deny. One that was stopped, or did not start, has denied nothing, and that is an error. */
+/**
+ * Runs a git command that may answer "no" with its exit code. Throws if git didn't start or took too long, because that
+ * is no answer.
+ */
 export async function askGit(
   folder: string,
   args: readonly string[],
@@ -11,10 +14,10 @@ export async function askGit(
   return { code, stdout };
 }
 
-/** Git ends like this when it could not answer. Where there is a repository, its "no" is a lower number. */
+/** Git's exit code if the command failed. In a repository, "no" is a lower number. */
 const FATAL = 128;
 
-/** The same where a repository is known to be, and each failure is one. */
+/** The same for a folder that is known to be in a repository, so every fatal error throws. */
 export async function askRepo(
   ...[folder, args, timeoutMs]: Parameters<typeof askGit>
 ): ReturnType<typeof askGit> {
@@ -29,7 +32,7 @@ async function ask(folder: string, args: readonly string[], timeoutMs: number): 
   throw new Error(result.stderr.trim() || `Git did not answer within ${timeoutMs / 1000} seconds.`);
 }
 
-/** The object that a name stands for; null when there is none. */
+/** Returns the id of the object that a name refers to. Null if there is none. */
 export async function objectNamed(folder: string, name: string): Promise<string | null> {
   const args = ["rev-parse", "--verify", "-q", "--end-of-options", name];
   const { code, stdout } = await askRepo(folder, args, 5_000);

@@ -3,7 +3,7 @@ import { recordAudit } from "../../store/cloud/audit.js";
 import type { FocusContext } from "../context.js";
 import { readWorkingTreeStatus } from "./status.js";
 
-/** Notes what left this machine, or was merged on the remote. Never fails. */
+/** Records a push, or a merge on the remote, in the audit log. Never throws. */
 export async function recordFocusGitAudit(
   ctx: FocusContext,
   { sessionId, folder, kind }: { sessionId: string; folder: string; kind: "push" | "merge" },
@@ -24,6 +24,6 @@ export async function recordFocusGitAudit(
       },
     });
   } catch {
-    // The step itself is done, and its user has been told.
+    // The push or merge has succeeded, and the user has been told.
   }
 }

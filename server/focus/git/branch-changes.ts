@@ -8,7 +8,7 @@ import { repoLocation } from "./repo-location.js";
 
 export interface BaseBranch {
   name: string | null;
-  /** Where the current branch left it; null when they have nothing in common. */
+  /** The commit where the current branch left it. Null if they have no common history. */
   mergeBase: string | null;
 }
 
@@ -19,7 +19,7 @@ const REPOSITORY_MODE = "160000";
 
 export async function resolveBaseBranch(folder: string, base?: string): Promise<BaseBranch> {
   if (!(await repoLocation(folder))) return { name: null, mergeBase: null };
-  // Before the first commit there is nothing to have in common.
+  // Before the first commit there is no common history.
   const head = await objectNamed(folder, "HEAD");
   for (const name of base === undefined ? await defaultBases(folder) : [base]) {
     if (name.startsWith("-")) continue;
@@ -53,7 +53,7 @@ export async function listChangesSince(folder: string, commit: string): Promise<
   const changes: GitFileChange[] = [];
   const words = names.split("\0").values();
   for (const word of words) {
-    // Two modes, two objects and the letter, as in ":100644 100644 a1b2c3d 0000000 M".
+    // Two file modes, two object ids and the status letter, as in ":100644 100644 a1b2c3d 0000000 M".
     const [before, after, , , letter = ""] = word.slice(1).split(" ");
     const status = letter.slice(0, 1);
     if (!status) continue;

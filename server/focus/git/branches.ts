@@ -15,11 +15,11 @@ export interface BranchInfo {
   upstream: string | null;
   ahead: number;
   behind: number;
-  /** Its upstream was deleted. */
+  /** Whether its upstream was deleted. */
   gone: boolean;
 }
 
-/** A file that git ignores exists only here, and would be written over without a word. */
+/** Ignored files exist only here, and git would overwrite them without asking. */
 export const KEEP_IGNORED = "--no-overwrite-ignore";
 
 const FORMAT = "%(HEAD)%00%(refname:lstrip=2)%00%(upstream:lstrip=2)%00%(upstream:track,nobracket)";
@@ -44,12 +44,15 @@ function toBranch(line: string): BranchInfo {
   };
 }
 
-/** The name is read as an option or as an order by some commands, so it is checked before any of them sees it. */
+/**
+ * Throws if the name is invalid. Call this first, because some git commands would read a leading "-" as an option and a
+ * leading "+" as "force".
+ */
 export async function assertBranchName(folder: string, name: string): Promise<void> {
   const isOdd = name === "" || name.startsWith("-") || name.startsWith("+");
   const check = ["check-ref-format", "--branch", name];
   const found = isOdd ? null : await askGit(folder, check, 5_000);
-  // Git reads "@{-1}" as the name of another branch.
+  // Git replaces "@{-1}" with the name of another branch.
   if (found?.code !== 0 || found.stdout.trim() !== name)
     throw new GitInputError(`"${name}" is not a valid branch name`);
 }

@@ -4,7 +4,6 @@ import { RpcError } from "../../lib/rpc-error.js";
 const HASH = /^[0-9a-f]{4,40}$/i;
 const LIMIT_MS = 5_000;
 
-/** What one commit changed. */
 export async function commitPatch(
   folder: string,
   hash: string,

@@ -1,8 +1,8 @@
 import { askRepo } from "./ask-git.js";
 
 /**
- * The numbers of the lines that git left in a file in conflict. A row of "=" can also underline a heading. Git looks by
- * itself, since it merges the lines of files that no editor shows as text, such as drawings and very long ones.
+ * Returns the line numbers of git's conflict markers in a file. Ignores rows of "=", which can also underline a
+ * heading. Uses git because it also merges files that no editor shows as text, such as SVG images.
  */
 export async function findConflictMarkers(folder: string, path: string): Promise<number[]> {
   const grep = ["--literal-pathspecs", "grep", "--text", "-n", "-h", "--no-column", "--no-color"];

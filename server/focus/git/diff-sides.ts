@@ -18,9 +18,9 @@ import { repoLocation, requireRepo } from "./repo-location.js";
 
 export type Comparison = "staged" | "unstaged" | "turn" | "session" | "branch" | "turnAt";
 
-/** The two texts of a file's diff, and what the page needs to change one of them. */
+/** The two texts of a file's diff, and what the page needs to edit them. */
 export interface DiffSides {
-  /** Both null when one of them is no text or too large. */
+  /** Null if there is no such version. Both are null if one of them is binary or too large. */
   original: string | null;
   modified: string | null;
   originalExists: boolean;
@@ -33,21 +33,27 @@ export interface DiffSides {
   workingEol: LineEnd;
   binary: boolean;
   tooLarge: boolean;
-  /** It is a repository of its own, and the texts name its commits. */
+  /** Whether the path is a nested repository. The texts then contain its commits. */
   isRepository: boolean;
-  /** The snapshot lacks the file although it was there: git ignored it then, or it has come from elsewhere. */
+  /**
+   * Whether the file already existed when the snapshot was taken, but isn't part of it. Git may have ignored it then,
+   * or it was moved here from elsewhere.
+   */
   isOlder: boolean;
-  /** Git has no change of the file to stage or to take back. Equal texts don't say so: modes and line ends count too. */
+  /**
+   * Whether git has no change that could be staged or discarded. Comparing the texts isn't enough, because file modes
+   * and line endings count too.
+   */
   isUnchanged: boolean;
 }
 
 interface DiffOptions {
-  /** The branch to compare with; the repository's main one when absent. */
+  /** The branch to compare with. Defaults to the repository's main branch. */
   base?: string;
-  /** `ended`: the folder was recorded when that turn ended. */
+  /** `ended`: whether there is a snapshot from the end of that turn. */
   turn?: { n: number; ended: boolean };
   readSnapshot(spec: SnapshotSpec, path: string): Promise<SnapshotEntry>;
-  /** Whether a file that the snapshot lacks was there before it. */
+  /** Whether a file that is missing in the snapshot existed before it was taken. */
   wasThere(spec: SnapshotSpec, path: string): Promise<boolean>;
 }
 
@@ -86,7 +92,7 @@ export async function readDiffSides(
     conflicted,
     indexId: entry?.id ?? null,
     workingHash: working.hash ?? null,
-    // An empty text has no line ends, and gets those of the other one.
+    // An empty text has no line endings, so use those of the other one.
     indexEol: (index.text ? index : working).eol,
     workingEol: (working.text ? working : index).eol,
     binary,
@@ -104,12 +110,12 @@ export async function readDiffSides(
 
 async function hasGitChange(root: string, path: string, compare: "staged" | "unstaged"): Promise<boolean> {
   const diff = ["--literal-pathspecs", "diff", "--quiet", "--no-ext-diff", "--no-textconv"];
-  // What lies open in a repository of its own can't be staged from here.
+  // Uncommitted changes in a nested repository can't be staged from here.
   const args = [...diff, "--ignore-submodules=dirty", ...(compare === "staged" ? ["--cached"] : [])];
   return (await askRepo(root, [...args, "--", path], 10_000)).code !== 0;
 }
 
-/** A turn can be looked at without a repository, and where git may not be asked. */
+/** Turns can be shown without a repository, and in folders where the user hasn't allowed git yet. */
 async function indexState(root: string, path: string, isNeeded: boolean): Promise<IndexState> {
   const none = { entry: null, conflicted: false };
   try {

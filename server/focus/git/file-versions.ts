@@ -10,16 +10,16 @@ import { objectNamed } from "./ask-git.js";
 
 /** One side of a diff. */
 export interface FileVersion {
-  /** Null when there is none, or none to show. */
+  /** Null if the version doesn't exist or can't be shown. */
   text: string | null;
   binary: boolean;
   tooLarge: boolean;
   eol: LineEnd;
-  /** The text can't be written back as it was. */
+  /** Whether saving the text would change other parts of the file. */
   lossy: boolean;
-  /** It is a repository of its own, of which git keeps the name of a commit: the text is git's for that. */
+  /** Set for a nested repository. Git only stores its commit, and `text` is git's line about that. */
   isRepository?: true;
-  /** Only the working file's. */
+  /** Only set for the file on disk. */
   hash?: string | null;
 }
 
@@ -37,10 +37,10 @@ const MISSING: readonly FileOpError["code"][] = ["NOT_FOUND", "NOT_A_DIRECTORY",
 export async function readWorkingVersion(folder: string, path: string): Promise<FileVersion> {
   const place = join(folder, path);
   const link = await linkTarget(place);
-  // Git keeps of a link the name that it leads to.
+  // Git stores a symlink's target as its content.
   if (link !== null) return { ...NO_VERSION, text: link, lossy: true, hash: null };
   const read = await readWorkspaceFile(folder, path).catch((error: unknown) => {
-    // Where a folder stands now, or a file on the way, the file is gone as well.
+    // The file no longer exists if a folder has replaced it, or if a file has replaced one of its parent folders.
     if (error instanceof FileOpError && MISSING.includes(error.code)) return null;
     throw error;
   });
@@ -62,13 +62,14 @@ export async function linkTarget(path: string): Promise<string | null> {
   return stats?.isSymbolicLink() ? readlink(path) : null;
 }
 
-/** `spec` is a commit or nothing, and a path: "HEAD:./a.txt", ":./a.txt". */
+/** Reads a version from git. `spec` is a commit or nothing, followed by a path: "HEAD:./a.txt", ":./a.txt". */
 export async function readBlobVersion(folder: string, spec: string): Promise<FileVersion> {
   const options = { timeoutMs: 10_000, maxBytes: FOCUS_FILE_MAX_BYTES };
   const blob = await gitRead(folder, ["cat-file", "blob", spec], options);
   if (blob.truncated) return { ...NO_VERSION, tooLarge: true };
   if (blob.code === 0) return decodeBlobText(blob.stdout);
-  // Only where git names no object is nothing there. Read as empty, a failure could empty the file.
+  // Only treat the version as missing if git finds no object. Otherwise an error would look like an empty file, and
+  // saving that would delete the text.
   const id = await objectNamed(folder, spec);
   if (id === null) return NO_VERSION;
   const kind = await kindOf(folder, spec);
@@ -77,7 +78,10 @@ export async function readBlobVersion(folder: string, spec: string): Promise<Fil
   throw new Error(blob.stderr.trim() || "Git could not read this version of the file.");
 }
 
-/** The commit of a repository is an object of that one, which this one can't read. */
+/**
+ * Tells what kind of object git has at a path. The commit of a nested repository isn't stored in this one, so it can't
+ * be read here.
+ */
 async function kindOf(folder: string, spec: string): Promise<"repository" | "folder" | "file"> {
   const [commit = "", path = ""] = spec.split(/:\.\/(.*)/s);
   const listing = commit ? ["ls-tree", "-z", commit] : ["ls-files", "-s", "-z"];
@@ -87,7 +91,7 @@ async function kindOf(folder: string, spec: string): Promise<"repository" | "fol
   return stdout.startsWith("040000 ") ? "folder" : "file";
 }
 
-/** Empty before its first commit. */
+/** Empty if the repository has no commit yet. */
 async function headOf(repository: string): Promise<string> {
   return (await objectNamed(repository, "HEAD")) ?? "";
 }

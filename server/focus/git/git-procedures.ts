@@ -37,7 +37,7 @@ export async function diffTexts(
         : { n, ended: await workspace.hasSnapshot(session, { turn: n, at: "end" }) };
     const readSnapshot = async (spec: SnapshotSpec, file: string) => {
       const entry = await workspace.readSnapshotEntry(session, spec, file);
-      // Without it every file would look new, and could be deleted as such.
+      // Without the snapshot, every file would look new and the user might delete it as such.
       if (entry.kind === "absent" && !(await workspace.hasSnapshot(session, spec)))
         throw new GitInputError("That snapshot is gone");
       return entry;
@@ -91,7 +91,10 @@ export async function changePaths(
   });
 }
 
-/** One file with a refused name must not hold up all the others. Where there are no others, it is refused as ever. */
+/**
+ * Leaves out files with a refused name, so that the others can still be changed. If all names are refused, returns
+ * them, and the change fails with the usual error.
+ */
 function withoutRefusedNames(paths: readonly string[]): { wanted: readonly string[]; note?: string } {
   const isRefused = (path: string) => path.split("/").some(isLikeOption);
   const refused = paths.filter(isRefused);
@@ -101,7 +104,6 @@ function withoutRefusedNames(paths: readonly string[]): { wanted: readonly strin
   return { wanted: paths.filter((path) => !isRefused(path)), note };
 }
 
-/** `hash` is the new commit's. */
 export function commit(
   ctx: FocusContext,
   { sessionId, message, amend }: { sessionId: string; message: string; amend: boolean },
@@ -109,7 +111,7 @@ export function commit(
   return withFileErrors(() =>
     inCommitTurn(ctx, sessionId, async ({ realRoot }) => {
       const outcome = await commitIndex(realRoot, message, amend);
-      // The commit is made, whatever comes of this question.
+      // The commit has succeeded, even if git can't return its hash.
       const hash = outcome.ok ? await objectNamed(realRoot, "HEAD").catch(() => null) : null;
       return { ...outcome, hash };
     }),
@@ -137,7 +139,7 @@ export function removeBranch(
 
 export async function pull(ctx: FocusContext, { sessionId }: { sessionId: string }) {
   return withFileErrors(async () => {
-    // Refused before anything is fetched, and again before anything changes.
+    // Check the locks before fetching, and again before changing anything.
     const folder = await inIndexTurn(ctx, sessionId, async ({ realRoot }) => realRoot);
     return pullRemote(folder, (step) => inFolderTurn(ctx, sessionId, step));
   });
@@ -155,7 +157,7 @@ export async function push(
   });
 }
 
-/** The current branch, if it would go to one of another name. */
+/** Returns the current branch if a push would go to a branch with another name. */
 async function branchToSet(folder: string): Promise<string | undefined> {
   const { branch, upstream } = await readWorkingTreeStatus(folder);
   const isOther = branch !== null && upstream !== null && (await isOtherBranch(folder, branch));
@@ -168,8 +170,8 @@ export async function branchChanges(folder: string, wanted?: string) {
 }
 
 /**
- * What differs from the folder's recorded state; without a record, what git says. "unrecorded": the agent has worked
- * here, or could, and there is no record to compare with.
+ * Returns what has changed since the snapshot. Without a snapshot, returns the uncommitted changes. "unrecorded": there
+ * is no snapshot although the agent has worked here, or the folder can't be recorded.
  */
 export async function changedSince(
   ctx: FocusContext,

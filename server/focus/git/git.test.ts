@@ -17,7 +17,7 @@ let repo: string;
 let folder: string;
 let sessionId: string;
 
-/** Opens a session on a folder of the repository, which is allowed to run its own programs. */
+/** Opens a session in a folder of the repository. The user has allowed the repository. */
 async function open(options: Parameters<typeof makeRepo>[0] = {}, below = "") {
   repo = await makeRepo({ place, ...options });
   folder = join(repo, below);
@@ -37,7 +37,7 @@ const write = (path: string, text: string) => writeFileSync(join(folder, path), 
 const names = (list: { path: string; status: string }[]) =>
   list.map(({ path, status }) => `${status} ${path}`);
 
-/** What people set in their own configuration, and what would change our answers. */
+/** Git settings that users have, and that could change git's output. */
 const SETTINGS = {
   "nothing set": "",
   "everything set": `
@@ -75,7 +75,7 @@ describe.each(Object.entries(SETTINGS))("with %s by the user", (_, settings) => 
     writeFileSync(config, `${existsSync(config) ? readFileSync(config, "utf8") : ""}${settings}`);
   });
 
-  it("shows a sub-folder's changes by their own paths", async () => {
+  it("shows the changes of a subfolder with paths relative to it", async () => {
     const files = {
       "top.txt": "t",
       "src/a b.txt": "1\n2\n3\n4\n",
@@ -102,7 +102,7 @@ describe.each(Object.entries(SETTINGS))("with %s by the user", (_, settings) => 
     expect(await git(folder, "diff", "--cached", "--name-only", "--no-color")).toBe("src/a b.txt");
   });
 
-  it("finds the markers that came since the last commit", async () => {
+  it("finds the TODO markers that were added since the last commit", async () => {
     await open({ files: { "a.ts": "// TODO old\n\nx\n", "long.ts": "x\n" } });
     write("a.ts", "1\n// TODO old\n\nx\n// FIXME new\n");
     write("long.ts", "y\n");
@@ -113,7 +113,7 @@ describe.each(Object.entries(SETTINGS))("with %s by the user", (_, settings) => 
     ]);
   });
 
-  it("finds what a merge has left in files of any kind, and no underlined heading", async () => {
+  it("finds conflict markers in all kinds of files, and ignores underlined headings", async () => {
     const files = { "a.md": "one", "b.svg": "one", "c.lock": "one", ".gitattributes": "*.lock -diff" };
     await open({ files, run: ["checkout -q -b other"] });
     const rewrite = async (text: string) => {
@@ -135,7 +135,7 @@ describe.each(Object.entries(SETTINGS))("with %s by the user", (_, settings) => 
     expect(await Promise.all(["a.md", "b.svg"].map(find))).toEqual([[], []]);
   });
 
-  it("pushes a branch that began at the remote's main under its own name", async () => {
+  it("pushes a branch that started from the remote's main under its own name", async () => {
     await open({ origin: true, run: ["checkout -q -b a/b origin/main"] });
     const origin = await git(repo, "remote", "get-url", "origin");
     const before = await git(origin, "rev-parse", "main");
@@ -156,7 +156,7 @@ describe.each(Object.entries(SETTINGS))("with %s by the user", (_, settings) => 
   });
 });
 
-it("shows no empty folder where git refuses to look", async () => {
+it("reports an error if git refuses to read the folder", async () => {
   await open();
   vi.stubEnv("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1");
   await expect(focus.status({ sessionId })).rejects.toThrow("detected dubious ownership");
@@ -177,7 +177,7 @@ it("works before the first commit", async () => {
   expect(await focus.status({ sessionId })).toMatchObject({ staged: [], untracked: [{ path: "a.ts" }] });
 });
 
-it("takes no stopped git for one that says no", async () => {
+it("reports a git command that was stopped as an error, not as a refusal", async () => {
   await open();
   const slow = ["-c", "alias.wait=!sleep 20", "wait"];
   await expect(askGit(repo, slow, 100)).rejects.toThrow("Git did not answer within 0.1 seconds.");
@@ -187,7 +187,7 @@ describe("staged text", () => {
   const sides = (path: string, compare: "staged" | "unstaged" = "unstaged") =>
     focus.texts({ sessionId, path, compare });
 
-  it("takes one hunk and refuses what it has not seen", async () => {
+  it("stages one hunk, and refuses if the staged text has changed since", async () => {
     await open({ files: { "f.txt": "a\nb\nc\n" } });
     write("f.txt", "A\nb\nC\n");
     const { indexId: baseId, indexEol: eol, original, modified } = await sides("f.txt");
@@ -202,7 +202,7 @@ describe("staged text", () => {
     expect(await git(repo, "show", ":f.txt")).toBe("A\nb\nc");
   });
 
-  /** A part of a file before and after it was changed. */
+  /** Parts of a file, each before and after a change. */
   const PARTS = [
     ["one\n", "one\n"],
     ["two\n", "TWO\n2\n"],
@@ -224,7 +224,7 @@ describe("staged text", () => {
     ["a file that was empty", { before: "empty", crlf: true }],
     ["one that git keeps without CRLF", { before: "empty", crlf: true, run: ["config core.autocrlf true"] }],
   ])(
-    "ends as after `git add` when %s is staged hunk by hunk",
+    "has the same result as `git add` after %s was staged hunk by hunk",
     async (_, { crlf, before, run, mode = 0o644 }) => {
       const textOf = (isNew: (part: number) => boolean) =>
         PARTS.map(([old, now], part) => (isNew(part) ? now : before ? "" : old)).join("");
@@ -250,7 +250,7 @@ describe("staged text", () => {
     },
   );
 
-  it("tells a file without a change from one whose mode or line ends alone have changed", async () => {
+  it("distinguishes an unchanged file from one with only a new mode or new line endings", async () => {
     await open({ files: { same: "a\n", mode: "a\n", ends: "a\n" } });
     chmodSync(join(folder, "mode"), 0o755);
     write("ends", "a\r\n");
@@ -263,7 +263,7 @@ describe("staged text", () => {
     expect(await unchanged("staged")).toEqual([true, false, false]);
   });
 
-  it("leaves links and filtered files whole", async () => {
+  it("stages symlinks and filtered files only as a whole", async () => {
     const files = {
       t1: "one\n",
       t2: "two\n",
@@ -285,7 +285,7 @@ describe("staged text", () => {
     }
   });
 
-  it("takes no file for a new one when the turn's snapshot is gone", async () => {
+  it("doesn't show a file as new if the turn's snapshot is missing", async () => {
     await open({ files: { "f.txt": "a\n" } });
     const { snapshots } = await (await ctx.getFocusWorkspace()).recordsOf({
       id: sessionId,
@@ -305,7 +305,7 @@ describe("staged text", () => {
     });
   });
 
-  it("tells a version that can't be read from one that isn't there", async () => {
+  it("distinguishes an unreadable version from a missing one", async () => {
     await open({ files: { "f.txt": "a\n" } });
     write("new", "");
     expect(await sides("new", "staged")).toMatchObject({ originalExists: false, modifiedExists: false });
@@ -315,8 +315,8 @@ describe("staged text", () => {
   });
 });
 
-describe("while something else is under way", () => {
-  it("stages nothing into a commit whose hook still runs", async () => {
+describe("while a commit or an agent is running", () => {
+  it("stages nothing while a commit hook is running", async () => {
     await open();
     const hook = join(repo, ".git/hooks/pre-commit");
     mkdirSync(join(repo, ".git/hooks"), { recursive: true });
@@ -337,7 +337,7 @@ describe("while something else is under way", () => {
     expect(await focus.stage({ sessionId, paths: ["two"] })).toMatchObject({ ok: true });
   });
 
-  it("changes nothing under a working agent", async () => {
+  it("changes nothing while an agent is working", async () => {
     await open({ origin: true, files: { "f.txt": "a\n" }, run: ["branch other"] });
     write("f.txt", "b\n");
     const workspace = await ctx.getFocusWorkspace();
@@ -361,7 +361,7 @@ describe("while something else is under way", () => {
   });
 });
 
-it("switches no branch under an agent in another part of the repository", async () => {
+it("doesn't switch branches while an agent works in another part of the repository", async () => {
   await open({ files: { "web/a": "", "api/b": "" }, run: ["branch other"] }, "web");
   const workspace = await ctx.getFocusWorkspace();
   const working = join(repo, "api");
@@ -373,7 +373,7 @@ it("switches no branch under an agent in another part of the repository", async 
 });
 
 describe("branches and remotes", () => {
-  it.each(["-x", "+main", "a..b", "@{-1}", ""])("takes no branch called %j", async (name) => {
+  it.each(["-x", "+main", "a..b", "@{-1}", ""])("refuses the branch name %j", async (name) => {
     await open({ run: ["checkout -q -b first", "checkout -q main"] });
     await expect(focus.switch({ sessionId, name })).rejects.toMatchObject({
       code: "BAD_REQUEST",
@@ -381,7 +381,7 @@ describe("branches and remotes", () => {
     });
   });
 
-  it("switches, makes and deletes branches, and says when one holds work", async () => {
+  it("switches, creates and deletes branches, and reports unmerged work", async () => {
     await open({ run: ["tag 2.0", "branch 2.0"] });
     expect(await focus.switch({ sessionId, name: "2.0" })).toMatchObject({ ok: true });
     expect((await focus.branches({ sessionId })).map(({ name, current }) => [name, current])).toEqual([
@@ -401,7 +401,7 @@ describe("branches and remotes", () => {
     expect(await remove(true)).toMatchObject({ ok: true, unmerged: false });
   });
 
-  it("leaves no commit behind that is on no branch", async () => {
+  it("doesn't leave commits that are on no branch", async () => {
     await open({ run: ["branch next", "checkout -q --detach", "commit -q --allow-empty -m Loose"] });
     const change = () => focus.switch({ sessionId, name: "next" });
     expect(await change()).toEqual({
@@ -412,24 +412,27 @@ describe("branches and remotes", () => {
     expect(await change()).toMatchObject({ ok: true });
   });
 
-  it.each(["origin", "acme"])("pushes a branch that follows another one of %s to its own", async (remote) => {
-    const run = [
-      "config push.default upstream",
-      ...(remote === "origin" ? [] : [`remote rename origin ${remote}`]),
-      `checkout -q -b next ${remote}/main`,
-      "commit -q --allow-empty -m N",
-    ];
-    await open({ origin: true, run });
-    const origin = await git(repo, "remote", "get-url", remote);
-    const before = await git(origin, "rev-parse", "main");
-    for (const message of ["One", "Two"]) {
-      await git(repo, "commit", "-q", "--allow-empty", "-m", message);
-      expect(await focus.push({ sessionId })).toMatchObject({ ok: true });
-      expect(await git(origin, "log", "-1", "--format=%s", "next")).toBe(message);
-    }
-    expect(await git(origin, "rev-parse", "main")).toBe(before);
-    expect(await focus.status({ sessionId })).toMatchObject({ upstream: `${remote}/next`, ahead: 0 });
-  });
+  it.each(["origin", "acme"])(
+    "pushes a branch that tracks another branch of %s to one with its own name",
+    async (remote) => {
+      const run = [
+        "config push.default upstream",
+        ...(remote === "origin" ? [] : [`remote rename origin ${remote}`]),
+        `checkout -q -b next ${remote}/main`,
+        "commit -q --allow-empty -m N",
+      ];
+      await open({ origin: true, run });
+      const origin = await git(repo, "remote", "get-url", remote);
+      const before = await git(origin, "rev-parse", "main");
+      for (const message of ["One", "Two"]) {
+        await git(repo, "commit", "-q", "--allow-empty", "-m", message);
+        expect(await focus.push({ sessionId })).toMatchObject({ ok: true });
+        expect(await git(origin, "log", "-1", "--format=%s", "next")).toBe(message);
+      }
+      expect(await git(origin, "rev-parse", "main")).toBe(before);
+      expect(await focus.status({ sessionId })).toMatchObject({ upstream: `${remote}/next`, ahead: 0 });
+    },
+  );
 
   it("pushes a branch to the remote that it follows, though another one's name begins alike", async () => {
     const run = ["remote rename origin team/ann", "remote add team gone", "commit -q --allow-empty -m N"];
@@ -437,7 +440,7 @@ describe("branches and remotes", () => {
     expect(await focus.push({ sessionId })).toMatchObject({ ok: true });
   });
 
-  it("pulls forward, and says how to join what others have committed, but not one's own replaced commit", async () => {
+  it("fast-forwards, and explains how to merge other people's commits, but not the user's own amended ones", async () => {
     await open({ origin: true });
     const other = await makeRepo({ place });
     const origin = await git(repo, "remote", "get-url", "origin");
@@ -457,7 +460,7 @@ describe("branches and remotes", () => {
     const output =
       "You and others have both committed to main. Type `git pull --no-rebase --no-edit` in the Shell to join them.";
     const parted = { ok: false, diverged: true, output };
-    // Before their commit is fetched, and afterwards.
+    // Before and after their commit has been fetched.
     expect(await focus.push({ sessionId })).toMatchObject(parted);
     expect(await focus.pull({ sessionId })).toMatchObject(parted);
     expect(await focus.push({ sessionId })).toMatchObject(parted);
@@ -492,7 +495,7 @@ describe("branches and remotes", () => {
       },
     ],
     ["OPEN", { ok: false, output: "fatal: 'main' is already checked out" }],
-  ])("says what became of a pull request that is %s after gh has failed", async (state, expected) => {
+  ])("reports the result for a pull request that is %s after gh failed", async (state, expected) => {
     await open({ origin: true });
     const stderr = "fatal: 'main' is already checked out";
     answerTool(place, { tool: "gh", args: ["pr", "merge"], exit: 1, stderr });
@@ -505,7 +508,7 @@ describe("branches and remotes", () => {
     expect(await focus.prMerge(merge)).toMatchObject(expected);
   });
 
-  it("shows no pull request of another branch", async () => {
+  it("doesn't show the pull request of another branch", async () => {
     await open({ run: ["checkout -q -b 123"] });
     const pr = { number: 123, title: "T", url: "u", headRefName: "else", baseRefName: "main" };
     answerTool(place, { tool: "gh", args: ["pr", "view"], stdout: JSON.stringify(pr) });

@@ -13,7 +13,7 @@ export async function readIndexEntry(folder: string, path: string): Promise<Inde
   const state: IndexState = { entry: null, conflicted: false };
   for (const record of stdout.split("\0")) {
     const [, mode, id, stage, name] = /^(\d{6}) ([0-9a-f]{40,64}) ([0-3])\t(.*)$/s.exec(record) ?? [];
-    // Of a path that was a folder, git names the files in it.
+    // If the path was a folder, git lists the files in it.
     if (!mode || !id || name !== path) continue;
     if (stage === "0") state.entry = { mode, id };
     else state.conflicted = true;
@@ -21,7 +21,7 @@ export async function readIndexEntry(folder: string, path: string): Promise<Inde
   return state;
 }
 
-/** Git keeps something else of such a file than what lies in the folder, as of a large one its pointer. */
+/** Whether git stores something other than the file's content, for example a pointer to a large file. */
 export async function hasFilter(folder: string, path: string): Promise<boolean> {
   const args = ["check-attr", "-z", "filter", "--", path];
   const { stdout } = await gitRead(folder, args, { timeoutMs: 5_000, check: true });

@@ -14,7 +14,7 @@ const CONFLICT = "This file has a merge conflict; resolve it in the editor, then
 const LOSSY = "The staged version is not UTF-8 or mixes line endings, so it is not changed from Focus";
 const WHOLE_ONLY = "Only the whole file can be staged: Git keeps something else of it than its text";
 
-/** Puts a text in the place of the staged one, unless that is no longer what its editor had read. */
+/** Replaces the staged text of a file, unless it has changed since its editor read it. */
 export async function writeIndexText(
   folder: string,
   path: string,
@@ -31,7 +31,7 @@ export async function writeIndexText(
   const staged = entry ? await readBlobVersion(realRoot, `:./${path}`) : NO_VERSION;
   if (staged.lossy) throw new GitInputError(LOSSY);
   const input = eol === "crlf" ? text.replaceAll("\n", "\r\n") : text;
-  // A new file, or one that was empty, gets the line ends that git would give it; others keep those that they have.
+  // A new or previously empty file gets the line endings that git would give it. Others keep theirs.
   const stored = staged.text
     ? await gitRead(realRoot, ["hash-object", "-w", "--stdin", "--no-filters"], { ...LIMIT, input })
     : await gitRun(realRoot, ["hash-object", "-w", "--stdin", `--path=${path}`], { ...LIMIT, input });

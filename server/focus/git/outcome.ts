@@ -1,7 +1,7 @@
 import type { GitOutcome } from "../../../common/focus/git.js";
 import type { ProcessResult } from "../../lib/process/run-process.js";
 
-/** What the user sees of a git step. A refusal by git is an answer, not an error. */
+/** Converts the result of a git command for the user. A failed command is a result, not an error. */
 export function outcomeOf({ code, stdout, stderr, timedOut }: ProcessResult, limitMs: number): GitOutcome {
   if (timedOut) {
     const output = `Git did not finish within ${Math.round(limitMs / 1000)} seconds and was stopped.`;

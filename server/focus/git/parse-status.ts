@@ -4,7 +4,7 @@ import { threadSlices } from "../../agents/git/thread-time.js";
 
 export type LineCounts = ReadonlyMap<string, Pick<GitFileChange, "added" | "removed">>;
 
-/** Between so many, everybody else may get a turn: there can be tens of thousands. */
+/** Lets other requests run after this many records, because there can be tens of thousands. */
 const RECORDS_AT_ONCE = 1_000;
 const UNKNOWN = { added: null, removed: null };
 
@@ -24,7 +24,7 @@ export const EMPTY_STATUS: GitStatus = {
   conflicted: [],
 };
 
-/** Reads `git diff --numstat -z`. The counts of a binary file are "-". */
+/** Parses `git diff --numstat -z`. Binary files have "-" instead of counts. */
 export function parseNumstat(output: string): LineCounts {
   const counts = new Map<string, Pick<GitFileChange, "added" | "removed">>();
   const records = output.split("\0").values();
@@ -34,7 +34,7 @@ export function parseNumstat(output: string): LineCounts {
     if (path.length === 0) continue;
     let name = path.join("\t");
     if (name === "") {
-      // A renamed file: its old and its new name follow in records of their own.
+      // A renamed file is followed by records with its old and its new name.
       records.next();
       name = records.next().value ?? "";
     }
@@ -44,8 +44,8 @@ export function parseNumstat(output: string): LineCounts {
 }
 
 /**
- * Reads `git status --porcelain=v2 -z --branch`. Its paths begin at the repository's top, ours at the folder whose
- * `prefix` is given.
+ * Parses `git status --porcelain=v2 -z --branch`. Git's paths are relative to the repository, ours to the folder at
+ * `prefix`.
  */
 export async function parseStatus(
   output: string,
@@ -75,7 +75,7 @@ export async function parseStatus(
       if (path !== null) status.conflicted.push({ path, status: "U", ...UNKNOWN });
     } else if (kind === "1 " || kind === "2 ") {
       const path = below(afterFields(record, kind === "1 " ? 8 : 9));
-      // Behind a renamed file stands where it came from.
+      // A renamed file is followed by its old path.
       const origin = kind === "2 " ? below(records[++at] ?? "") : null;
       if (path === null) continue;
       const from = origin === null ? {} : { from: origin };
@@ -97,7 +97,7 @@ export async function parseStatus(
   return status;
 }
 
-/** Of a repository inside the folder git names no files. It puts a "/" behind its name instead. */
+/** Git lists a nested repository as its name with a "/" at the end, without its files. */
 export function untracked(path: string, status: string): GitFileChange {
   const isRepository = path.endsWith("/");
   return {
@@ -108,7 +108,7 @@ export function untracked(path: string, status: string): GitFileChange {
   };
 }
 
-/** The path, before which so many fields stand. */
+/** Returns the path, which follows after `count` fields. */
 function afterFields(record: string, count: number): string {
   let at = 0;
   for (let field = 0; field < count; field++) at = record.indexOf(" ", at) + 1;

@@ -1,6 +1,6 @@
 import { unquoteGitPath } from "../../../common/git-path.js";
 
-/** A line of a file's new version, as a patch shows it. */
+/** A line from the new version of a file in a patch. */
 export interface PatchLine {
   path: string;
   line: number;
@@ -8,7 +8,7 @@ export interface PatchLine {
   text: string;
 }
 
-/** Gives each line of the new versions that a patch of git shows. Its prefixes have to be "a/" and "b/". */
+/** Calls `take` for each line of the new versions in a git patch. The patch must use the prefixes "a/" and "b/". */
 export function readPatch(patch: string, take: (line: PatchLine) => void): void {
   let path: string | null = null;
   let line = 0;
@@ -17,7 +17,8 @@ export function readPatch(patch: string, take: (line: PatchLine) => void): void 
     if (left.old > 0 || left.new > 0) {
       const isAdded = text.startsWith("+");
       if (text.startsWith("-")) left.old--;
-      // Behind a backslash git remarks something. An empty line may lack its blank, if the user likes it so.
+      // A line with a backslash is a note from git. Depending on the user's settings, an empty line may have no leading
+      // space.
       else if (!text.startsWith("\\")) {
         if (path !== null) take({ path, line, isAdded, text: text.slice(1) });
         line++;
@@ -33,7 +34,7 @@ export function readPatch(patch: string, take: (line: PatchLine) => void): void 
   }
 }
 
-/** Git writes a tab behind a name that holds blanks. */
+/** Git adds a tab after names with spaces. */
 function pathOf(name: string): string | null {
   const path = unquoteGitPath(name.replace(/\t$/, ""));
   return path === "/dev/null" ? null : path.replace(/^b\//, "");

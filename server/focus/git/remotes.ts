@@ -16,13 +16,13 @@ export interface RemoteOutcome {
 }
 
 export interface MeetingOutcome extends RemoteOutcome {
-  /** Others have committed to the branch too, and `output` says how to join both. */
+  /** Whether both sides have new commits. `output` then explains how to merge them. */
   diverged: boolean;
 }
 
 const LIMIT_MS = 60_000;
 
-/** Git for the network, which may never answer. */
+/** Runs a git command that uses the network, with a time limit. */
 export async function runRemoteGit(folder: string, args: readonly string[]): Promise<RemoteOutcome> {
   const env = { ...process.env, LC_ALL: "C" };
   const { ok, timedOut, stderr } = await runDetachedGit(folder, args, { timeoutMs: LIMIT_MS, env });
@@ -49,8 +49,8 @@ export function fetchRemote(folder: string): Promise<RemoteOutcome> {
 }
 
 /**
- * Fetches within its limit and then moves the branch forward without one: stopped halfway, it would leave half of
- * the files changed. `inTurn` runs that second step.
+ * Fetches with a time limit, then fast-forwards the branch without one, because stopping that would leave half of the
+ * files changed. The second step runs under the folder's lock.
  */
 export async function pullRemote(
   folder: string,
@@ -69,10 +69,13 @@ export async function pullRemote(
   return { ok: code === 0, timedOut: false, output, diverged: false };
 }
 
-/** In place of git's fourteen lines, which name no command that would do. `place` is where the branch isn't followed yet. */
+/**
+ * Replaces git's long message, which names no command that would work here. `place` is the remote and branch if the
+ * current branch doesn't track them yet.
+ */
 async function tellDiverged(folder: string, place?: readonly string[]): Promise<MeetingOutcome> {
   const { stdout } = await askRepo(folder, ["symbolic-ref", "-q", "--short", "HEAD"], 5_000);
-  // A branch that follows none has to be told which one is meant.
+  // Without an upstream, the command must name the remote and branch.
   const from = place?.map((word) => ` ${shellWord(word)}`).join("") ?? "";
   const command = `git pull --no-rebase --no-edit${from}`;
   const output = `You and others have both committed to ${stdout.trim()}. Type \`${command}\` in the Shell to join them.`;
@@ -80,8 +83,8 @@ async function tellDiverged(folder: string, place?: readonly string[]): Promise<
 }
 
 /**
- * Whether the current branch itself once ended with their last commit, and an amended or rebased one took its place.
- * Nobody else has committed then, and joining would bring back what was replaced.
+ * Whether the remote's last commit was once the last one of the current branch, and has been amended or rebased here.
+ * Then nobody else has committed, and merging would bring back the old commit.
  */
 async function hasReplaced(folder: string, theirs: string): Promise<boolean> {
   const [last, { stdout: branch }] = await Promise.all([
@@ -97,8 +100,8 @@ async function topOf(folder: string): Promise<string> {
 }
 
 /**
- * Whether a branch follows one of another name. One that began at "origin/main" does so, and a plain push could move
- * that one.
+ * Whether a branch tracks one with another name. A branch that was created from "origin/main" does, and a plain push
+ * could change "main".
  */
 export async function isOtherBranch(folder: string, branch: string): Promise<boolean> {
   const ref = `refs/heads/${branch}`;
@@ -106,13 +109,16 @@ export async function isOtherBranch(folder: string, branch: string): Promise<boo
   return stdout.trim() !== ref;
 }
 
-/** With `setUpstream` the branch of that name goes to one of the same name, and follows it from then on. */
+/**
+ * Pushes the current branch. With `setUpstream`, pushes the branch with that name to one with the same name and tracks
+ * it.
+ */
 export async function pushBranch(folder: string, setUpstream?: string): Promise<MeetingOutcome> {
   const place = setUpstream === undefined ? undefined : ([await usualRemote(folder), setUpstream] as const);
   const outcome = await runRemoteGit(folder, await pushArguments(folder, place));
   const reason = /^ ! \[rejected\] .*\((fetch first|non-fast-forward)\)$/m.exec(outcome.output)?.[1];
   const theirs = place ? `refs/remotes/${place.join("/")}` : "@{upstream}";
-  // What is still to be fetched is somebody else's.
+  // A commit that hasn't been fetched yet can only come from somebody else.
   const isOthers = reason === "fetch first" || (!!reason && !(await hasReplaced(folder, theirs)));
   return isOthers ? tellDiverged(folder, place) : { ...outcome, diverged: false };
 }
@@ -121,7 +127,7 @@ async function pushArguments(
   folder: string,
   place: readonly [remote: string, branch: string] | undefined,
 ): Promise<string[]> {
-  // Other settings would push branches that nobody spoke of, or to one of another name.
+  // With other settings, git might push more branches, or push to one with another name.
   if (!place) return ["-c", "push.default=simple", "push"];
   const [remote, branch] = place;
   await assertBranchName(folder, branch);

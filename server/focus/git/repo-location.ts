@@ -5,25 +5,25 @@ import { resolveInWorkspace } from "../files/workspace-path.js";
 
 export interface RepoLocation {
   realRoot: string;
-  /** The folder's own place in the repository, ending in "/"; empty at its top. */
+  /** The folder's path in the repository, with a "/" at the end. Empty for the top folder. */
   prefix: string;
-  /** Where this checkout keeps its index and its head. */
+  /** Where git stores the index and HEAD of this checkout. */
   gitDir: string;
 }
 
 const LOCATE = ["rev-parse", "--is-inside-work-tree", "--show-prefix", "--git-dir"];
 
-/** Null outside a repository. A git that could not answer is an error. */
+/** Returns null outside a repository. Throws if git can't tell. */
 export async function repoLocation(folder: string): Promise<RepoLocation | null> {
   const { realRoot } = await resolveInWorkspace(folder, "");
   const found = await gitRead(realRoot, LOCATE, { timeoutMs: 5_000 });
   if (found.code !== 0) {
     if (/not a git repository/i.test(found.stderr)) return null;
-    // Such as a repository that belongs to somebody else, in which git does nothing.
+    // For example, git refuses to read a repository that belongs to another user.
     throw new Error(found.stderr.trim() || "Git did not answer in time.");
   }
   const [isInside, prefix = "", gitDir = ""] = found.stdout.replace(/\n$/, "").split("\n");
-  // A bare repository has no files to look at.
+  // A bare repository has no working files.
   if (isInside !== "true") return null;
   return { realRoot, prefix, gitDir: resolve(realRoot, gitDir || ".git") };
 }

@@ -38,7 +38,7 @@ const paths = z.array(path).min(1).max(2_000, "No more than 2,000 files at once.
 const onPaths = onSession.input(z.object({ paths }));
 const objectId = z.string().regex(/^(?:[0-9a-f]{40}|[0-9a-f]{64})$/);
 
-/** A procedure that only asks something of the session's folder. */
+/** Creates a query that only needs the session's folder. */
 const asks = <T>(question: (folder: string) => Promise<T>) =>
   onSession.query(async ({ ctx, input }) => {
     const folder = await focusWorkdir(ctx, input.sessionId);

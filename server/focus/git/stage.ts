@@ -12,16 +12,19 @@ import { repoLocation } from "./repo-location.js";
 import { readWorkingTreeStatus } from "./status.js";
 
 const LIMIT_MS = 30_000;
-/** Writing the files of a large folder takes long, and half of them would be left when git is stopped. */
+/** Writing the files of a large folder takes long, and stopping git would leave only some of them written. */
 const FILES_MS = 1_800_000;
 const COMMIT_MS = 600_000;
 
 export interface StageOptions {
-  /** Repositories that git doesn't know yet are staged as well. */
+  /** Also stages nested repositories that git doesn't know yet. */
   withRepositories?: boolean;
 }
 
-/** Of a new repository only a commit's name is staged, never its files, so it goes along only when that is wanted. */
+/**
+ * Stages paths. Leaves out new nested repositories unless the user wants them, because git only stores the name of
+ * their commit and none of their files.
+ */
 export async function stagePaths(
   folder: string,
   paths: readonly string[],
@@ -50,15 +53,15 @@ function leftOutSentence(paths: readonly string[]): string {
     : `${names} were left out: they are repositories of their own, and clones would not contain their files.`;
 }
 
-/** Of a renamed file the old name goes along: left alone, it would stay staged as deleted. */
+/** Also unstages the old name of a renamed file. Otherwise it would stay staged as deleted. */
 export async function unstagePaths(folder: string, paths: readonly string[]): Promise<GitOutcome> {
   const { staged } = await readWorkingTreeStatus(folder);
   const origins = staged.flatMap(({ path, status, from }) =>
     status === "R" && from !== undefined && paths.includes(path) ? [from] : [],
   );
   const head = await objectNamed(folder, "HEAD");
-  // Only before the first commit, since it would take known files out of the next one. Forced, because git refuses a
-  // file that was edited since; in the folder nothing changes.
+  // Use `rm` only before the first commit, because later it would remove existing files from the next commit. It needs
+  // `-f` for files that were edited since, and doesn't change the files on disk.
   const unstage = head === null ? ["rm", "--cached", "-f", "-q", "-r"] : ["restore", "--staged"];
   return runOn(folder, unstage, [...new Set([...paths, ...origins])]);
 }
@@ -70,8 +73,8 @@ export async function discardPaths(folder: string, paths: readonly string[]): Pr
 }
 
 /**
- * Git clears its way: it deletes a new folder that has a file's old name, and a new file that has a folder's. Nobody
- * was asked about those.
+ * Explains why restoring would delete other files; null if it wouldn't. Git deletes a new folder that has the name of
+ * an old file, and a new file that has the name of an old folder. The user hasn't agreed to that.
  */
 async function whatStandsInTheWay(folder: string, paths: readonly string[]): Promise<string | null> {
   const lookAt = looksInto(folder);
@@ -83,7 +86,7 @@ async function whatStandsInTheWay(folder: string, paths: readonly string[]): Pro
         ? `${path} is a repository of its own; discard its changes there.`
         : `${path} is a folder now, and Git would delete what is in it. Move or delete the folder first.`;
     }
-    // Where a folder was, its name stands for all files in it, and the new file would make way for them.
+    // If the path was a folder, git would restore all its files and delete the new file.
     if (found === "file" && !(await isTracked(folder, path))) return `${path} is not tracked by Git.`;
     while (found === "barred") {
       place = folderOf(place);
@@ -116,10 +119,10 @@ export async function commitIndex(folder: string, message: string, amend: boolea
   return outcomeOf(await gitRunPastLock(folder, args, { input: message, timeoutMs: COMMIT_MS }), COMMIT_MS);
 }
 
-/** How git says that there is nothing to compare: no upstream, none left, no branch, no commit, no repository. */
+/** Git's messages if there is nothing to compare: no upstream, branch, commit or repository. */
 const NO_UPSTREAM = /upstream|does not point to a branch|not a valid|not a git repository/i;
 
-/** Whether the last commit is on the remote already, so that amending it would change what others have. */
+/** Whether the last commit is already on the remote. Amending it would then change what others have. */
 export async function isPublished(folder: string): Promise<boolean> {
   const args = ["merge-base", "--is-ancestor", "HEAD", "@{upstream}"];
   const { code, stderr } = await gitRead(folder, args, { timeoutMs: 10_000 });
@@ -128,7 +131,7 @@ export async function isPublished(folder: string): Promise<boolean> {
   throw new Error(stderr.trim() || "Git did not answer in time.");
 }
 
-/** The message of the last commit; empty before the first. */
+/** Returns the message of the last commit. Empty if there is none. */
 export async function lastCommitMessage(folder: string): Promise<string> {
   const isRepo = (await repoLocation(folder)) !== null;
   if (!isRepo || (await objectNamed(folder, "HEAD")) === null) return "";

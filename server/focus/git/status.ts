@@ -20,7 +20,7 @@ const STATUS = [
   ".",
 ];
 const COUNTS = ["diff", "--no-ext-diff", "--no-textconv", "--numstat", "-z", "--relative"];
-/** A moved file counts under both names: the old one may lie outside the folder. */
+/** Lists a moved file under both names, because the old one may be outside the folder. */
 const ALL_STAGED = [
   ...[
     "diff",
@@ -36,7 +36,6 @@ const ALL_STAGED = [
 
 const runs = new SharedRuns<GitStatus>();
 
-/** What differs in the working folder. */
 export async function readWorkingTreeStatus(folder: string): Promise<GitStatus> {
   const location = await repoLocation(folder);
   if (!location) return EMPTY_STATUS;
@@ -53,7 +52,7 @@ async function readStatus({ realRoot, prefix, gitDir }: RepoLocation): Promise<G
     entryExists(join(gitDir, "index.lock")),
     entryExists(join(gitDir, "MERGE_HEAD")),
   ]);
-  // An empty answer would look like a folder without changes.
+  // An empty result would look like a folder without changes.
   for (const result of [status, outside]) if (result && result.code !== 0) throw refusalOf(result);
   const counts = { staged: parseNumstat(staged.stdout), unstaged: parseNumstat(unstaged.stdout) };
   const stagedOutside = outside ? countOutside(outside.stdout, prefix) : 0;

@@ -8,12 +8,12 @@ import { focusWorkdir, unlockedWorkdir } from "../guards.js";
 import { type RepoLocation, requireRepo } from "./repo-location.js";
 
 const queue = new KeyedQueue();
-/** The git folders in which a commit is being made. Its hooks may take minutes. */
+/** Git folders with a running commit, whose hooks may take minutes. */
 const committing = new Set<string>();
 
 /**
- * Runs what changes a checkout's index one after another. What is staged while a commit's hook runs would go into
- * that commit, so until it is over everything else is refused.
+ * Runs a change to the index while holding the checkout's lock. Throws while a commit is running, because files that
+ * are staged then would become part of it.
  */
 export async function inIndexTurn<T>(
   ctx: FocusContext,
@@ -24,7 +24,7 @@ export async function inIndexTurn<T>(
   assertNoCommit(location);
   return queue.run(location.gitDir, async () => {
     assertNoCommit(location);
-    // Waiting took its time, and an agent may have begun to work.
+    // Waiting may have taken a while, and an agent may have started to work.
     await unlockedWorkdir(ctx, sessionId);
     return change(location);
   });
@@ -35,7 +35,8 @@ export async function inCommitTurn<T>(
   sessionId: string,
   commit: (location: RepoLocation) => Promise<T>,
 ): Promise<T> {
-  // In an object, so that the queue goes on: others are to be refused and not to wait.
+  // Return the promise in an object, so that the lock isn't held during the commit. Other changes are refused then
+  // instead of waiting.
   const { result } = await inIndexTurn(ctx, sessionId, async (location) => {
     committing.add(location.gitDir);
     return { result: commit(location).finally(() => committing.delete(location.gitDir)) };
@@ -43,16 +44,16 @@ export async function inCommitTurn<T>(
   return result;
 }
 
-/** Runs what moves the folder to another state while nobody else writes files, the index or branches there. */
+/** Runs a change to the whole folder, while nothing else of ours changes its files, index or branches. */
 export async function inFolderTurn<T>(
   ctx: FocusContext,
   sessionId: string,
   change: (realRoot: string) => Promise<T>,
 ): Promise<T> {
-  // Refused at once, and again when it comes to it: a card may just be merged in this repository.
+  // Check now, and again once the locks are held, because a card may be merged in this repository in the meantime.
   const { realRoot, prefix, gitDir } = await requireRepo(await unlockedWorkdir(ctx, sessionId));
   assertNoCommit({ gitDir });
-  // A session may have a part of the repository, and another agent may work beside it.
+  // The session's folder may be only a part of the repository, and another agent may work in the rest.
   const top = resolve(realRoot, prefix.replace(/[^/]+/g, ".."));
   const workspace = await ctx.getFocusWorkspace();
   const changeAll = async () => {

@@ -4,7 +4,7 @@ import { resolveInWorkspace } from "../files/workspace-path.js";
 import { isRuledByGit } from "../watch/ask-git.js";
 import { type FileList, walkFiles } from "../watch/walk-files.js";
 
-/** The most paths that one list holds. */
+/** A list contains at most this many paths. */
 export const LIST_ALL_CAP = 50_000;
 const KEPT_MS = 10_000;
 const MAX_FOLDERS = 20;
@@ -16,7 +16,7 @@ interface Kept {
 
 const kept = new Map<string, Kept>();
 
-/** Every file of the working folder that its repository doesn't ignore; kept for ten seconds. */
+/** Lists all files in the working folder that git doesn't ignore. Cached for ten seconds. */
 export async function listAllFiles(folder: string): Promise<FileList> {
   const { realRoot } = await resolveInWorkspace(folder, "");
   const known = kept.get(realRoot);
@@ -25,12 +25,12 @@ export async function listAllFiles(folder: string): Promise<FileList> {
   kept.delete(realRoot);
   kept.set(realRoot, { at: Date.now(), list });
   if (kept.size > MAX_FOLDERS) kept.delete([...kept.keys()][0] ?? "");
-  // What failed is asked again at once.
+  // Don't cache a failure, so that the next call tries again.
   list.catch(() => kept.delete(realRoot));
   return list;
 }
 
-/** Where no repository says which files count, the folder is walked. */
+/** Lists the files that git knows or would add. In a folder that git doesn't manage, lists the files on disk. */
 export async function listRepoFiles(realRoot: string): Promise<FileList> {
   if (!(await isRuledByGit(realRoot))) return walkFiles(realRoot, LIST_ALL_CAP);
   const list = (...words: string[]) =>
@@ -42,7 +42,7 @@ export async function listRepoFiles(realRoot: string): Promise<FileList> {
   const gone = new Set(deleted.stdout.split("\0"));
   const paths = new Set<string>();
   for (const path of present.stdout.split("\0")) {
-    // Of a repository inside the folder git names no files, but the folder with a "/".
+    // Git lists a nested repository as its folder with a "/" at the end, without its files.
     if (path === "" || path.endsWith("/") || gone.has(path) || paths.has(path)) continue;
     if (paths.size >= LIST_ALL_CAP) return { paths: [...paths], truncated: true };
     paths.add(path);

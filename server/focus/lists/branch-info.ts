@@ -3,13 +3,13 @@ import { gitRead } from "../../agents/git/run-git.js";
 
 export interface SessionBranchInfo {
   branch: string | null;
-  /** Where the agent works, when that is another checkout than the session's folder. */
+  /** The agent's worktree, if it isn't the one of the session's folder. */
   worktree: { path: string; name: string } | null;
 }
 
-/** On which branch a session's agent works. `cwd` is where it was last seen. */
+/** Returns the branch that a session's agent works on. `cwd` is the agent's last known folder. */
 export async function sessionBranchInfo(folder: string, cwd: string | null): Promise<SessionBranchInfo> {
-  // Mostly it works right there, and open windows ask all the time.
+  // Usually the agent works in the session's folder. Check that first, because open windows poll this.
   const isElsewhere = cwd !== null && resolve(cwd) !== resolve(folder);
   const [there, own] = isElsewhere ? await Promise.all([topOf(cwd), topOf(folder)]) : [null, null];
   if (!cwd || !there) return { branch: await currentBranchOf(folder), worktree: null };
@@ -22,7 +22,7 @@ export async function sessionBranchInfo(folder: string, cwd: string | null): Pro
 
 const topOf = (folder: string) => ask(folder, ["rev-parse", "--show-toplevel"]);
 
-/** Null on a detached head, and where there is no repository. */
+/** Null on a detached HEAD or without a repository. */
 export const currentBranchOf = (folder: string) => ask(folder, ["branch", "--show-current"]);
 
 async function ask(folder: string, args: readonly string[]): Promise<string | null> {

@@ -24,14 +24,14 @@ function fill(folder: string, files: Record<string, string>): void {
 }
 
 describe("the list of all files", () => {
-  it("leaves out what git ignores and what is deleted", async () => {
+  it("leaves out ignored and deleted files", async () => {
     const repo = await makeRepo({ place, files: { "a b": "", gone: "", ".gitignore": "*.log" } });
     fill(repo, { "new/ü.txt": "", "x.log": "" });
     unlinkSync(join(repo, "gone"));
     expect(await listAllFiles(repo)).toEqual({ paths: ["new/ü.txt", ".gitignore", "a b"], truncated: false });
   });
 
-  it("walks a folder without a repository, up to a cap", async () => {
+  it("lists the files on disk if there is no repository, up to a limit", async () => {
     const folder = join(place.root, "plain");
     fill(folder, { "b/c": "", a: "", z: "", "node_modules/x": "" });
     expect(await listAllFiles(folder)).toEqual({ paths: ["a", "z", "b/c"], truncated: false });
@@ -40,7 +40,7 @@ describe("the list of all files", () => {
 });
 
 describe("plans", () => {
-  it("follows the agent to the plan that it touched last", async () => {
+  it("finds the plan that the agent used last", async () => {
     const [transcript, folder, plans] = ["t.jsonl", "work", "plans"].map((name) => join(place.root, name));
     if (!transcript || !folder || !plans) throw new Error();
     const use = (name: string, file_path: string) => {
@@ -57,7 +57,7 @@ describe("plans", () => {
     expect(await detectPlan(transcript, folder, plans)).toEqual({ kind: "claude", name: "b.md" });
   });
 
-  it("counts boxes by their heading, and none in code", () => {
+  it("counts checkboxes by heading, except in code", () => {
     const text = "- [ ] early\n# Plan #\n## One\n* [x] a\n1. [X] b\n```\n- [ ] code\n```\n## None\n- [x]";
     expect(planProgress(text)).toEqual({
       title: "Plan",
@@ -71,7 +71,7 @@ describe("plans", () => {
   });
 });
 
-it("reads the heading of a line that holds thousands of blanks", () => {
+it("parses a heading with thousands of spaces", () => {
   const line = `# a${" ".repeat(50_000)}b${" #".repeat(50_000)} b ##`;
   expect(headingIn(line)).toEqual({ level: 1, text: line.slice(2, -3) });
   expect([headingIn("#none"), headingIn("## #"), headingIn("### C \r")]).toEqual([
@@ -91,11 +91,11 @@ describe("specs", () => {
     ["docs/plans/a.md", "plans"],
     ["specs/a.md", "specs"],
     ["README.md", null],
-  ])("%s belongs to %s", (path, group) => {
+  ])("%s is in the group %s", (path, group) => {
     expect(specGroup(path)).toBe(group);
   });
 
-  it("are named by their first heading", async () => {
+  it("use their first heading as title", async () => {
     const folder = join(place.root, "specs-of");
     fill(folder, { "specs/a.md": "text\n## The shop ##\n", "AGENTS.md": "" });
     expect(await listSpecs(folder)).toMatchObject([
@@ -105,7 +105,7 @@ describe("specs", () => {
   });
 });
 
-it("finds what was said in a conversation", async () => {
+it("finds messages in a conversation", async () => {
   const file = join(place.root, "t.jsonl");
   const entries = [
     { type: "user", message: { content: `${"x".repeat(200)} Needle` }, timestamp: "t0", cwd: "/one" },
@@ -126,13 +126,13 @@ it("finds what was said in a conversation", async () => {
   expect(await searchTranscriptFile(join(place.root, "none"), "x", 1)).toEqual([]);
 });
 
-it("reads only what came to a conversation when it is searched again", async () => {
+it("only reads new messages when a search is repeated", async () => {
   const file = join(place.root, "grows.jsonl");
   const line = (text: string) => `${JSON.stringify({ type: "user", message: { content: text } })}\n`;
   const found = async () => (await searchTranscriptFile(file, "ferry", 3)).map(({ index }) => index);
   writeFileSync(file, line("the ferry") + line("no more"));
   expect(await found()).toEqual([0]);
-  // Nobody looks there again.
+  // This line has already been searched, so the repeated search doesn't read it again.
   writeFileSync(file, line("the coach") + line("no more") + line("a ferry"));
   expect(await found()).toEqual([2, 0]);
   writeFileSync(file, line("Ferry"));
@@ -141,7 +141,7 @@ it("reads only what came to a conversation when it is searched again", async () 
   expect(await found()).toEqual([]);
 });
 
-it("tells in which worktree an agent works", async () => {
+it("reports the worktree that an agent works in", async () => {
   const tree = join(place.root, "tree");
   const repo = await makeRepo({ place, run: [["worktree", "add", "-q", "-b", "side", tree]] });
   expect(await sessionBranchInfo(repo, null)).toEqual({ branch: "main", worktree: null });

@@ -3,7 +3,10 @@ export interface MarkdownHeading {
   text: string;
 }
 
-/** Null for any other line. No expression for the whole line: one takes hours when it holds thousands of blanks. */
+/**
+ * Parses a heading; null for any other line. Doesn't use one regular expression for the whole line, because that could
+ * take hours if the line has thousands of spaces.
+ */
 export function headingIn(line: string): MarkdownHeading | null {
   const level = /^#{1,6}(?=\s)/.exec(line)?.[0].length;
   if (level === undefined) return null;

@@ -10,14 +10,14 @@ export interface PlanProgress {
   title: string | null;
   done: number;
   total: number;
-  /** The sections that hold anything to tick. */
+  /** The sections that have checkboxes. */
   tasks: PlanTask[];
 }
 
 const FENCE = /^\s*(?:```|~~~)/;
 const CHECKBOX = /^\s*(?:[-*+]|\d+[.)])\s+\[([ xX])\]\s/;
 
-/** How far a plan has come, by the boxes that are ticked in it. */
+/** Counts the checkboxes in a plan, and how many of them are ticked. */
 export function planProgress(text: string): PlanProgress {
   let title: string | null = null;
   let isFenced = false;

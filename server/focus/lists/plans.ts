@@ -15,7 +15,7 @@ import { writeWorkspaceFile } from "../files/write-file.js";
 import { focusWorkdir, withFileErrors } from "../guards.js";
 import { type PlanProgress, planProgress } from "./plan-progress.js";
 
-/** "claude": in the agent's own folder of plans; "repo": in the working folder. */
+/** "claude": in the agent's own plans folder. "repo": in the working folder. */
 export type PlanRef = { kind: "claude"; name: string } | { kind: "repo"; rel: string };
 
 export const PLAN_NAME = /^[A-Za-z0-9_-][A-Za-z0-9_.-]*\.md$/;
@@ -25,7 +25,7 @@ const TOOLS: readonly string[] = ["Read", "Write", "Edit", "MultiEdit"];
 
 export const claudePlansDir = () => join(claudeConfigDir(), "plans");
 
-/** The plan that a file is, seen from one folder; null when it is none. */
+/** Identifies a file as a plan; null if it isn't one. `root` is the working folder. */
 export function planRefOf(file: string, root: string, plansDir: string): PlanRef | null {
   if (!isAbsolute(file)) return null;
   const path = normalize(file);
@@ -43,11 +43,11 @@ interface Followed {
   plan: PlanRef | null;
 }
 
-/** The conversations that are being asked about, so that each question reads only what is new. */
+/** The conversations that are being polled, so that each call only reads what is new. */
 const followed = new Map<string, Followed>();
 const MAX_FOLLOWED = 50;
 
-/** The plan that the agent touched last. */
+/** Returns the plan that the agent read or wrote last. */
 export async function detectPlan(
   transcript: string | null,
   folder: string,
@@ -81,7 +81,7 @@ function lastPlanIn(
   return plan;
 }
 
-/** Null when it is gone, or is nothing that can be shown. */
+/** Null if the file no longer exists or can't be shown. */
 export async function readClaudePlan(plansDir: string, name: string): Promise<string | null> {
   if (!PLAN_NAME.test(name)) return null;
   const path = join(plansDir, name);
@@ -115,7 +115,7 @@ async function textOf(folder: string, path: string): Promise<string | null> {
   return read?.kind === "text" ? read.content : null;
 }
 
-/** Puts one of the agent's own plans into the repository. */
+/** Copies one of the agent's own plans into the working folder. */
 export async function copyPlan(
   ctx: FocusContext,
   { sessionId, name }: { sessionId: string; name: string },

@@ -18,7 +18,7 @@ export interface SpecDoc {
 const MAX_DOCS = 200;
 const HEAD_BYTES = 4_096;
 
-/** The first that fits. */
+/** The first match counts. */
 const RULES: [SpecGroup, RegExp][] = [
   ["instructions", /(?:^|\/)(?:CLAUDE|AGENTS)\.md$/],
   ["design", /(?:^|\/)SYSTEM-DESIGN(?:-[^/]*)?\.md$|^\.voxbury\/blueprints\//],
@@ -33,7 +33,7 @@ export function specGroup(path: string): SpecGroup | null {
   return RULES.find(([, rule]) => rule.test(name))?.[0] ?? null;
 }
 
-/** The folder's documents about what is to be built, and how. */
+/** Lists the folder's documents about what to build and how. */
 export async function listSpecs(folder: string): Promise<SpecDoc[]> {
   const { realRoot } = await resolveInWorkspace(folder, "");
   const { paths } = await listAllFiles(realRoot);

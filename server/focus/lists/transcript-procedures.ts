@@ -11,7 +11,7 @@ import {
 
 export type TranscriptSearch =
   | { state: "no-conversation" }
-  /** The agent has deleted it, as it does with old ones. */
+  /** The conversation's file no longer exists. The agent deletes old ones. */
   | { state: "missing" }
   | { state: "ok"; results: TranscriptHit[] };
 

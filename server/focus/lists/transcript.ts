@@ -6,20 +6,20 @@ import { KeyedQueue } from "../../lib/keyed-queue.js";
 
 export interface TranscriptMessage {
   role: "user" | "assistant";
-  /** Empty when the conversation doesn't say. */
+  /** Empty if unknown. */
   at: string;
   text: string;
 }
 
 export interface TranscriptHit extends Omit<TranscriptMessage, "text"> {
-  /** The message's number in its conversation, from 0. */
+  /** The message's number in its conversation, starting at 0. */
   index: number;
   snippet: string;
 }
 
 const AROUND = 120;
 
-/** The messages of a conversation in their order; none of one that is gone. */
+/** Returns the messages of a conversation in order. Returns none if the file no longer exists. */
 async function* messagesOf(path: string): AsyncGenerator<TranscriptMessage> {
   try {
     for await (const entries of piecesOf(path)) {
@@ -34,19 +34,19 @@ async function* messagesOf(path: string): AsyncGenerator<TranscriptMessage> {
 }
 
 interface Search {
-  /** How far the file was read, in bytes and in messages. */
+  /** How far the file has been read, in bytes and in messages. */
   offset: number;
   index: number;
-  /** The last ones so far. */
+  /** The latest hits so far. */
   hits: TranscriptHit[];
 }
 
-/** The latest searches. An open one is repeated every few seconds, and then reads only what came since. */
+/** The latest searches. The page repeats an open search every few seconds, and then only new messages are read. */
 const searches = new Map<string, Search>();
 const MAX_SEARCHES = 20;
 const turns = new KeyedQueue();
 
-/** What was said last comes first. */
+/** Returns the latest message first. */
 export function searchTranscriptFile(path: string, query: string, limit: number): Promise<TranscriptHit[]> {
   const key = [path, limit, query].join("\0");
   return turns.run(key, async () => {
@@ -101,7 +101,7 @@ export async function transcriptEntryAt(path: string, index: number): Promise<Tr
   return null;
 }
 
-/** The folder in which the agent last worked, as far as it said so since a time. */
+/** Returns the last folder that the conversation mentions at or after `since`. Null if there is none. */
 export async function lastTranscriptCwd(path: string, since = ""): Promise<string | null> {
   const entries = await lastEntries(path).catch(() => []);
   return entries.findLast(({ folder, at }) => folder && at >= since)?.folder ?? null;

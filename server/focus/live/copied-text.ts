@@ -2,12 +2,12 @@ import { runProcess } from "../../lib/process/run-process.js";
 
 const LIMITS = { timeoutMs: 2_000, maxBytes: 1_048_576 };
 
-/** What was last copied in a tmux server; null when that can't be learnt. */
+/** Returns the text that was last copied in a tmux server; null if it can't be read. */
 export function readTmuxBuffer(socket: string): Promise<string | null> {
   return outputOf("tmux", ["-L", socket, "save-buffer", "-"]);
 }
 
-/** The text on the system's clipboard; null when that can't be learnt. */
+/** Returns the text on the system's clipboard; null if it can't be read. */
 export async function readClipboard(platform: NodeJS.Platform = process.platform): Promise<string | null> {
   if (platform === "darwin") return outputOf("pbpaste", []);
   if (platform === "win32") {

@@ -3,7 +3,7 @@ export interface CopyNotice {
   to: "clipboard" | "tmux";
 }
 
-/** What an agent says on its screen when it has copied something. */
+/** Parses the message that an agent shows on its screen after it has copied something. */
 export function parseCopyNotice(screen: string): CopyNotice | null {
   const [, chars, to] = /copied (\d+) chars? to (clipboard|tmux buffer)/.exec(screen) ?? [];
   return chars ? { chars: Number(chars), to: to === "clipboard" ? to : "tmux" } : null;

@@ -1,14 +1,14 @@
 import type { FocusLiveEvent } from "../../../common/focus/live-events.js";
 
-/** How many events wait for a slow window before one takes the place of all. */
+/** If more events than this are waiting for a slow window, a single overview replaces them. */
 const MAX_WAITING = 2_000;
 
-/** The events of one window, from whoever sends them to whoever fetches them. */
+/** Queues the events for one window until it reads them. */
 export class EventStream {
   private waiting: FocusLiveEvent[] = [];
   private wake: () => void = () => undefined;
 
-  /** `overview` says how things stand, for a window that has missed too much. */
+  /** `overview` returns the current state, for a window that has missed too many events. */
   constructor(private readonly overview: () => FocusLiveEvent) {}
 
   push(event: FocusLiveEvent): void {

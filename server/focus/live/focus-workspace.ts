@@ -19,18 +19,17 @@ import { OwnWrites } from "./own-writes.js";
 
 export type { FocusTurnState };
 
-/** What the workspace needs of the rest of the server. */
 export interface FocusWorkspaceNeeds {
   terminal: AgentTerminals;
   snapshotDirFor(sessionId: string): string;
-  /** Whether files are locked while an agent has its turn. */
+  /** Whether files are locked while an agent works on them. */
   lockFiles(): boolean;
   keepAwake(isWorking: boolean): void;
-  /** An agent says that it copied so many characters. */
+  /** Called when an agent reports that it has copied this many characters. */
   onClaudeCopy(sessionId: string, chars: number, to: "tmux" | "clipboard"): void;
   /**
-   * To be asked when a turn has ended and the agent's conversation did not grow: gives the id of the one that the
-   * agent began with /clear, which is the session's from then on. Null when there is none.
+   * Finds the conversation that the agent started with /clear, makes it the session's own and returns its id. Null if
+   * there is none. Called if a turn has ended without adding to the known conversation.
    */
   followConversation(sessionId: string): Promise<string | null>;
 }
@@ -43,7 +42,7 @@ interface LockState {
 interface Subscriber {
   sessionId: string;
   realRoot: string;
-  /** What it was last told of the locks. */
+  /** The last lock state that was sent to it. */
   told: LockState;
   listener(event: FocusLiveEvent): void;
 }
@@ -57,38 +56,38 @@ const SPAWN_SNAPSHOT_MS = 30_000;
 const TOO_LARGE = "This folder is too large to watch; pick a project folder.";
 
 /**
- * Follows what the agents of sessions in Focus do to their folders: records each turn, locks the files that they work
- * on, and tells every window at once.
+ * Follows what the agents in Focus do to their folders: records each turn, locks the files that they work on, and sends
+ * events to the open windows.
  */
 export class FocusWorkspace {
   private readonly agents = new Map<string, FollowedAgent>();
-  /** Of the folder that each session had last. */
+  /** By session, for the folder that it had last. */
   private readonly records = new Map<string, { workdir: string; records: Promise<Records> }>();
   private readonly subscribers = new Set<Subscriber>();
   private readonly watchers = new WatcherPool();
   private readonly ownWrites = new OwnWrites();
-  /** Ended agents whose last turn is still being recorded. */
+  /** Recordings of the last turns of agents that have ended, by session. */
   private readonly ending = new Map<string, Set<Promise<void>>>();
   private readonly releases = new Map<FollowedAgent, () => void>();
   private isAwake = false;
 
   constructor(readonly needs?: FocusWorkspaceNeeds) {}
 
-  /** Records the folder before an agent begins; a slow record goes on while the agent starts. */
+  /** Takes a snapshot of the folder before an agent starts. If that takes long, the agent starts in the meantime. */
   async beforeSpawn(session: FocusFolder): Promise<void> {
     const capture = async () => {
-      // The last agent's turn may still be recorded.
+      // The previous agent's last turn may still be being recorded.
       await this.settled(session.id);
       await (await this.recordsOf(session)).snapshots.capture("session");
     };
-    // An agent can work without a record.
+    // The agent can work without a snapshot.
     const captured = capture().catch((error: unknown) => {
       logFailure("focus", `the folder of session ${session.id} was not recorded`, error);
     });
     await Promise.race([captured, wait(SPAWN_SNAPSHOT_MS, { unref: true })]);
   }
 
-  /** Follows an agent that was started, or found again. Fails when the folder can't be found. */
+  /** Follows an agent that was started or reattached. Throws if the folder doesn't exist. */
   async afterSpawn(session: FocusFolder & { claudeSessionId?: string }, terminalId: string): Promise<void> {
     const { needs } = this;
     if (!needs) return;
@@ -109,8 +108,8 @@ export class FocusWorkspace {
       followConversation: () => needs.followConversation(id),
     });
     this.agents.set(id, agent);
-    // Asked for before the agent's own watcher asks, which would take its end for that of a turn. A late end of an
-    // earlier terminal leaves the next agent alone.
+    // Register this before the agent's own watcher does. Otherwise that would treat the agent's end as the end of a
+    // turn. If an older terminal ends late, it must not stop the next agent.
     needs.terminal.onExit(terminalId, () => {
       if (this.agents.get(id) === agent) this.onKilled(id);
     });
@@ -121,7 +120,7 @@ export class FocusWorkspace {
     await agent.start();
   }
 
-  /** The session's agent has ended, or is being ended until `gone` settles. */
+  /** Call this when the session's agent has ended, or is being ended. `gone` settles once it has ended. */
   onKilled(sessionId: string, gone?: Promise<unknown>): void {
     const agent = this.release(sessionId);
     if (!agent) return;
@@ -133,7 +132,7 @@ export class FocusWorkspace {
     this.takeChanges();
   }
 
-  /** Stops following the session and removes what was recorded of its folder. */
+  /** Stops following the session and deletes its snapshots. */
   async forget(sessionId: string): Promise<void> {
     this.onKilled(sessionId);
     await this.settled(sessionId);
@@ -145,7 +144,7 @@ export class FocusWorkspace {
     await Promise.all(stores.map((dir) => new SnapshotStore(dir, "").remove()));
   }
 
-  /** Stops following all agents, which go on, and waits until what is being recorded is complete. */
+  /** Stops following all agents, which continue to run. Waits until everything has been recorded. */
   async close(): Promise<void> {
     const agents = [...this.agents.keys()].map((id) => this.release(id));
     for (const agent of agents) agent?.letGo();
@@ -176,7 +175,7 @@ export class FocusWorkspace {
     return this.agents.get(sessionId)?.state ?? "none";
   }
 
-  /** Whether an agent works in the folder, in one around it, or in one inside it. */
+  /** Whether an agent is working in the folder, in a parent folder or in a subfolder. */
   async isLocked(folder: string): Promise<boolean> {
     return this.lockStateOf(await realPathOr(folder)).locked;
   }
@@ -186,18 +185,21 @@ export class FocusWorkspace {
     if (await this.isLocked(folder)) throw new FocusLockedError();
   }
 
-  /** The files that agents work on, relative to the folder. */
+  /** Returns the files that agents are working on, relative to the folder. */
   async lockedPaths(folder: string): Promise<string[]> {
     return this.lockStateOf(await realPathOr(folder)).paths;
   }
 
-  /** Throws for a file that an agent works on; marks the others as about to be written by the user. */
+  /**
+   * Throws if an agent is working on one of the files. Otherwise marks them as the user's, because the caller is about
+   * to write them.
+   */
   async assertFileWritable(folder: string, paths: readonly string[]): Promise<void> {
     const realRoot = await realPathOr(folder);
     const wanted = paths.map((path) => posix.normalize(path.replaceAll(sep, "/")).replace(/^\.\/|\/$/g, ""));
     if (this.needs?.lockFiles()) {
       await this.readTranscriptsAround(realRoot);
-      // From here to the caller's write nothing else may be waited for.
+      // Don't wait for anything from here until the caller writes.
       const { paths: locked } = this.lockStateOf(realRoot);
       for (const path of wanted) {
         const taken = locked.find((one) => one === path || one.startsWith(`${path}/`));
@@ -207,7 +209,10 @@ export class FocusWorkspace {
     this.ownWrites.mark(wanted.map((path) => join(realRoot, path)));
   }
 
-  /** An agent may have named a file a moment ago, and another agent may begin while we look. */
+  /**
+   * Reads the latest entries of all agents that work in the folder. Repeats that if another agent has started in the
+   * meantime.
+   */
   private async readTranscriptsAround(realRoot: string): Promise<void> {
     const read = new Set<FollowedAgent>();
     for (;;) {
@@ -231,7 +236,7 @@ export class FocusWorkspace {
     return { locked: working.length > 0, paths: [...new Set(paths)].sort() };
   }
 
-  /** Tells the windows whose folder's locks have changed, and lets the computer sleep when nobody works. */
+  /** Sends the new lock state to the windows that it concerns, and lets the computer sleep if no agent is working. */
   private takeChanges(): void {
     for (const subscriber of this.subscribers) {
       const state = this.lockStateOf(subscriber.realRoot);
@@ -246,17 +251,17 @@ export class FocusWorkspace {
     this.refreshAwake();
   }
 
-  /** Reads the setting that locks files during a turn again. */
+  /** Call this after the setting has changed that locks files. */
   refreshLocks(): void {
     this.takeChanges();
   }
 
-  /** Reads the setting that keeps the computer awake during a turn again. */
+  /** Call this after the setting has changed that keeps the computer awake. */
   refreshAwake(): void {
     this.needs?.keepAwake(this.isAwake);
   }
 
-  /** What the windows that show the session are told; ends when the signal fires. */
+  /** Returns the events for a window that shows the session. Ends when the signal is aborted. */
   async *events(sessionId: string, folder: string, signal: AbortSignal): AsyncGenerator<FocusLiveEvent> {
     const realRoot = await realpath(folder);
     const overview = (kind: "hello" | "resync"): FocusLiveEvent => ({
@@ -275,7 +280,7 @@ export class FocusWorkspace {
     }
   }
 
-  /** Gives the function that ends the subscription. Fails when the folder can't be found. */
+  /** Returns a function that ends the subscription. Throws if the folder doesn't exist. */
   async subscribe(
     sessionId: string,
     folder: string,
@@ -301,13 +306,16 @@ export class FocusWorkspace {
       if (subscriber.sessionId === sessionId) subscriber.listener(event);
   }
 
-  /** Each folder of a session has records of its own; a running agent keeps those that it began with. */
+  /**
+   * Returns the snapshots and turns of a session's folder. Each of its folders has its own, and a running agent keeps
+   * those that it started with.
+   */
   recordsOf({ id, workingProjectDir: workdir }: FocusFolder): Promise<Records> {
     const known = this.records.get(id);
     if (known?.workdir === workdir) return known.records;
     const found = { workdir, records: this.findRecords(id, workdir) };
     this.records.set(id, found);
-    // What could not be read may be readable the next time.
+    // Don't cache a failure, so that the next call tries again.
     found.records.catch(() => this.records.get(id) === found && this.records.delete(id));
     return found.records;
   }
@@ -333,40 +341,39 @@ export class FocusWorkspace {
     return (await this.recordsOf(session)).snapshots.has(spec);
   }
 
-  /** What a turn changed, as a patch. */
   async turnPatch(session: FocusFolder, turn: number, maxChars: number): Promise<SnapshotPatch> {
     const { snapshots } = await this.recordsOf(session);
     return snapshots.diffBetween({ turn, at: "start" }, { turn, at: "end" }, maxChars);
   }
 
-  /** Null when that state of the folder was not recorded. */
+  /** Null if there is no such snapshot. */
   async changedSince(session: FocusFolder, spec: SnapshotSpec): Promise<ChangedPath[] | null> {
     const { snapshots } = await this.recordsOf(session);
     return (await snapshots.has(spec)) ? snapshots.changedPaths(spec) : null;
   }
 
-  /** Whether a file that the snapshot lacks was there all the same. */
+  /** Whether a file that is missing in the snapshot already existed when that was taken. */
   async wasThere(session: FocusFolder, spec: SnapshotSpec, path: string): Promise<boolean> {
     return (await this.recordsOf(session)).snapshots.wasThere(spec, path);
   }
 
-  /** For a session without a record: whether the agent has worked all the same, or the folder can't be recorded. */
+  /** For a session without a snapshot. Whether the agent has worked anyway, or the folder can't be recorded. */
   async isUnrecorded(session: FocusFolder): Promise<boolean> {
     const { snapshots, log } = await this.recordsOf(session);
     return (await log.list()).length > 0 || !(await snapshots.isRecordable());
   }
 
-  /** The turns of the session's agent, the oldest first. */
+  /** The turns of the session's agent, oldest first. */
   async turns(session: FocusFolder): Promise<FocusTurn[]> {
     return (await this.recordsOf(session)).log.list();
   }
 
-  /** What a restore would take back; null when that state was not recorded. */
+  /** Returns what a restore would undo; null if there is no such snapshot. */
   restorePreview(session: FocusFolder, spec: SnapshotSpec): Promise<ChangedPath[] | null> {
     return this.changedSince(session, spec);
   }
 
-  /** Puts one file back. `assertUnchanged` throws where it may not be. */
+  /** Restores one file. `assertUnchanged` throws if that isn't allowed. */
   async restoreFile(
     session: FocusFolder,
     spec: SnapshotSpec,
@@ -376,7 +383,7 @@ export class FocusWorkspace {
     return (await this.recordsOf(session)).snapshots.restoreFile(spec, path, assertUnchanged);
   }
 
-  /** Puts the folder back to a recorded state. Throws a `FocusLockedError` while an agent works there. */
+  /** Restores the folder to a snapshot. Throws a `FocusLockedError` while an agent works there. */
   async restore(session: FocusFolder, spec: SnapshotSpec): Promise<RestoreAnswer> {
     const assertUnlocked = () => this.assertUnlocked(session.workingProjectDir);
     await assertUnlocked();
@@ -391,7 +398,7 @@ function overlap(one: string, two: string): boolean {
   return one === two || relativePath(one, two).length > 0 || relativePath(two, one).length > 0;
 }
 
-/** Nothing for a path that doesn't lie in the folder. */
+/** Empty for a path outside the folder. */
 function relativePath(realRoot: string, path: string): string[] {
   const rel = relative(realRoot, path);
   const isOutside = rel === "" || rel === ".." || rel.startsWith(`..${sep}`) || rel.startsWith(sep);

@@ -14,16 +14,15 @@ import { realPathOr } from "../watch/too-broad.js";
 import { parseCopyNotice } from "./copy-notice.js";
 import { touchedPaths } from "./touched-paths.js";
 
-/** A turn as it is being recorded. */
+/** A turn that is being recorded. */
 interface OpenTurn {
-  /** Its number in the log, which is known when the folder is recorded. */
+  /** Its number in the log, which is known once the folder has been recorded. */
   number: Promise<number>;
   prompt: string | null;
-  /** The agent wrote into the conversation that is being followed. */
+  /** Whether the agent has added to the known conversation during this turn. */
   hasWritten: boolean;
 }
 
-/** What is asked of the terminals. */
 export type AgentTerminals = Pick<TerminalManager, "onDataLive" | "onExit" | "isAlive" | "screenText">;
 
 export interface FollowedAgentParts {
@@ -32,34 +31,37 @@ export interface FollowedAgentParts {
   claudeSessionId?: string;
   realRoot: string;
   terminal: AgentTerminals;
-  /** Of the folder that the agent was started in, whatever the session's is by now. */
+  /** For the folder that the agent was started in. The session may have another one by now. */
   snapshots: SnapshotStore;
   log: TurnLog;
-  /** Tells the windows that show the session. */
+  /** Sends an event to the windows that show the session. */
   emit(event: FocusLiveEvent): void;
-  /** What the agent works on, or whether it works, may have changed. */
+  /** Called when the agent may have started or stopped working, or works on other files. */
   changed(): void;
-  /** The user's own saves don't count as the agent's work. */
+  /** Whether the user has just saved this file. That doesn't count as the agent's work. */
   isOwnWrite(path: string): boolean;
   copied(chars: number, to: "tmux" | "clipboard"): void;
   followConversation(): Promise<string | null>;
 }
 
-/** The agent prints all the time; its screen is looked at this often. */
+/** The agent prints all the time, so check its screen only this often. */
 const LOOK_EVERY_MS = 300;
-/** An archive that it unpacks has thousands of files, and every window's locks are listed anew for a change. */
+/**
+ * Combines file events for this long. An agent may unpack an archive with thousands of files, and each change sends a
+ * new list of locked files to every window.
+ */
 const GATHER_FILES_MS = 50;
 
-/** Follows one agent: when it works, on which files, and what each of its turns did to the folder. */
+/** Follows one agent: when it works, on which files, and what each turn changed in the folder. */
 export class FollowedAgent {
   readonly realRoot: string;
-  /** The files that the agent has worked on since its state last changed. */
+  /** The files that the agent has worked on since it last started or stopped working. */
   readonly touched = new Set<string>();
   private transcript: ConversationTail;
   private readonly monitor: ActivityWatcher;
   private turnId = 0;
   private open: OpenTurn | null = null;
-  /** Settled when all that was handed to the log is recorded. */
+  /** Settles once everything has been recorded. */
   private records: Promise<unknown> = Promise.resolve();
   private copyNotice: string | null = null;
   private look: NodeJS.Timeout | null = null;
@@ -84,7 +86,7 @@ export class FollowedAgent {
   }
 
   async start(): Promise<void> {
-    // What stands there already is no new work.
+    // Existing entries aren't new work.
     await this.transcript.skipToEnd().catch(() => undefined);
     if (this.isOver) return;
     this.record(this.parts.log.closeOpen());
@@ -97,7 +99,9 @@ export class FollowedAgent {
     this.monitor.start();
   }
 
-  /** Stops following an agent that goes on, as when the server stops. Its turn stays open in the log. */
+  /**
+   * Stops following an agent that continues to run, for example when the server stops. Its turn stays open in the log.
+   */
   letGo(): void {
     this.isOver = true;
     this.monitor.stop();
@@ -106,7 +110,7 @@ export class FollowedAgent {
     if (this.gathering) clearTimeout(this.gathering);
   }
 
-  /** The agent has ended, or is about to be `gone`: what it writes until then belongs to its turn. */
+  /** The agent has ended, or will have when `gone` settles. What it writes until then belongs to its turn. */
   end(gone?: Promise<unknown>): void {
     const wasBusy = this.state !== "idle";
     this.letGo();
@@ -115,7 +119,7 @@ export class FollowedAgent {
     if (wasBusy) this.parts.emit({ kind: "turn", state: "idle", turnId: 0 });
   }
 
-  /** Resolves when nothing is being recorded any more. */
+  /** Resolves once everything has been recorded. */
   async recorded(): Promise<void> {
     for (let last: unknown; last !== this.records; ) {
       last = this.records;
@@ -135,7 +139,7 @@ export class FollowedAgent {
     }, GATHER_FILES_MS).unref();
   }
 
-  /** Learns what the agent has done since the last look. True when it works on further files. */
+  /** Reads what the agent has done since the last call. Returns true if it works on more files than before. */
   async readTranscript(): Promise<boolean> {
     const turn = this.open;
     const entries = await this.transcript.read().catch(() => []);
@@ -145,7 +149,7 @@ export class FollowedAgent {
     const paths = await Promise.all(
       touchedPaths(entries).map((path) => realPathOr(isAbsolute(path) ? path : join(this.realRoot, path))),
     );
-    // Meanwhile the turn may have ended, and another one begun.
+    // The turn may have ended in the meantime, and another one may have started.
     if (turn !== this.open || !this.isWorking) return false;
     const before = this.touched.size;
     for (const path of paths) this.touched.add(path);
@@ -190,14 +194,14 @@ export class FollowedAgent {
   }
 
   private takePrompt(turn: OpenTurn | null, entries: readonly ConversationEntry[]): void {
-    // What was answered at once, such as /model, made no turn, and stands before the prompt that began this one.
+    // Take the last prompt. Commands before it, such as /model, were answered at once and started no turn.
     const prompt = turn && turn.prompt === null ? firstUserPrompt(entries.toReversed()) : null;
     if (!turn || prompt === null) return;
     turn.prompt = prompt;
     this.record(this.parts.log.setPrompt(turn.number, prompt));
   }
 
-  /** The agent can write into another conversation, as after /clear, and its turns would have no names. */
+  /** Switches to the agent's new conversation, for example after /clear. Otherwise its turns would have no prompts. */
   private async followConversation(turn: OpenTurn): Promise<void> {
     const next = await this.parts.followConversation().catch(() => null);
     if (!next) return;
@@ -205,7 +209,10 @@ export class FollowedAgent {
     this.takePrompt(turn, await this.transcript.read().catch(() => []));
   }
 
-  /** The log keeps the order, and the moment of each step: a turn may be shorter than its record. */
+  /**
+   * Reports when a step has been recorded. Don't wait for earlier steps here: the log keeps the order, and a turn may
+   * be shorter than its recording.
+   */
   private record(step: Promise<unknown>): void {
     const done = step.then(
       () => this.parts.emit({ kind: "turns" }),
@@ -225,7 +232,7 @@ export class FollowedAgent {
     if (this.isOver) return;
     const notice = parseCopyNotice(this.parts.terminal.screenText(this.parts.terminalId));
     const key = notice && `${notice.chars} ${notice.to}`;
-    // It stays on the screen for a while, and counts once.
+    // The notice stays on the screen for a while, so report it only once.
     if (notice && key !== this.copyNotice) this.parts.copied(notice.chars, notice.to);
     this.copyNotice = key;
     if (this.isWorking && (await this.readTranscript())) this.parts.changed();

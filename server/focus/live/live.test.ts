@@ -16,7 +16,7 @@ const WORKING = "✻ Pondering… (3s · esc to interrupt)";
 const ASKING = "Do you want to go on?\n❯ 1. Yes\n  2. No\n";
 const IDLE = "> ";
 
-/** Terminals whose screens the test draws. */
+/** Terminals whose screens the test sets. */
 class Screens {
   private readonly shown = new Map<string, string>();
   private readonly listeners = new Map<string, Set<() => void>>();
@@ -70,7 +70,7 @@ beforeEach(async () => {
 
 const session = (id = "s1") => ({ id, workingProjectDir: folder, claudeSessionId: `c-${id}` });
 
-/** An agent that is there and has nothing to do. */
+/** Starts an idle agent and returns its terminal. */
 async function spawn(id = "s1"): Promise<string> {
   const terminal = `__focus__${id}`;
   screens.draw(terminal, IDLE);
@@ -85,7 +85,7 @@ async function listen(id = "s1"): Promise<FocusLiveEvent[]> {
   return events;
 }
 
-/** Writes into an agent's conversation. */
+/** Adds an entry to an agent's conversation. */
 async function say(id: string, entry: object): Promise<void> {
   const dir = await agentProjectDir(folder);
   mkdirSync(dir, { recursive: true });
@@ -101,10 +101,10 @@ const edits = (id: string, file_path: string) =>
 const turnsOf = (events: FocusLiveEvent[]) =>
   events.flatMap((event) => (event.kind === "turn" ? [`${event.state} ${event.turnId}`] : []));
 
-it("tells of a turn with a question in it, records it once and locks its files meanwhile", async () => {
+it("reports a turn with a question in it, records it once and locks its files", async () => {
   const terminal = await spawn();
   const [events, others] = [await listen(), await listen("other")];
-  // Answered at once, it was no turn.
+  // This command was answered at once, so it started no turn.
   await asks("s1", "/model opus");
   await asks("s1", "Fix the app");
   screens.draw(terminal, WORKING);
@@ -152,7 +152,7 @@ it("tells of a turn with a question in it, records it once and locks its files m
   ]);
 });
 
-it("lists the locked files a few times, not once for each file, while an agent unpacks an archive", async () => {
+it("sends few lists of locked files, not one for each file, while an agent unpacks an archive", async () => {
   const terminal = await spawn();
   const events = await listen();
   screens.draw(terminal, WORKING);
@@ -164,7 +164,7 @@ it("lists the locked files a few times, not once for each file, while an agent u
   expect(locks().length).toBeLessThan(names.length / 5);
 });
 
-it("ends a killed agent's turn, tells so, and forgets everything when asked", async () => {
+it("ends the turn of a killed agent, reports that, and deletes its snapshots on request", async () => {
   const terminal = await spawn();
   const events = await listen();
   screens.draw(terminal, WORKING);
@@ -176,7 +176,7 @@ it("ends a killed agent's turn, tells so, and forgets everything when asked", as
   expect(() => readFileSync(join(place.root, "snapshots/s1/HEAD"))).toThrow("ENOENT");
 });
 
-it("records what an agent still writes while it is being ended", async () => {
+it("records what an agent writes while it is being ended", async () => {
   const terminal = await spawn();
   const events = await listen();
   screens.draw(terminal, WORKING);
@@ -192,7 +192,7 @@ it("records what an agent still writes while it is being ended", async () => {
   expect(await log.list()).toMatchObject([{ end: true, files: [{ status: "A", path: "last.txt" }] }]);
 });
 
-it("leaves the turn of an agent open that outlives the server, and closes it at the next start", async () => {
+it("keeps the turn open if the agent outlives the server, and closes it when the server has restarted", async () => {
   const terminal = await spawn();
   const events = await listen();
   screens.draw(terminal, WORKING);
@@ -208,7 +208,7 @@ it("leaves the turn of an agent open that outlives the server, and closes it at 
   await expect.poll(async () => (await log.list()).at(0)?.endedAt, PATIENCE).toBeTruthy();
 });
 
-it("keeps the user's saves apart from the agent's work when files aren't locked", async () => {
+it("doesn't count the user's saves as the agent's work if files aren't locked", async () => {
   lockFiles = false;
   const terminal = await spawn();
   const events = await listen();
@@ -221,7 +221,7 @@ it("keeps the user's saves apart from the agent's work when files aren't locked"
   await expect(workspace.assertUnlocked(folder)).rejects.toThrow("Claude is working");
 });
 
-it("reports a copy once while it stands on the screen", async () => {
+it("reports a copy once while the notice is on the screen", async () => {
   const terminal = await spawn();
   for (const screen of [
     "copied 42 chars to clipboard",
@@ -239,7 +239,7 @@ it("reports a copy once while it stands on the screen", async () => {
 });
 
 describe("events", () => {
-  it("begin with how things stand, and end with their reader", async () => {
+  it("start with the current state, and end when the reader stops", async () => {
     const stop = new AbortController();
     const events = workspace.events("s1", folder, stop.signal);
     expect((await events.next()).value).toEqual({ kind: "hello", turn: "none", locked: false, paths: [] });
@@ -250,7 +250,7 @@ describe("events", () => {
     await expect(workspace.events("s1", join(folder, "gone"), stop.signal).next()).rejects.toThrow("ENOENT");
   });
 
-  it("give one overview to a window that fetches nothing", async () => {
+  it("are replaced by one overview if a window doesn't read them", async () => {
     const stop = new AbortController();
     const stream = new EventStream(() => ({ kind: "resync", turn: "idle", locked: false, paths: [] }));
     for (let at = 0; at <= 2_001; at++) stream.push({ kind: "git", at });
@@ -263,7 +263,7 @@ describe("events", () => {
   });
 });
 
-it("reads an agent's words", () => {
+it("parses copy notices and the files in tool calls", () => {
   expect(parseCopyNotice("… copied 5 chars to tmux buffer (")).toEqual({ chars: 5, to: "tmux" });
   expect(parseCopyNotice("copied it")).toBeNull();
   const use = (input: object) =>
@@ -272,7 +272,7 @@ it("reads an agent's words", () => {
   expect(touchedPaths(parseEntries(text))).toEqual(["/a", "b"]);
 });
 
-it("asks the system for what was copied", async () => {
+it("reads the copied text from the system's clipboard", async () => {
   vi.stubEnv("WAYLAND_DISPLAY", "wayland-0");
   answerTool(place, { tool: "wl-paste", exit: 1 }, { tool: "xclip", stdout: "a text\n" });
   expect(await readClipboard("linux")).toBe("a text\n");

@@ -1,9 +1,9 @@
 import { isFresh } from "../../lib/fresh.js";
 
-/** For so long a file that the user has saved does not count as the agent's work. */
+/** A file that the user has saved doesn't count as the agent's work for this long. */
 const MARK_MS = 5_000;
 
-/** The files that the user has just saved, or is about to. */
+/** The files that the user has just saved, or is about to save. */
 export class OwnWrites {
   private readonly markedAt = new Map<string, number>();
 

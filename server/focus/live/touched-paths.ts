@@ -1,6 +1,6 @@
 import { type ConversationEntry, toolCalls } from "../../agents/conversation/entry.js";
 
-/** The files that an agent names in the calls of its tools, reading ones included. */
+/** Returns the files in an agent's tool calls, including those that it only reads. */
 export function touchedPaths(entries: readonly ConversationEntry[]): string[] {
   return entries
     .flatMap(toolCalls)

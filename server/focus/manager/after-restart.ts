@@ -3,14 +3,14 @@ import { logFailure } from "../../lib/log.js";
 import type { FocusSessionStore } from "../store/focus-session-store.js";
 import { releaseActiveEntry } from "../store/time-entries.js";
 
-/** Whether the time of a session still counts, or is to go on. One that somebody has ended has neither. */
+/** Whether the session's timer is running or paused. Ending a session stops its timer. */
 export function isUnderWay({ activeTimeEntryId, timerPaused }: FocusSession): boolean {
   return activeTimeEntryId !== null || timerPaused;
 }
 
 /**
- * Settles what the last server left open. A session that was cut off, as by a power cut, has not been ended by
- * anybody: it is kept, also when nobody had saved it. And no time counts in which no server ran.
+ * Cleans up after the last server. An interrupted session, for example after a power cut, wasn't ended by its user, so
+ * it is saved. The time without a server doesn't count.
  */
 export async function settleAfterRestart(
   store: FocusSessionStore,
@@ -29,13 +29,13 @@ export async function settleAfterRestart(
 async function settle(store: FocusSessionStore, session: FocusSession, isRunning: boolean): Promise<void> {
   const isCounting = session.activeTimeEntryId !== null;
   if (!isRunning && (isCounting || !session.saved)) await store.mutate(session.id, keepCutOff);
-  // A chat has no agent that could have worked meanwhile.
+  // A local chat has no agent that could have worked in the meantime, so start a new time entry.
   else if (isRunning && isCounting && session.runtime === "local") await store.openTimeEntry(session.id);
 }
 
 function keepCutOff(session: FocusSession): void {
   session.saved = true;
   const running = session.timeEntries.find(({ id }) => id === session.activeTimeEntryId);
-  // It ends with the last sign of the agent.
+  // The entry ends when the agent was last seen working.
   if (running) releaseActiveEntry(session, running.start);
 }

@@ -31,7 +31,7 @@ it("refuses to resume without a conversation", () => {
   expect(() => build({}, "resume")).toThrow("Cannot resume: no captured claude session id");
 });
 
-it("hands over the tool servers and the base folder, the session's own first", () => {
+it("passes the MCP servers and the base folder, where the session's own has priority", () => {
   const { root } = filePlace();
   const [own, all] = [join(root, "own"), join(root, "all")];
   for (const folder of [own, all]) mkdirSync(join(folder, ".claude"), { recursive: true });
@@ -52,11 +52,11 @@ it.each([
     { subagentModel: "haiku", subagentModelForce: true },
     { CLAUDE_CODE_SUBAGENT_MODEL: "haiku", CLAUDE_CODE_SUBAGENT_MODEL_FORCE: "1" },
   ],
-])("sets variables for %j", (fields, env) => {
+])("sets the environment variables for %j", (fields, env) => {
   expect(build(fields).env).toEqual({ CLAUDE_CODE_DISABLE_BG_EXIT_HANDOFF: "1", ...env });
 });
 
-it("keeps the tool servers in a file of the session's own, as long as there are any", async () => {
+it("writes the MCP servers to the session's own file, and deletes that if there are none", async () => {
   const none = { args: [], env: {}, headers: {} };
   const path = await writeFocusMcpConfig("f1", [
     { ...none, name: "board", transport: "stdio", command: "mine" },

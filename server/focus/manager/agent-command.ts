@@ -1,19 +1,19 @@
 import type { FocusSession } from "../../../common/records/focus-session.js";
 import { claudeBaseDirArgs, claudeBaseDirOf } from "../../agents/agent/base-folder.js";
 
-/** "fresh" begins a new conversation, "resume" goes on with the session's last one. */
+/** "fresh" starts a new conversation, "resume" continues an earlier one. */
 export type SpawnMode = "fresh" | "resume";
 
 interface AgentStart {
   mode: SpawnMode;
   mcpConfig: string | null;
-  /** The id that a new conversation gets. */
+  /** The id for a new conversation. */
   freshId: string;
-  /** The base folder of all sessions that name none of their own. */
+  /** The base folder for sessions that don't have their own. */
   claudeBaseDir: string | undefined;
 }
 
-/** The words and variables that a session's agent is started with. */
+/** Returns the arguments and environment variables for a session's agent. */
 export function buildFocusClaudeArgs(
   session: FocusSession,
   { mode, mcpConfig, freshId, claudeBaseDir }: AgentStart,

@@ -1,6 +1,6 @@
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 
-/** A start that was overtaken by the session's end. */
+/** The session was ended before its agent could start. */
 export class EndedBeforeStartError extends Error {
   constructor() {
     super("The session was ended before Claude started");
@@ -8,8 +8,8 @@ export class EndedBeforeStartError extends Error {
 }
 
 /**
- * Starts and ends each session one step after another. An end is known at once to the starts that are ahead of it,
- * which may be waiting for something that takes long.
+ * Runs the starts and ends of each session one after another. An end immediately aborts the starts before it, because
+ * they may be waiting for something slow.
  */
 export class AgentLives {
   private readonly steps = new KeyedQueue();
@@ -32,7 +32,7 @@ export class AgentLives {
   }
 }
 
-/** Waits for something, but not beyond the session's end. */
+/** Waits for `work`, but throws as soon as the session is ended. */
 export function beforeEnd<T>(ended: AbortSignal, work: Promise<T>): Promise<T> {
   return new Promise((resolve, reject) => {
     const stop = () => reject(new EndedBeforeStartError());

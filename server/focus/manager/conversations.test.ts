@@ -9,7 +9,7 @@ import { openFocus } from "./manager.fixture.js";
 
 type Focus = Awaited<ReturnType<typeof openFocus>>;
 
-/** A session in whose conversation something was said, and which has ended. */
+/** A session that has ended, with a message in its conversation. */
 async function openSpoken() {
   const focus = await openFocus({ name: "Research" });
   const { place, manager, id, begin } = focus;
@@ -31,7 +31,7 @@ async function moveTo({ place, store, id }: Focus, name: string): Promise<void> 
   await store.updateSetup(id, { workingProjectDir });
 }
 
-describe("a conversation goes on", () => {
+describe("a conversation continues", () => {
   it.each<[string, (focus: Focus) => unknown]>([
     ["in the same folder", () => undefined],
     ["in another folder, whatever its name", (focus) => moveTo(focus, "my_shop (new) Größe")],
@@ -62,9 +62,9 @@ describe("a conversation goes on", () => {
     await manager.spawn(id, "resume");
     await expect.poll(() => events("ready").length, { timeout: 15_000 }).toBe(before + 1);
     expect(manager.startFailure(id)).toBeNull();
-    // Long enough for a turn to be seen.
+    // Long enough for the turn to be noticed.
     await say("wait: 1500\nreply: The ferry leaves at six");
-    // What was said before and afterwards is one conversation, in the search as in the costs.
+    // The search and the usage both cover the whole conversation, before and after it was resumed.
     await expect
       .poll(async () => (await manager.usage(await record()))?.messages, { timeout: 10_000 })
       .toBe(2);
@@ -73,7 +73,7 @@ describe("a conversation goes on", () => {
       expect(await searchTranscriptFile(transcript, words, 9)).toHaveLength(2);
   });
 
-  it("as long as its file is there, and each earlier one can be chosen", async () => {
+  it("as long as its file exists, and the user can choose an earlier one", async () => {
     const { manager, id, record, begin, say, events } = await openSpoken();
     const first = (await record()).claudeSessionId;
     await begin();
@@ -91,7 +91,7 @@ describe("a conversation goes on", () => {
   });
 });
 
-it("starts nothing, and says so, where Claude is not installed", async () => {
+it("starts nothing if Claude isn't installed, and says so", async () => {
   const { manager, id, record } = await openFocus();
   vi.stubEnv("PATH", "/nowhere");
   await expect(manager.spawn(id, "fresh")).rejects.toThrow("Claude Code was not found on this machine.");
@@ -99,7 +99,7 @@ it("starts nothing, and says so, where Claude is not installed", async () => {
   expect(await record()).toMatchObject({ lastSpawnedAt: null, timeEntries: [] });
 });
 
-it("follows an agent into the conversation that it began with /clear", async () => {
+it("switches to the conversation that the agent started with /clear", async () => {
   const { place, manager, id, record, store, begin } = await openFocus({ name: "Research" });
   await begin();
   await agentEvent(place.agentDir, "command-typed");

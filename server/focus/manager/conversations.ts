@@ -8,12 +8,15 @@ import type { FocusSessionStore } from "../store/focus-session-store.js";
 
 type Led = Pick<FocusSession, "claudeSessionId" | "earlierConversations">;
 
-/** The conversations that a session's agents have led, the last one first. */
+/** Returns the ids of the session's conversations, latest first. */
 function conversationsOf({ claudeSessionId, earlierConversations }: Led): string[] {
   return [claudeSessionId, ...earlierConversations].filter((id) => id !== undefined);
 }
 
-/** The file of the last conversation that there still is. Another one of the same folder is no substitute. */
+/**
+ * Returns the file of the session's latest conversation that still exists. Never uses other conversations of the same
+ * folder.
+ */
 export async function transcriptOf(session: Led): Promise<string | null> {
   for (const id of conversationsOf(session)) {
     const file = await findTranscriptById(id);
@@ -26,7 +29,10 @@ export async function canResume(session: FocusSession): Promise<boolean> {
   return session.runtime === "claude" && (await transcriptOf(session)) !== null;
 }
 
-/** One in which nothing was ever said has no file. Without this, the session would seem to have lost something. */
+/**
+ * Removes a conversation without any message from the session. It has no file, so the session would seem to have lost
+ * something.
+ */
 export async function forgetUnspoken(
   store: Pick<FocusSessionStore, "mutate">,
   sessionId: string,
@@ -39,18 +45,18 @@ export async function forgetUnspoken(
   });
 }
 
-/** An earlier conversation, as a menu offers it. */
+/** An earlier conversation that the user can choose from a menu. */
 export interface FocusConversation {
   id: string;
-  /** What the user asked for first; null when that isn't known. */
+  /** The user's first prompt; null if unknown. */
   prompt: string | null;
-  /** When it began, as an ISO time; empty when that isn't known. */
+  /** The start time in ISO format; empty if unknown. */
   startedAt: string;
 }
 
 /**
- * What a session can go on with, the last one first. One in which nothing was said but the commands that set it up
- * counts only when there is no other.
+ * Lists the conversations that a session can continue, latest first. Those that only contain the setup commands are
+ * left out, unless there is no other.
  */
 export async function resumableConversations(session: FocusSession): Promise<FocusConversation[]> {
   if (session.runtime !== "claude") return [];
@@ -70,8 +76,8 @@ export async function resumableConversations(session: FocusSession): Promise<Foc
 }
 
 /**
- * Finds the conversation in which a session's agent has gone on, as after /clear, and makes it the session's. Null when
- * there is none, or several that nobody else leads.
+ * Finds the conversation that the agent has switched to, for example with /clear, and makes it the session's own. Null
+ * if there is none, or if several are possible.
  */
 export async function followConversation(
   store: Pick<FocusSessionStore, "list" | "setClaudeSessionId">,

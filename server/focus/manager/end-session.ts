@@ -13,7 +13,7 @@ const CTRL_C = "\u0003";
 const GRACE_MS = 2_500;
 const PRESS_EVERY_MS = 200;
 
-/** Ends a session's agent and its shells, and what counts as long as it runs. Nothing for an unknown session. */
+/** Ends a session's agent, its shells and its timer. Does nothing for an unknown session. */
 export async function endSession(parts: ManagerParts, sessionId: string): Promise<void> {
   const { store, terminal, live, cards, chats } = parts;
   const session = await store.get(sessionId);
@@ -21,15 +21,16 @@ export async function endSession(parts: ManagerParts, sessionId: string): Promis
   if (!session && !hasAgent) return;
   for (const { id } of session?.children ?? []) chats.abortChild(id);
   const shells = Array.from({ length: MAX_SHELLS }, (_, at) => closeShell(terminal, sessionId, at + 1));
-  // Also for a session that was made a chat while its agent ran.
+  // The session may have been switched to a local model while its agent was running.
   const agent = hasAgent || session?.runtime === "claude" ? endAgent(parts, sessionId) : null;
   live.onKilled(sessionId, agent ?? undefined);
   await Promise.all([...shells, agent]);
   if (!session) return;
   if (session.runtime === "local") await store.setSpawnedAt(sessionId, null);
-  // A short turn may have been over before anybody looked where it was written.
+  // Update what is needed to resume the session. This includes the conversation, because a short turn may have ended
+  // before we noticed that the agent had switched to another one.
   else {
-    // The agent may have changed the branch, and the worktree can be removed at any time from now on.
+    // The agent may have changed the branch, and from now on the worktree may be removed at any time.
     await noteWorktree(store, session).catch(() => undefined);
     await followConversation(store, sessionId, { orCleared: false }).catch(() => null);
     await forgetUnspoken(store, sessionId, session.claudeSessionId);
@@ -43,11 +44,11 @@ async function endAgent({ terminal, setUp }: ManagerParts, sessionId: string): P
   const terminalId = focusTerminalId(sessionId);
   setUp.bumpGen(sessionId);
   await gracefulEnd(terminal, terminalId);
-  // Also finds an agent in tmux that this server could not attach.
+  // Also ends an agent in tmux that this server couldn't attach to.
   await terminal.killSession(terminalId);
 }
 
-/** Gives the agent the time to end as if a person had asked for it. */
+/** Presses Ctrl+C, as a user would, and gives the agent time to end. */
 async function gracefulEnd(
   terminal: Pick<TerminalManager, "isAlive" | "write">,
   terminalId: string,

@@ -8,14 +8,14 @@ const LOOK_AFTER_MS = 100;
 const SHOWN_LINES = 12;
 const SILENT = "Claude ended without saying why.";
 
-/** Remembers what agents said that ended before anybody could speak with them. */
+/** Remembers the last output of agents that ended before they were ready. */
 export class FailedStarts {
   private readonly words = new Map<string, string>();
   private readonly releases = new Map<string, () => void>();
 
   constructor(private readonly terminals: Terminals) {}
 
-  /** Why the session's last start came to nothing; null when it didn't. */
+  /** Why the session's last start failed; null if it didn't. */
   reasonOf(sessionId: string): string | null {
     return this.words.get(sessionId) ?? null;
   }
@@ -26,7 +26,7 @@ export class FailedStarts {
     this.words.delete(sessionId);
   }
 
-  /** Watches an agent that was just started until it shows its input box, or asks something. */
+  /** Watches a new agent until it shows its input box or asks a question. */
   watch(sessionId: string): void {
     this.forget(sessionId);
     const { terminals } = this;

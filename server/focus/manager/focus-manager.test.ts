@@ -15,7 +15,7 @@ vi.mock("../../agents/usage/usage-capture.js", async (original) => ({
 const startsIn = (log: readonly AgentLogEntry[]) =>
   log.filter(({ event, terminal }) => event === "start" && terminal === true);
 
-it("starts one agent, with its own conversation and the session's set-up", async () => {
+it("starts one agent, with its own conversation and the session's setup texts", async () => {
   const set = { name: "Research", color: "red", skills: ["a", "b"] } as const;
   const { place, manager, id, terminalId, record, folder } = await openFocus({
     ...set,
@@ -31,7 +31,7 @@ it("starts one agent, with its own conversation and the session's set-up", async
   expect(first).toEqual({ status: "fulfilled", value: { terminalId } });
   expect(second).toMatchObject({ reason: new Error("Session is already running") });
 
-  // What is there, and no other text that a template may have put among the names.
+  // Only names of existing skills and servers. A template may contain any other text in their place.
   const text = "Load these skills for this session: a, b.";
   await agentEvent(place.agentDir, "turn-end");
   const log = agentLog(place.agentDir);
@@ -50,7 +50,7 @@ it("starts one agent, with its own conversation and the session's set-up", async
   expect(manager.isRunning(session)).toBe(true);
 });
 
-it("starts no agent for a session that is ended while its folder is being recorded", async () => {
+it("starts no agent if the session is ended while its folder is being recorded", async () => {
   const { place, manager, id, record, live, terminalId } = await openFocus();
   const recording = vi.spyOn(live, "beforeSpawn").mockReturnValue(new Promise(() => undefined));
   const starts = Promise.allSettled([manager.spawn(id, "fresh"), manager.spawn(id, "fresh")]);
@@ -69,7 +69,7 @@ it("starts no agent for a session that is ended while its folder is being record
   await expect(manager.spawn(id, "fresh")).rejects.toThrow("Session not found");
 });
 
-it("leaves neither an agent nor its conversation when the start can't be recorded", async () => {
+it("ends the agent and forgets its conversation if the start can't be saved", async () => {
   const { manager, id, record, store, terminal, terminalId } = await openFocus({
     claudeSessionId: "earlier",
   });
@@ -80,7 +80,7 @@ it("leaves neither an agent nor its conversation when the start can't be recorde
   expect(await record()).toMatchObject({ claudeSessionId: "earlier", timeEntries: [] });
 });
 
-it("goes on with the session's own conversation or with none", async () => {
+it("resumes only the session's own conversation", async () => {
   const { place, manager, id, record, begin } = await openFocus({ name: "Research" });
   await begin();
   await agentEvent(place.agentDir, "command-typed");
@@ -91,13 +91,13 @@ it("goes on with the session's own conversation or with none", async () => {
   const resumed = startsIn(agentLog(place.agentDir))[1];
   expect(resumed?.args).toEqual(["--model", model, "--resume", claudeSessionId]);
   await manager.kill(id);
-  // The folder has a newer conversation, which is another's.
+  // The folder has a newer conversation, but it belongs to another session.
   const other = await manager.needs.store.duplicate(id);
   await manager.needs.store.setClaudeSessionId(other.id, "11111111-1111-4111-8111-111111111111");
   await expect(manager.spawn(other.id, "resume")).rejects.toThrow("No local transcript to resume");
 });
 
-it("warns when an agent ends before it was told everything, but not when it was ended", async () => {
+it("warns if an agent ends before it got all setup texts, but not if the user ended it", async () => {
   const { place, manager, id } = await openFocus({ name: "Research", frontloadedContext: "exit: 0" });
   const other = await manager.needs.store.duplicate(id);
   steerAgent(place.agentDir, { showTrustDialog: true });
@@ -119,7 +119,7 @@ it("warns when an agent ends before it was told everything, but not when it was 
   expect(manager.sequencerTimedOut(id)).toBe(false);
 });
 
-it("ends a working agent with its time, and takes its card out of In Progress", async () => {
+it("ends a working agent and its timer, and moves its card out of In Progress", async () => {
   const { place, ctx, manager, id, record, store } = await openFocus({ frontloadedContext: "until: go" });
   await ctx.registry.add("", "Site");
   const board = await ctx.getBoardManager("site");
@@ -144,7 +144,7 @@ it("ends a working agent with its time, and takes its card out of In Progress", 
   });
 });
 
-it("ends and starts an agent ten times without leaving a second one, or time that runs", async () => {
+it("ends and starts an agent ten times without leaving a second agent or an open time entry", async () => {
   const { place, manager, id, record } = await openFocus();
   for (let round = 0; round < 10; round++) {
     await Promise.all([manager.kill(id), manager.spawn(id, "fresh")]);
@@ -157,7 +157,7 @@ it("ends and starts an agent ten times without leaving a second one, or time tha
   ]);
 });
 
-it("leaves nothing of a session that is discarded while its side chat is being answered", async () => {
+it("leaves nothing behind if a session is deleted while its side chat is answering", async () => {
   const { place, manager, id, store } = await openFocus();
   const { children } = await store.addChild(id, "haiku");
   steerAgent(place.agentDir, { printAnswers: [{ delayMs: 60_000 }] });
@@ -168,7 +168,7 @@ it("leaves nothing of a session that is discarded while its side chat is being a
   expect([isAlive(pid), existsSync(getFocusSessionDir(id))]).toEqual([false, false]);
 });
 
-it("runs a chat from its start to its end, also one that had an agent before", async () => {
+it("starts and ends a local chat, even if the session had an agent before", async () => {
   const { manager, id, record, store } = await openFocus();
   const isRunning = async () => manager.isRunning(await record());
   await manager.spawn(id, "fresh");
@@ -183,7 +183,7 @@ it("runs a chat from its start to its end, also one that had an agent before", a
   expect([await isRunning(), (await record()).activeTimeEntryId]).toEqual([false, null]);
 });
 
-it("finds its agents again after a crash of the server, and keeps what was cut off", async () => {
+it("reattaches its agents after a crash of the server, and keeps interrupted sessions", async () => {
   const first = await openFocus({ frontloadedContext: "until: go" });
   const { place, id, store } = first;
   await first.begin();
@@ -196,7 +196,7 @@ it("finds its agents again after a crash of the server, and keeps what was cut o
   const lost = await store.create();
   await store.openTimeEntry(lost.id);
   const over = await store.create();
-  // As the death of the server right after the agent's start: its terminals are gone, and not all was written.
+  // Simulates a server that died right after starting the agent: its terminals are gone, and the start wasn't saved.
   await store.setSpawnedAt(id, null);
   await first.terminal.detachAll();
 

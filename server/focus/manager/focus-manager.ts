@@ -22,7 +22,7 @@ import { TrackedCards } from "./tracked-cards.js";
 
 export type { FocusManagerNeeds } from "./needs.js";
 
-/** Runs the agents of sessions in Focus, and what belongs to a session that runs. */
+/** Starts and ends the agents of sessions in Focus, with their shells, side chats and timers. */
 export class FocusManager {
   private readonly parts: ManagerParts;
   private readonly lives = new AgentLives();
@@ -44,7 +44,9 @@ export class FocusManager {
     });
   }
 
-  /** Starts the session's agent and gives its terminal; the empty text for a session without one. */
+  /**
+   * Starts the session and returns the id of its agent's terminal. The id is empty for a session with a local model.
+   */
   async spawn(
     sessionId: string,
     mode: FocusStart["mode"],
@@ -58,7 +60,7 @@ export class FocusManager {
     return this.lives.end(sessionId, () => endSession(this.parts, sessionId));
   }
 
-  /** Ends the session and removes everything of it. */
+  /** Ends the session and deletes all its data. */
   discard(sessionId: string): Promise<void> {
     const { live, store, terminal } = this.needs;
     return this.lives.end(sessionId, async () => {
@@ -71,12 +73,12 @@ export class FocusManager {
     });
   }
 
-  /** For a change that no start or end of the session may come between. */
+  /** Runs a change while the session can't be started or ended. */
   inTurn<T>(sessionId: string, change: () => Promise<T>): Promise<T> {
     return this.lives.start(sessionId, change);
   }
 
-  /** Attaches the agents that outlived the last server, and gives their sessions' ids. */
+  /** Attaches to the agents that outlived the last server, and returns the ids of their sessions. */
   async reattach(): Promise<string[]> {
     const { store } = this.needs;
     const sessions = await store.list().catch(() => []);
@@ -95,19 +97,19 @@ export class FocusManager {
     return canResume(session);
   }
 
-  /** What the session can go on with, the last conversation first. */
+  /** The conversations that the session can continue, latest first. */
   async conversations(sessionId: string): Promise<FocusConversation[]> {
     const session = await this.needs.store.get(sessionId);
     return session ? resumableConversations(session) : [];
   }
 
-  /** What a new agent of the session would be told first. */
+  /** The texts that would be typed into a new agent of the session. */
   async setUpTexts(sessionId: string): Promise<string[]> {
     const session = await this.needs.store.get(sessionId);
     return session ? (await setUpOf(this.parts, session)).texts : [];
   }
 
-  /** What the session's agent said when it ended before anybody could speak with it. */
+  /** The last output of the session's agent if it ended before it was ready; null otherwise. */
   startFailure(sessionId: string): string | null {
     return this.parts.failedStarts.reasonOf(sessionId);
   }
@@ -116,7 +118,7 @@ export class FocusManager {
     return this.usageTally.read(session);
   }
 
-  /** Whether the session's agent may lack some of what it was to be told at its start. */
+  /** Whether the session's agent may not have got all its setup texts. */
   sequencerTimedOut(sessionId: string): boolean {
     return this.parts.setUp.sequencerTimedOut(sessionId);
   }
@@ -137,7 +139,7 @@ export class FocusManager {
     return busyShells(this.needs.terminal, sessionId);
   }
 
-  /** The pages that the session's programs serve. */
+  /** The web pages that the session's programs serve. */
   previews(sessionId: string): Promise<PreviewPort[]> {
     return listPreviews(this.needs.terminal, sessionId);
   }
@@ -174,7 +176,7 @@ export class FocusManager {
     this.parts.chats.abortChild(childId);
   }
 
-  /** For a side chat that was removed. */
+  /** Call this after a side chat was removed. */
   dropChild(childId: string): void {
     this.parts.chats.dropChild(childId);
   }

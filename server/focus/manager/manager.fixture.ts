@@ -7,7 +7,7 @@ import { agentEvent, openPlace } from "../../../test/bench/index.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { focusTerminalId } from "./terminal-ids.js";
 
-/** A session in a folder that is no project, with the server's own manager; agents end with the test. */
+/** Opens a session in a plain folder, with the server's real manager. Its agents end with the test. */
 export async function openFocus(fields: Partial<FocusSession> = {}) {
   const place = openPlace({ apply: true });
   const folder = join(place.root, "notes");
@@ -26,7 +26,7 @@ export async function openFocus(fields: Partial<FocusSession> = {}) {
       if (!session) throw new Error("The session is gone.");
       return session;
     },
-    /** Starts the session's agent and waits for its input box. */
+    /** Starts the session's agent and waits until it is ready. */
     async begin() {
       await server.manager.spawn(id, "fresh");
       return agentEvent(place.agentDir, "ready");
@@ -35,7 +35,7 @@ export async function openFocus(fields: Partial<FocusSession> = {}) {
   };
 }
 
-/** What a server has of Focus; a second one takes the place of one that was killed. */
+/** Opens the parts of a server that Focus needs. A second call stands for the next server after a crash. */
 export async function openServer() {
   const ctx = createServerContext(defaultConfig());
   onTestFinished(() => ctx.terminalManager.killAll());

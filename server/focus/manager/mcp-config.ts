@@ -4,7 +4,10 @@ import type { FocusMcpServer } from "../../../common/records/focus-session.js";
 import { ensureDir, writeJsonFile } from "../../store/json-file.js";
 import { getFocusMcpConfigPath } from "../../store/paths.js";
 
-/** Writes the agent's tool servers into a file of the session's own. Null, and no file, when there are none. */
+/**
+ * Writes the agent's MCP servers to the session's own file and returns its path. Without servers, deletes the file and
+ * returns null.
+ */
 export async function writeFocusMcpConfig(
   sessionId: string,
   servers: readonly FocusMcpServer[],

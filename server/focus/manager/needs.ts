@@ -7,24 +7,23 @@ import type { FailedStarts } from "./failed-starts.js";
 import type { SetUpTyping } from "./set-up-typing.js";
 import type { TrackedCardOps, TrackedCards } from "./tracked-cards.js";
 
-/** What the manager needs of the rest of the server. */
 export interface FocusManagerNeeds {
   terminal: TerminalManager;
   live: FocusWorkspace;
   store: FocusSessionStore;
-  /** The server is stopping: agents that lose their terminal now have not ended. */
+  /** Whether the server is stopping. Agents then lose their terminal, but continue to run. */
   isClosing(): boolean;
   getGlobalClaudeBaseDir(): string | undefined;
-  /** The board of the session's project, as a server for its agent; null where there is none. */
+  /** The MCP server for the board of the session's project; null if there is none. */
   boardMcpServer(session: FocusSession): Promise<FocusMcpServer | null>;
-  /** The block about the architecture boards that cover a folder; empty when there are none. */
+  /** A text about the architecture boards that cover a folder; empty if there are none. */
   labBlock(folder: string): Promise<string>;
-  /** The instruction that goes with the design skill; empty without that skill. */
+  /** The instruction that belongs to the design skill; empty without that skill. */
   designSkillInstruction(skills: string[]): string;
   trackedCardOps: TrackedCardOps;
 }
 
-/** What the steps in a session's life work with. */
+/** What starting and ending a session needs. */
 export interface ManagerParts extends FocusManagerNeeds {
   cards: TrackedCards;
   chats: Chats;

@@ -14,15 +14,15 @@ const AGENTS_AT_ONCE = 4;
 
 const socketOf = ({ id }: FocusSession) => tmuxSocket(focusTerminalId(id));
 
-/** Of many sessions those with an agent in tmux. All are asked for at once; the question can fail. */
+/** Returns the sessions that have an agent in tmux. Checks all of them in one call, which may throw. */
 export async function withLivingAgent(sessions: readonly FocusSession[]): Promise<FocusSession[]> {
-  // The one thing that is recorded before an agent lives.
+  // Sessions without a conversation never had an agent, because its id is saved before the agent starts.
   const started = sessions.filter(({ claudeSessionId }) => claudeSessionId !== undefined);
   const living = await findLivingSessions(started.map(socketOf));
   return started.filter((session) => living.has(socketOf(session)));
 }
 
-/** Connects this server to the agents that went on without one, and gives the ids of their sessions. */
+/** Attaches this server to the agents that outlived the last one, and returns the ids of their sessions. */
 export async function attachAgents(
   parts: Pick<ManagerParts, "terminal" | "live">,
   sessions: readonly FocusSession[],
@@ -48,9 +48,9 @@ async function attachAgent(
   session: FocusSession,
 ): Promise<boolean> {
   const terminalId = focusTerminalId(session.id);
-  // Another window of the same tmux server outlives the agent.
+  // The agent has ended. Its tmux server only runs because of another window.
   if ((await readAgentEnd(agentEndPath(terminalId))) !== null) return false;
-  // Also brings back a socket that was lost.
+  // This also recreates a lost tmux socket.
   if (!(await tmuxHasSession(socketOf(session)))) return false;
   const folder = session.workingProjectDir;
   await terminal.attachExisting(terminalId, socketOf(session), {

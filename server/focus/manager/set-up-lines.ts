@@ -1,16 +1,16 @@
 import type { FocusSession } from "../../../common/records/focus-session.js";
 
-/** What a new agent is told that isn't in the session's record. */
+/** Setup texts for a new agent that aren't in the session's record. */
 export interface SetUpExtras {
   designSkill?: string;
-  /** About the architecture boards of the working folder. */
+  /** About the architecture boards that cover the working folder. */
   labBlock?: string;
   adoptedCard?: { title?: string; prompt?: string; notes?: string } | null;
-  /** What somebody attached to the card on another computer. */
+  /** Files that were attached to the card on another computer, so they don't exist here. */
   missingFiles?: readonly string[];
 }
 
-/** What is typed into a new agent, one text after another. */
+/** Returns the texts to type into a new agent, in order. */
 export function buildFocusFirstPrompt(
   session: FocusSession,
   { designSkill = "", labBlock = "", adoptedCard, missingFiles = [] }: SetUpExtras = {},

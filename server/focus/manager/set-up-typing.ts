@@ -2,15 +2,15 @@ import { typePromptsInOrder } from "../../agents/session/prompt-delivery.js";
 import type { TerminalManager } from "../../agents/terminal/terminal-manager.js";
 import { focusTerminalId } from "./terminal-ids.js";
 
-/** Types what new agents are told first, and remembers whose agent did not get all of it. */
+/** Types the setup texts into new agents, and remembers the sessions whose agent didn't get all of them. */
 export class SetUpTyping {
-  /** Counts each session's agents, so that what was meant for one of them never concerns the next. */
+  /** Counts the agents of each session, so that texts for one agent never reach the next. */
   private readonly generations = new Map<string, number>();
   private readonly sequencerWarnings = new Set<string>();
 
   constructor(private readonly terminals: TerminalManager) {}
 
-  /** The session's agent was started, or has been ended. */
+  /** Call this when the session's agent was started or ended. */
   bumpGen(sessionId: string): number {
     const generation = (this.generations.get(sessionId) ?? 0) + 1;
     this.generations.set(sessionId, generation);
@@ -18,7 +18,7 @@ export class SetUpTyping {
     return generation;
   }
 
-  /** Types to the agent that runs now, whenever the lines are there. */
+  /** Types the texts once they are ready, unless the session has another agent by then. */
   async type(sessionId: string, lines: Promise<readonly string[]>): Promise<void> {
     const generation = this.generations.get(sessionId);
     const isCurrent = () => this.generations.get(sessionId) === generation;

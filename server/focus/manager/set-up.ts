@@ -5,7 +5,7 @@ import { missingUploads } from "../../agents/session/missing-uploads.js";
 import type { ManagerParts } from "./needs.js";
 import { buildFocusFirstPrompt } from "./set-up-lines.js";
 
-/** What a new agent of the session is told. Its user reads the same texts before they start it. */
+/** Returns the setup texts for a new agent of the session. The user sees the same texts before starting it. */
 export async function setUpOf(parts: ManagerParts, session: FocusSession) {
   const [labBlock, adoptedCard, names] = await Promise.all([
     parts.labBlock(session.workingProjectDir).catch(() => ""),
@@ -13,7 +13,7 @@ export async function setUpOf(parts: ManagerParts, session: FocusSession) {
     namesFoundHere(session),
   ]);
   const designSkill = parts.designSkillInstruction([...names.skills]);
-  // Uploads lie in the repository itself, also where the session has a worktree of its own.
+  // Uploads are stored in the repository's own folder, even if the session has a worktree.
   const repo = session.worktree?.repo ?? session.workingProjectDir;
   const missingFiles = await missingUploads(adoptedCard?.prompt ?? "", repo);
   const extras = { designSkill, labBlock, adoptedCard, missingFiles };
@@ -21,10 +21,13 @@ export async function setUpOf(parts: ManagerParts, session: FocusSession) {
   return { texts, adoptedCard };
 }
 
-/** As Claude names a server. A longer text is no name, and would be an order. */
+/** Claude's format for server names. A longer text could be an instruction to the agent. */
 const SERVER_NAME = /^[\w.@:/-]{1,64}$/;
 
-/** The chosen skills and servers that are there: what else is in a colleague's template could be any text. */
+/**
+ * Returns the selected skills and servers that exist here. The session may come from a colleague's template, and that
+ * can contain any text in place of a name.
+ */
 async function namesFoundHere({
   workingProjectDir,
   skills,

@@ -19,23 +19,23 @@ import { setUpOf } from "./set-up.js";
 import { focusTerminalId } from "./terminal-ids.js";
 import { requireWorkingFolder } from "./working-folder.js";
 
-/** Besides what each agent's tmux gets: the agent learns whether somebody looks at it. */
+/** In addition to the usual tmux options. Tells the agent whether its terminal has the focus. */
 const FOCUS_TMUX_OPTIONS = [["set-option", "-g", "focus-events", "on"]];
 
 export interface FocusStart {
   mode: SpawnMode;
-  /** The conversation to go on with; without it, the last one in which something was said. */
+  /** The conversation to resume. Defaults to the latest one that has messages. */
   conversation?: string;
 }
 
-/** Starts a session and gives the terminal of its agent; the empty text when it has none. */
+/** Starts a session and returns the id of its agent's terminal. Empty if the session has a local model. */
 export async function startSession(
   parts: ManagerParts,
   sessionId: string,
   start: FocusStart,
   ended: AbortSignal,
 ): Promise<string> {
-  // Its last agent may have gone on in another file, and ended by itself.
+  // The last agent may have switched to another conversation and ended on its own.
   if (start.mode === "resume")
     await followConversation(parts.store, sessionId, { orCleared: false }).catch(() => null);
   const session = await parts.store.get(sessionId);
@@ -53,7 +53,7 @@ export async function startSession(
   return focusTerminalId(sessionId);
 }
 
-/** The id of the conversation that a session's agent is to go on with. */
+/** Returns the id of the conversation to resume. Throws if it doesn't exist. */
 async function chooseConversation(session: FocusSession, wanted: string | undefined): Promise<string> {
   const found = await resumableConversations(session);
   const chosen = wanted === undefined ? found[0] : found.find(({ id }) => id === wanted);
@@ -85,7 +85,7 @@ async function startAgent(
     { mode, mcpConfig, freshId: claudeSessionId, claudeBaseDir },
   );
   if (ended.aborted) throw new EndedBeforeStartError();
-  // The terminal of an agent that lives on may be gone by now, and a second one would end it.
+  // A stopping server may have released the terminal of a running agent. Starting a second agent would end that one.
   if (parts.isClosing()) throw new Error("The server is stopping.");
   if (session.dangerouslySkipPermissions) recordSkippedPermissions(session, mode);
 
@@ -106,8 +106,8 @@ async function startAgent(
 }
 
 /**
- * Records the conversation before its agent lives: after a crash in between, the next server follows the right one.
- * A start that fails leaves neither an agent nor its conversation.
+ * Saves the conversation's id before the agent starts, so that the next server finds it after a crash. If the start
+ * fails, ends the agent and restores the old id.
  */
 async function withConversation(
   parts: ManagerParts,
@@ -142,7 +142,7 @@ async function withConversation(
 async function noteStart({ store, cards }: ManagerParts, session: FocusSession): Promise<void> {
   await store.setSpawnedAt(session.id, new Date().toISOString());
   await store.openTimeEntry(session.id);
-  // For sessions that moved there before this was noted, and for an agent that has changed the branch.
+  // The worktree may be missing in older sessions, and the agent may have changed the branch.
   await noteWorktree(store, session).catch(() => undefined);
   void cards.takeTrackedCard(session);
 }

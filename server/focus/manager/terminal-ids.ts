@@ -1,9 +1,8 @@
-/** The agent's terminal. */
 export function focusTerminalId(sessionId: string): string {
   return `__focus__${sessionId}`;
 }
 
-/** The terminal of a plain shell beside the agent; they are numbered from 1. */
+/** The shells of a session are numbered from 1. */
 export function focusShellTerminalId(sessionId: string, n: number): string {
   return `__focus_shell__${sessionId}${n === 1 ? "" : `__${n}`}`;
 }

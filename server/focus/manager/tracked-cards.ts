@@ -4,29 +4,29 @@ import { KeyedQueue } from "../../lib/keyed-queue.js";
 
 export type TrackedCard = Pick<Card, "title" | "prompt" | "notes" | "sourceEmail" | "linkedTask">;
 
-/** The boards on which sessions track a card. */
+/** Changes the cards that sessions track, on whatever board they are. */
 export interface TrackedCardOps {
   get(link: FocusCardLink): Promise<TrackedCard | null>;
   /** Shows on the board that the session works on the card. */
   take(sessionId: string, link: FocusCardLink): Promise<void>;
-  /** Looks whether the board still says so, while the session works. */
+  /** Checks that the board still shows that. Called regularly while the session is running. */
   follow(sessionId: string, link: FocusCardLink): Promise<void>;
-  /** Takes the card out of In Progress, unless a colleague has gone on with it. */
+  /** Moves the card back to the backlog, unless a colleague has taken it over. */
   putBack(sessionId: string, link: FocusCardLink): Promise<void>;
 }
 
 type Tracking = Pick<FocusSession, "id" | "cardLink">;
 
 /**
- * Lets cards follow the sessions that work on them. The moves of one session wait for each other, since a board in
- * the team cloud may take its time. None of them fails: a card out of reach holds up no session.
+ * Updates the cards that sessions track. The changes of one session wait for each other, because a board in the team
+ * cloud may be slow. None of them throws, because a session must work even if its card can't be reached.
  */
 export class TrackedCards {
   private readonly moves = new KeyedQueue();
 
   constructor(private readonly ops: TrackedCardOps) {}
 
-  /** The card that a session took over from the board, for its agent. */
+  /** Returns the card that the session took over from the board, for its agent. Null if there is none. */
   async adoptedCard({ cardLink }: Tracking) {
     return cardLink?.adopted ? this.ops.get(cardLink).catch(() => null) : null;
   }
@@ -44,8 +44,8 @@ export class TrackedCards {
   }
 
   /**
-   * Puts a card back into the backlog that nobody works on any more. What a person has moved elsewhere stays there.
-   * `isOver` is asked when it comes to that.
+   * Moves the card back to the backlog if it is in progress. `isOver` is called right before that, and can still
+   * prevent it.
    */
   demoteTrackedCard(
     { id, cardLink }: Tracking,

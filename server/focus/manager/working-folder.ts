@@ -5,7 +5,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { typedFolder } from "../../lib/typed-folder.js";
 import { keepWorktree } from "../cards/own-worktree.js";
 
-/** The folder that a session's programs run in. A worktree that somebody has removed comes back. */
+/** Returns the folder for the session's programs. Recreates the session's worktree if it was removed. */
 export async function requireWorkingFolder(session: FocusSession): Promise<string> {
   await keepWorktree(session);
   const { workingProjectDir } = session;
@@ -15,7 +15,10 @@ export async function requireWorkingFolder(session: FocusSession): Promise<strin
   return workingProjectDir;
 }
 
-/** The same change with the folder that was typed as it is stored. One that is not there is refused while it can be mended. */
+/**
+ * Returns the change with the full path of its working folder. Throws if that folder doesn't exist, while the user can
+ * still correct it.
+ */
 export async function withFoundFolder(patch: FocusSetupPatch): Promise<FocusSetupPatch> {
   if (patch.workingProjectDir === undefined) return patch;
   const folder = typedFolder(patch.workingProjectDir);

@@ -23,7 +23,7 @@ export interface NewPullRequest {
 export interface PullRequestOutcome {
   ok: boolean;
   output: string;
-  /** What became of the rest, where only a part was done. */
+  /** What happened to the rest if only a part succeeded. */
   note?: string;
 }
 
@@ -38,7 +38,7 @@ export async function pullRequestOf(
   return { branch, base, lookup };
 }
 
-/** Pushes the branch under its own name and asks for it to be merged. */
+/** Pushes the branch under its own name and opens a pull request. */
 export async function openPullRequest(
   ctx: FocusContext,
   { sessionId, title, body, base, draft }: NewPullRequest,
@@ -90,8 +90,9 @@ export async function mergePullRequest(
 }
 
 /**
- * GitHub merges first. What `gh` does afterwards can fail, above all in a worktree: it switches to the base branch, which
- * the project's own folder has. Null when the pull request is not merged, or nobody can say.
+ * Checks whether a pull request was merged although `gh` failed. After merging, `gh` switches to the base branch, which
+ * fails in a worktree if the project's own folder has it checked out. Null if the pull request isn't merged, or if we
+ * can't find out.
  */
 async function mergedAllTheSame(
   folder: string,
@@ -110,7 +111,10 @@ async function mergedAllTheSame(
   return { ok: true, output: "", note: `#${number} is merged; ${branch}. gh said: ${refusal}` };
 }
 
-/** Deleting its branch switches the folder to another one and pulls, by a git that passes none of our guards. */
+/**
+ * Merges a pull request and deletes its branch. For that, `gh` switches the folder to another branch and pulls with its
+ * own git calls. So this first checks whether the user allows the folder, and takes its lock.
+ */
 async function mergeAndSwitch(
   ctx: FocusContext,
   sessionId: string,

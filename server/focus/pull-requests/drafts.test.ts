@@ -16,7 +16,7 @@ async function open(run: string[]) {
   return { place, repo, sessionId, prompt, drafts: createAppCaller(ctx).focus.git };
 }
 
-it("drafts the message of a commit from what is staged", async () => {
+it("drafts a commit message from the staged changes", async () => {
   const { place, repo, sessionId, prompt, drafts } = await open([]);
   await expect(drafts.draftMessage({ sessionId })).rejects.toMatchObject({
     code: "BAD_REQUEST",
@@ -30,7 +30,7 @@ it("drafts the message of a commit from what is staged", async () => {
   expect(prompt()).toMatch(/x\n\(diff truncated\)$/);
 });
 
-it("drafts a pull request from the branch's own work, however old the local base is", async () => {
+it("drafts a pull request from the branch's own commits, even if the local base is outdated", async () => {
   const run = ["checkout -q -b next", "branch -q -f main HEAD~1", "commit -q --allow-empty -m Ours"];
   const { place, sessionId, prompt, drafts } = await open(run);
   steerAgent(place.agentDir, { printAnswers: [{ answer: " One line " }] });

@@ -25,7 +25,7 @@ export async function draftCommitMessage(
   const { workingProjectDir: folder } = await sessionWithFolder(ctx, sessionId);
   const [diff, subjects] = await Promise.all([
     readText(folder, [...DIFF, "--cached"]),
-    // Before the first commit there is no log.
+    // There is no log before the first commit.
     readText(folder, ["log", "-10", "--format=%s"]).catch(() => ""),
   ]);
   if (diff.trim() === "") throw new Error("Nothing is staged");
@@ -49,7 +49,8 @@ export async function draftPullRequest(
   if (!canDraft()) return { available: false, title: "", body: "" };
   const { workingProjectDir: folder } = await sessionWithFolder(ctx, sessionId);
   if (base.startsWith("-")) throw new Error("Invalid base branch");
-  // The local branch of that name may be old, and would add other people's work.
+  // Prefer the remote-tracking branch. The local one may be outdated, and the draft would then include other people's
+  // work.
   const places = [`refs/remotes/origin/${base}`, `refs/heads/${base}`, `refs/remotes/${base}`];
   const known = await readRefs(folder, places);
   const from = places.find((place) => known.has(place));
@@ -76,7 +77,7 @@ export async function draftPullRequest(
   return { available: true, title: title.trim(), body: body.join("\n").trim() };
 }
 
-/** Sends a review's question to the session's own model, or to one of the agent's. */
+/** Sends the prompt for a review to the session's local model or to a Claude model, and returns the answer. */
 export async function askReviewer(
   ctx: FocusContext,
   sessionId: string,
@@ -98,7 +99,10 @@ async function sessionWithFolder(ctx: FocusContext, sessionId: string): Promise<
   return session;
 }
 
-/** Of a long text the beginning. What can't be read is an error, and not "nothing". */
+/**
+ * Returns git's output, cut off if it is too long. Throws if git fails, because that doesn't mean that there are no
+ * changes.
+ */
 async function readText(folder: string, args: readonly string[]): Promise<string> {
   const options = { timeoutMs: 15_000, maxBytes: DIFF_BYTES };
   const { code, stdout, stderr, truncated } = await gitRead(folder, args, options);
@@ -114,7 +118,7 @@ async function draft(folder: string, lines: readonly string[]): Promise<string> 
   return (await ask(folder, { model: "haiku", prompt: lines.join("\n"), timeoutMs: DRAFT_MS })).trim();
 }
 
-/** The agent reads what others have written here, so it gets no tools and none of the folder's settings. */
+/** Runs Claude without tools and without the folder's settings, because the prompt contains text from other people. */
 async function ask(
   cwd: string,
   { model, prompt, timeoutMs }: { model: string; prompt: string; timeoutMs: number },

@@ -5,12 +5,12 @@ import { checksState } from "./lookup.js";
 const login = (name: string, active?: boolean) =>
   `  ✓ Logged in to github.com account ${name} (keyring)\n${active === undefined ? "" : `  - Active account: ${active}\n`}`;
 
-describe("GitHub's own words", () => {
+describe("reading GitHub's state", () => {
   it.each<[string, string, string | null]>([
     ["the active one of two accounts", login("ann", false) + login("kim", true), "kim"],
     ["an older version's only account", "Logged in to github.com as ann (oauth)", "ann"],
     ["nobody", "You are not logged into any GitHub hosts.", null],
-  ])("name %s", (_, output, user) => {
+  ])("finds %s", (_, output, user) => {
     expect(activeAccount(output)).toBe(user);
   });
 
@@ -19,7 +19,7 @@ describe("GitHub's own words", () => {
     ["git@github.com:owner/site", { remote: "github-ssh", repo: "owner/site" }],
     ["git@example.test:owner/site.git", { remote: "other", repo: null }],
     ["", { remote: "none", repo: null }],
-  ])("know the remote %j", (url, expected) => {
+  ])("recognises the remote %j", (url, expected) => {
     expect(remoteKind(url)).toEqual(expected);
   });
 
@@ -29,7 +29,7 @@ describe("GitHub's own words", () => {
     ["pending", [{ conclusion: "" }]],
     ["fail", [{ conclusion: "CANCELLED" }, { state: "QUEUED" }]],
     ["pass", [{ conclusion: "SUCCESS" }, { state: "SUCCESS" }]],
-  ])("make the checks %s: %j", (expected, rollup) => {
+  ])("reports the checks as %s: %j", (expected, rollup) => {
     expect(checksState(rollup)).toBe(expected);
   });
 });

@@ -10,15 +10,15 @@ import { runGh } from "./run-gh.js";
 export interface GitHubAuth {
   installed: boolean;
   user: string | null;
-  /** Nobody could be asked whether somebody is signed in. */
+  /** Whether `gh` couldn't find out if the user is signed in. */
   isSilent: boolean;
 }
 
 export interface GitHubRemote {
   remote: "none" | "github-https" | "github-ssh" | "other";
-  /** "owner/name" */
+  /** In the form "owner/name". */
   repo: string | null;
-  /** Git has a login for GitHub's HTTPS address. */
+  /** Whether git has a login for GitHub over HTTPS. */
   httpsHelper: boolean;
 }
 
@@ -26,7 +26,7 @@ const KEPT_MS = 60_000;
 const LIMIT_MS = 8_000;
 let kept: { at: number; value: GitHubAuth } | null = null;
 
-/** Who is signed in to GitHub on this machine; kept for a minute. */
+/** Returns the GitHub account that is signed in on this machine. Cached for a minute. */
 export async function ghAuthStatus(now = Date.now()): Promise<GitHubAuth> {
   if (kept && isFresh(kept.at, KEPT_MS, now)) return kept.value;
   const args = ["auth", "status", "--hostname", ENDPOINTS.githubHost];

@@ -17,7 +17,7 @@ export interface PullRequestInfo {
 }
 
 export type PullRequestLookup =
-  /** Null for a branch without one. */
+  /** `pr` is null if the branch has no pull request. */
   | { kind: "ok"; pr: PullRequestInfo | null }
   | { kind: "error"; message: string }
   | { kind: "no-gh" }
@@ -39,7 +39,7 @@ export async function lookupPullRequest(folder: string, branch: string): Promise
   }
   const pr = toPullRequest(parseJson(run.stdout));
   if (!pr) return { kind: "error", message: "gh returned something other than a pull request" };
-  // A branch called "123" is taken for the number of somebody else's.
+  // If the branch is called "123", `gh` returns pull request number 123.
   return { kind: "ok", pr: pr.headRef === branch ? pr : null };
 }
 
@@ -102,7 +102,7 @@ interface Kept {
 
 const KEPT_MS = 60_000;
 
-/** What was found for each branch, for a minute. Whoever asks meanwhile waits for the same answer. */
+/** Caches the pull request of each branch for a minute. Calls in the meantime share the same result. */
 export class PullRequestCache {
   private readonly entries = new Map<string, Kept>();
 

@@ -1,7 +1,7 @@
 import { runProcess } from "../../lib/process/run-process.js";
 
 export interface GhRun {
-  /** -1 when the program is missing or did not answer. */
+  /** -1 if `gh` is missing or took too long. */
   exitCode: number;
   stdout: string;
   stderr: string;
@@ -12,7 +12,7 @@ const LIMIT_MS = 30_000;
 const MAX_BYTES = 4 * 1024 * 1024;
 const UNASKED = { GH_PROMPT_DISABLED: "1", NO_COLOR: "1" };
 
-/** Runs GitHub's own program, which asks nobody anything. Never fails. */
+/** Runs GitHub's command line tool without any prompts. Never throws. */
 export async function runGh(
   args: readonly string[],
   cwd: string,

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import type { FocusReviewComment } from "../../../common/records/focus-session.js";
 
-/** Lines of a file, counted from 1, the last one included. */
+/** Lines of a file, counted from 1. `endLine` is included. */
 export interface LineRange {
   startLine: number;
   endLine: number;
@@ -11,12 +11,12 @@ export type Anchored = LineRange & Pick<FocusReviewComment, "anchor" | "linesHas
 
 const ANCHOR_MAX_CHARS = 2_048;
 
-/** A text as an editor counts its lines. */
+/** Splits a text into lines as an editor does. */
 export function linesOf(text: string): string[] {
   return text.split(/\r\n?|\n/);
 }
 
-/** The text by which lines are found again, or as much of it as is kept. */
+/** Returns the text that is stored to find the lines again later. Long texts are cut off. */
 export function anchorText(lines: readonly string[], startLine: number, endLine: number): string {
   const [first = "", ...others] = lines.slice(startLine - 1, endLine);
   if (first.length >= ANCHOR_MAX_CHARS) return first.slice(0, ANCHOR_MAX_CHARS);
@@ -28,7 +28,7 @@ export function anchorText(lines: readonly string[], startLine: number, endLine:
   return anchor;
 }
 
-/** Tells whether lines are still the same, also where their anchor holds only the beginning. */
+/** Returns a hash of the whole lines, because the anchor may contain only their beginning. */
 export function hashOfLines(lines: readonly string[], { startLine, endLine }: LineRange): string {
   const text = lines.slice(startLine - 1, endLine).join("\n");
   return createHash("sha1").update(text).digest("hex");
@@ -49,7 +49,7 @@ function isCut(anchorLines: readonly string[]): boolean {
   return anchorLines.length === 1 && anchorLines[0]?.length === ANCHOR_MAX_CHARS;
 }
 
-/** Where a comment's lines are now; null when they are gone. Of several places the nearest counts. */
+/** Finds the current lines of a comment. If its text occurs several times, returns the nearest. Null if it is gone. */
 export function reanchor(lines: readonly string[], comment: Anchored): LineRange | null {
   const anchorLines = comment.anchor.split("\n");
   const wanted = comment.startLine - 1;
@@ -64,8 +64,8 @@ export function reanchor(lines: readonly string[], comment: Anchored): LineRange
 }
 
 /**
- * The text with a comment's suggestion in the place of its lines, which are where `reanchor` found them. Null when one
- * of them is no longer what was commented: the anchor may hold only the first.
+ * Replaces a comment's lines with its suggestion. The comment must have the lines that `reanchor` found. Null if one of
+ * the lines has changed since, which the anchor alone may not show.
  */
 export function applySuggestionText(text: string, comment: Anchored & { suggestion: string }): string | null {
   const lines = text.split("\n");

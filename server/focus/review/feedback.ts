@@ -30,7 +30,7 @@ const LANGUAGES: ReadonlyMap<string, string> = new Map(
 
 type Told = Pick<FocusReviewComment, "path" | "startLine" | "endLine" | "body" | "suggestion">;
 
-/** The comments of a review as one message to the agent. */
+/** Combines the comments of a review into one message to the agent. */
 export function reviewFeedbackText(comments: readonly Told[]): string {
   const count = counted(comments.length, "comment");
   return [`Review of your changes (${count}):`, ...comments.map(itemOf)].join("\n\n");

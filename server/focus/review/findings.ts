@@ -1,6 +1,6 @@
 import { isObject, parseJson } from "../../../common/json.js";
 
-/** What a reviewer says about some lines that it quotes. */
+/** A reviewer's comment on the lines that it quotes. */
 export interface Finding {
   path: string;
   quote: string;
@@ -9,11 +9,11 @@ export interface Finding {
 }
 
 const MAX_REVIEW_FINDINGS = 20;
-/** A list begins like this, and code that a reviewer quotes does so seldom. */
+/** The start of a JSON list of objects. Quoted code rarely looks like this. */
 const LIST_START = /\[\s*\{\s*"/g;
 const MAX_STARTS = 200;
 
-/** Reads a reviewer's reply, which may wrap its list in prose. Fails when it holds none. */
+/** Parses a reviewer's reply, which may have text around its list. Throws if there is no list. */
 export function parseReviewFindings(reply: string): { findings: Finding[]; skipped: number } {
   const list = listIn(reply);
   if (!list) throw new Error("The reviewer's reply held no JSON list of findings");
@@ -21,7 +21,10 @@ export function parseReviewFindings(reply: string): { findings: Finding[]; skipp
   return { findings, skipped: list.length - findings.length };
 }
 
-/** An empty list counts when there is no other, and in prose only on a line of its own: people write `items[]`. */
+/**
+ * Finds the list in a reply. Returns an empty list only if there is no other, and in text only if it is on its own
+ * line, because people write things like `items[]`.
+ */
 function listIn(reply: string): unknown[] | null {
   const fenced = [...reply.matchAll(/```(?:json)?[ \t]*\r?\n([\s\S]*?)```/g)].map(([, content]) => content);
   const whole = [reply, ...fenced].map((text = "") => parseJson(text.trim()));
@@ -44,7 +47,9 @@ function listInProse(reply: string): unknown[] | null {
   return null;
 }
 
-/** Behind the bracket that closes the one at `start`; the end of the text when none does. */
+/**
+ * Returns the index after the bracket that closes the one at `start`. Returns the end of the text if it isn't closed.
+ */
 function endOfList(text: string, start: number): number {
   let depth = 0;
   let isQuoted = false;

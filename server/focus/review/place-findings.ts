@@ -4,10 +4,10 @@ import type { NewReviewComment } from "../store/review-comments.js";
 import { anchorText, hashOfLines, type LineRange, linesOf, reanchor } from "./anchors.js";
 import type { Finding } from "./findings.js";
 
-/** Gives a file's text; null when there is none. */
+/** Returns a file's text; null if there is none. */
 type ReadText = (path: string) => Promise<string | null>;
 
-/** The lines of one file that a reviewer was shown. */
+/** The lines of one file that the reviewer has seen. */
 interface ShownLines {
   added: Set<number>;
   all: Set<number>;
@@ -33,8 +33,8 @@ interface Texts {
 }
 
 /**
- * Turns findings into comments on the files as they are now. What quotes lines that have changed since the turn ended
- * is left out. A quote that never stood there hides no finding: somebody has paid for it.
+ * Turns findings into comments on the current files. Leaves out findings whose lines have changed since the turn ended.
+ * Keeps those with a quote that can't be found, because the user has paid for the review.
  */
 export async function anchorFindings(
   findings: readonly Finding[],
@@ -50,7 +50,7 @@ export async function anchorFindings(
   return comments;
 }
 
-/** Null where the quoted lines are gone since. */
+/** Null if the quoted lines have changed since. "unplaced" if the quote was never in the file. */
 async function placeFinding(
   { path, quote, comment: body, suggestion }: Finding,
   changed: ReadonlySet<string>,
@@ -60,7 +60,7 @@ async function placeFinding(
   if (end === null) return "unplaced";
   const endLines = linesOf(end);
   const place = (text: string) => placeOfQuote(endLines, text, shown.get(path));
-  // Some quote a line as the diff shows it.
+  // Some reviewers quote lines with the "+" of the diff.
   const quoted = place(quote) ?? place(quote.replace(/^\+/gm, ""));
   if (!quoted) return "unplaced";
   const current = await readCurrent(path);
@@ -72,8 +72,8 @@ async function placeFinding(
 }
 
 /**
- * Stands at the first change of its file, or of the turn's first one that is still there, and says what it is about.
- * Its suggestion would replace the wrong line.
+ * Puts the comment at the first change of its file, or of another file in the turn, and adds the quote to the text.
+ * Drops the suggestion, because it would replace the wrong line.
  */
 async function commentWithoutPlace(
   { path: named, quote, comment }: Finding,
@@ -95,7 +95,10 @@ async function commentWithoutPlace(
   return null;
 }
 
-/** A quote such as "return null;" stands in many places. Meant is one that the turn changed, or that was shown. */
+/**
+ * Finds the lines of a quote. One like "return null;" may occur several times, so prefers lines that the turn changed,
+ * then lines that the reviewer has seen.
+ */
 function placeOfQuote(
   lines: readonly string[],
   quote: string,

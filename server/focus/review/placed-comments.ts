@@ -3,9 +3,9 @@ import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js"
 import { readWorkspaceFile } from "../files/read-file.js";
 import { linesOf, reanchor } from "./anchors.js";
 
-/** A comment at the lines where its text stands now. */
+/** A comment with the current position of its lines. */
 export interface PlacedComment extends FocusReviewComment {
-  /** Its text is gone, and the lines are those of before. */
+  /** The commented text no longer exists. The comment still has its old line numbers. */
   outdated: boolean;
 }
 
@@ -23,7 +23,7 @@ export async function placeComments(
   });
 }
 
-/** Null for a file that is gone, or is no text. */
+/** Null if the file no longer exists or isn't text. */
 export async function currentText(folder: string, path: string): Promise<string | null> {
   const read = await readWorkspaceFile(folder, path).catch(() => null);
   return read?.kind === "text" ? read.content : null;

@@ -52,7 +52,7 @@ export async function addComment(ctx: FocusContext, input: NewComment): Promise<
   return added;
 }
 
-/** Puts a comment's suggestion in the place of its lines, if they are still what was commented. */
+/** Replaces the commented lines with the comment's suggestion. Throws if they have changed since. */
 export async function applySuggestion(
   ctx: FocusContext,
   { sessionId, id, baseHash }: OnComment & { baseHash: string },
@@ -65,13 +65,14 @@ export async function applySuggestion(
       await writableWorkdir(ctx, sessionId, [rel]);
     };
     return withFiles([abs], async () => {
-      // Another click may have applied it meanwhile.
+      // Another click may have applied it in the meantime.
       const comment = await suggestionOf(ctx, { sessionId, id });
       await assertWritable();
       const { text, eol } = await suggestedText(folder, path, comment);
       const saved = await writeWorkspaceFile(folder, path, { text, expected: baseHash, eol, assertWritable });
       const store = await ctx.getFocusStore();
-      // The file is saved. A comment that stays no longer fits, and says so when it is applied again.
+      // The file has been saved, so this mustn't fail. If the comment can't be deleted, its suggestion no longer fits,
+      // and applying it again reports that.
       await store
         .deleteReviewComment(sessionId, id)
         .catch((error: unknown) => logFailure("focus", `an applied comment of ${sessionId} stayed`, error));

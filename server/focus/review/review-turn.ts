@@ -13,14 +13,14 @@ export type Reviewer = (typeof REVIEWERS)[number];
 export interface ReviewOutcome {
   found: number;
   added: number;
-  /** Findings without sense, without a place, or without room. */
+  /** Findings that were invalid, couldn't be placed in a file, or exceeded a limit. */
   skipped: number;
 }
 
 const REVIEW_DIFF_MAX_CHARS = 200_000;
 const NAME_MAX_CHARS = 100;
 
-/** Has another model look at what one turn of the agent changed, and keeps what it found as comments. */
+/** Lets a model review what one turn of the agent changed, and adds its findings as comments. */
 export async function reviewTurn(
   ctx: FocusContext,
   session: FocusSession,
@@ -32,7 +32,7 @@ export async function reviewTurn(
   const turn = (await workspace.turns(session)).find((one) => one.n === n);
   const changed = changedFiles(turn, n);
   const { patch, truncated } = await workspace.turnPatch(session, n, REVIEW_DIFF_MAX_CHARS);
-  // Files have changed, so there is a patch. Without it the reviewer would find nothing wrong.
+  // The turn has changed files, so an empty patch is an error. The reviewer would find nothing wrong in it.
   if (patch === "") throw new Error(`The changes of turn ${n} could not be read`);
   const prompt = buildReviewerPrompt(turn?.prompt ?? null, patch, truncated);
   const { findings, skipped } = parseReviewFindings(await askReviewer(ctx, id, reviewer, prompt));
@@ -55,7 +55,7 @@ function changedFiles(turn: FocusTurn | undefined, n: number): ReadonlySet<strin
   return new Set(changed);
 }
 
-/** Several findings often lie in one file. */
+/** Caches the results by path, because several findings are often in the same file. */
 function onceEach<T>(read: (path: string) => Promise<T>): (path: string) => Promise<T> {
   const known = new Map<string, Promise<T>>();
   return (path) => {

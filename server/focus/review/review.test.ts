@@ -30,7 +30,7 @@ const textOf = (name = "a.ts") => readFileSync(file(name), "utf8");
 const linesOf = async () =>
   (await review.list({ sessionId })).map((comment) => [comment.startLine, comment.endLine, comment.outdated]);
 
-/** Records what one turn of the agent does. */
+/** Records a turn in which the agent does `work`. */
 async function turn(work: () => void): Promise<number> {
   const { log } = await (await ctx.getFocusWorkspace()).recordsOf({
     id: sessionId,
@@ -42,14 +42,14 @@ async function turn(work: () => void): Promise<number> {
   return n;
 }
 
-it("has a turn reviewed, and finds the quoted lines where the turn changed them", async () => {
+it("lets a model review a turn, and places its findings at the lines that the turn changed", async () => {
   const windows = (text: string) => text.replaceAll("\n", "\r\n");
   writeFileSync(file(), windows(CODE));
   const n = await turn(() => {
     writeFileSync(file(), windows(CODE.replace("  go();\n", "  go();\n  return null;\n")));
     rmSync(file("old.ts"));
   });
-  // A line that one finding quotes has changed since.
+  // One of the quoted lines has changed since.
   writeFileSync(file(), `// new\r\n${textOf().replace("two", "three")}`);
   const finding = { path: "a.ts", quote: "  return null;\n", comment: "Never null." };
   const others = [
@@ -88,7 +88,7 @@ it.each<[string, string]>([
   ["deleted files only", "Turn 1 left no changed file to review"],
   ["has a reviewer that fails", "no quota"],
   ["has a reviewer without a model", "No local LLM endpoint is set up for this session"],
-])("says why a turn can't be reviewed that %s", async (reason, message) => {
+])("explains why it can't review a turn that %s", async (reason, message) => {
   const { log } = await (await ctx.getFocusWorkspace()).recordsOf({
     id: sessionId,
     workingProjectDir: folder,
@@ -102,7 +102,7 @@ it.each<[string, string]>([
   expect(await review.list({ sessionId })).toEqual([]);
 });
 
-it("keeps comments at their lines", async () => {
+it("moves comments along with their lines", async () => {
   const add = (more: object) =>
     review.add({ sessionId, path: "./a.ts", startLine: 5, endLine: 6, body: "Why?", ...more });
   const { id } = await add({});
@@ -126,20 +126,20 @@ it("keeps comments at their lines", async () => {
   });
 });
 
-it("finds bookmarks again whose text stands in one place", async () => {
+it("finds bookmarks again if their text occurs only once", async () => {
   const { focus } = createAppCaller(ctx);
   const lines = CODE.split("\n");
   const marked = [5, 7, 4, 6];
   for (const line of marked)
     await focus.toggleBookmark({ sessionId, path: "a.ts", line, text: lines[line - 1] });
-  // The last one's text is gone.
+  // The text of the last bookmark no longer exists.
   writeFileSync(file(), `1\n2\n${CODE.replace("go()", "stop()")}`);
   const found = await focus.bookmarkLines({ sessionId });
   const { session } = await focus.get({ sessionId });
   expect(session?.bookmarks.map(({ id }) => found[id])).toEqual([7, 7, 4, 6]);
 });
 
-it("writes no suggestion into a file that has changed, or that the agent works on", async () => {
+it("doesn't apply a suggestion if the file has changed, or if the agent is working on it", async () => {
   const { id } = await review.add({
     sessionId,
     path: "a.ts",
@@ -158,7 +158,7 @@ it("writes no suggestion into a file that has changed, or that the agent works o
   expect([textOf(), (await linesOf()).length]).toEqual([CODE, 1]);
 });
 
-it("gives the agent one message, however often somebody clicks", async () => {
+it("sends the agent one message, however often the user clicks", async () => {
   for (const startLine of [1, 2, 3])
     await review.add({ sessionId, path: "a.ts", startLine, endLine: startLine, body: `No. ${startLine}` });
   const manager = await ctx.getFocusManager();
@@ -169,7 +169,7 @@ it("gives the agent one message, however often somebody clicks", async () => {
   });
   const send = () => review.send({ sessionId, target: { kind: "main" } });
   const answers = await Promise.allSettled([send(), send()]);
-  // Either click may come first.
+  // Either click may be handled first.
   answers.sort((one, two) => one.status.localeCompare(two.status));
   expect(answers).toMatchObject([
     { value: { sent: 3 } },
@@ -183,7 +183,7 @@ it("gives the agent one message, however often somebody clicks", async () => {
   expect(agentLog(place.agentDir)).toEqual([]);
 });
 
-it("keeps comments for later that the agent did not get", async () => {
+it("keeps comments as unsent if the agent didn't get them", async () => {
   await review.add({ sessionId, path: "a.ts", startLine: 1, endLine: 1, body: "x" });
   const send = review.send({ sessionId, target: { kind: "main" } });
   await expect(send).rejects.toMatchObject({ code: "BAD_REQUEST", message: "Session is not running" });

@@ -1,4 +1,3 @@
-/** What a second model is asked about a turn. */
 export function buildReviewerPrompt(request: string | null, diff: string, truncated: boolean): string {
   return [
     "You are reviewing one turn of changes that another AI coding assistant made in a code base.",

@@ -31,7 +31,7 @@ export const reviewRouter = router({
     )
     .mutation(({ ctx, input }) => addComment(ctx, input)),
   update: onComment
-    /** A null takes the suggestion away. */
+    /** A `suggestion` of null removes the comment's suggestion. */
     .input(z.object({ body: body.optional(), suggestion: suggestion.nullish() }))
     .mutation(async ({ ctx, input: { sessionId, id, ...change } }) => {
       await edited(ctx, (store) => store.updateReviewComment(sessionId, id, change));

@@ -6,7 +6,7 @@ import { parseReviewFindings } from "./findings.js";
 
 const numbered = (count: number) => Array.from({ length: count }, (_, at) => `line ${at + 1}`);
 
-/** A comment on lines of a text. */
+/** Creates a comment on some lines of a text. */
 function commentOn(lines: readonly string[], startLine: number, endLine = startLine): Anchored {
   const range = { startLine, endLine };
   const linesHash: string | undefined = hashOfLines(lines, range);
@@ -20,12 +20,12 @@ describe("a comment's lines", () => {
     ["moved down", [...numbered(5).map((line) => `new ${line}`), ...lines], [15, 17]],
     ["deleted", [...lines.slice(0, 9), ...lines.slice(12)], null],
     ["there twice, where the nearer ones are above", [...lines.slice(9, 12), ...lines.slice(12)], [1, 3]],
-  ])("are found when they are %s", (_, now, expected) => {
+  ])("are found if they are %s", (_, now, expected) => {
     const place = reanchor(now, commentOn(lines, 10, 12));
     expect(place && [place.startLine, place.endLine]).toEqual(expected);
   });
 
-  it("are the nearest of several, and of two as near the upper ones", () => {
+  it("are the nearest match, or the upper one of two equally near matches", () => {
     const at = (...places: number[]) =>
       numbered(20).map((line, at) => (places.includes(at + 1) ? "x" : line));
     const comment = { startLine: 9, endLine: 9, anchor: "x" };
@@ -33,7 +33,7 @@ describe("a comment's lines", () => {
     expect(reanchor(at(5, 13), comment)?.startLine).toBe(5);
   });
 
-  it("are known by their beginning when they are long", () => {
+  it("are found by their beginning if they are long", () => {
     const long = "x".repeat(5_000);
     const comment = commentOn([long, "y"], 1);
     expect(comment.anchor).toHaveLength(2_048);
@@ -56,18 +56,18 @@ describe("a suggestion", () => {
       suggestion,
     });
 
-  it("replaces exactly its lines", () => {
+  it("replaces only the commented lines", () => {
     const lines = numbered(4);
     expect(apply(["top", ...lines], commentOn(lines, 2, 3), "a\r\nb\n")).toBe("top\nline 1\na\nb\nline 4");
   });
 
-  it("replaces nothing when a line has changed that its anchor doesn't hold", () => {
+  it("replaces nothing if a line has changed that isn't part of the anchor", () => {
     const lines = [...Array(40)].map((_, at) => `${at} ${"x".repeat(100)}`);
     const comment = commentOn(lines, 1, 35);
     const now = lines.toSpliced(30, 0, "inserted", "too");
     expect(apply(lines, comment)).toBe(["new", ...lines.slice(35)].join("\n"));
     expect(apply(now, comment)).toBeNull();
-    // Comments of earlier versions have no hash.
+    // Comments from earlier versions have no hash.
     expect(apply(lines, { ...comment, linesHash: undefined })).toBeNull();
     expect(apply(lines, { ...commentOn(lines, 1, 3), linesHash: undefined })).not.toBeNull();
   });
@@ -83,7 +83,7 @@ describe("a reviewer's reply", () => {
     ["a list in prose that speaks of others", `I looked at items[0] and \`[]\`. So: ${list} [end]`, 1],
     ["a fence in the list", JSON.stringify([{ ...finding, suggestion: "```\n[x]\n```" }]), 1],
     ["an empty list", "Nothing to fix.\n[]", 0],
-  ])("holds %s", (_, reply, count) => {
+  ])("is parsed if it contains %s", (_, reply, count) => {
     expect(parseReviewFindings(reply).findings).toHaveLength(count);
   });
 
@@ -91,13 +91,13 @@ describe("a reviewer's reply", () => {
     ["prose", "items[0] is fine, and so is `const a = [];`."],
     ["a list that was cut off", list.slice(0, -3)],
     ["much code", 'call([{ a: 1 }, { "b": [2] }]);\n'.repeat(3_000)],
-  ])("holds none when it is %s", (_, reply) => {
+  ])("is refused if it is %s", (_, reply) => {
     const start = cpuTime();
     expect(() => parseReviewFindings(reply)).toThrow("The reviewer's reply held no JSON list of findings");
     expect(cpuTime() - start).toBeLessThan(500);
   });
 
-  it("gives the first twenty findings that make sense", () => {
+  it("gives the first twenty valid findings", () => {
     const odd = [5, { ...finding, quote: " " }, { ...finding, suggestion: 1 }];
     const reply = JSON.stringify([...odd, ...Array(25).fill(finding)]);
     const { findings, skipped } = parseReviewFindings(reply);
@@ -105,7 +105,7 @@ describe("a reviewer's reply", () => {
   });
 });
 
-it("tells the agent where and what", () => {
+it("tells the agent which lines each comment is about", () => {
   const place = { path: "src/a.PY", startLine: 3, endLine: 3 };
   const comments = [
     { ...place, body: " Why?\n\nTell. " },

@@ -7,15 +7,15 @@ import { placeComments } from "./placed-comments.js";
 
 export interface ReviewMessage {
   sessionId: string;
-  /** Those that were never sent when absent. */
+  /** Defaults to all comments that haven't been sent. */
   ids?: readonly string[];
   target: { kind: "main" } | { kind: "child"; childId: string };
 }
 
-/** The comments on their way to an agent, which may take as long as its answer. */
+/** The ids of comments that are being sent. That can take until the agent has answered. */
 const underWay = new Set<string>();
 
-/** Gives an agent the comments as one message. What is on its way already is not sent again. */
+/** Sends comments to an agent as one message. Leaves out those that are already being sent. */
 export async function sendReview(ctx: FocusContext, message: ReviewMessage): Promise<{ sent: number }> {
   const { sessionId, ids } = message;
   const isWanted = ({ id, status }: FocusReviewComment) => (ids ? ids.includes(id) : status === "pending");
@@ -24,7 +24,7 @@ export async function sendReview(ctx: FocusContext, message: ReviewMessage): Pro
   for (const { id } of claimed) underWay.add(id);
   try {
     const session = await focusSession(ctx, sessionId);
-    // Between that look and the claim an earlier message may have arrived.
+    // Another message may have been sent between reading the comments and claiming them.
     const isUnsent = ({ id, sentAt }: FocusReviewComment) =>
       claimed.some((comment) => comment.id === id && comment.sentAt === sentAt);
     const comments = session.reviewComments.filter(isUnsent);

@@ -5,7 +5,10 @@ import type { TerminalManager } from "../../agents/terminal/terminal-manager.js"
 import { getFocusAssetsDir } from "../../store/paths.js";
 import { focusTerminalId } from "../manager/terminal-ids.js";
 
-/** Gives the agent a text as a person would type it. A question on its screen would take the text for an answer. */
+/**
+ * Types a text into the agent's terminal. Throws if the agent is asking a question, because the text would count as the
+ * answer.
+ */
 export async function injectText(terminals: TerminalManager, sessionId: string, text: string): Promise<void> {
   const terminalId = focusTerminalId(sessionId);
   if (!terminals.isAlive(terminalId)) throw new Error("Session is not running");
@@ -16,7 +19,7 @@ export async function injectText(terminals: TerminalManager, sessionId: string, 
   if (!isTaken) throw new Error("Claude did not take the text; look at its terminal.");
 }
 
-/** The text of a saved prompt, with the places of its images for the agent to read. */
+/** Returns the text of a saved prompt, followed by the paths of its images. */
 export function composeInjectionText(sessionId: string, body: string, images: readonly string[]): string {
   if (images.length === 0) return body;
   const folder = getFocusAssetsDir(sessionId);

@@ -8,7 +8,7 @@ beforeEach(() => {
   place = openPlace({ apply: true });
 });
 
-it("holds the computer awake with one program, and lets it go", async () => {
+it("keeps the computer awake with a single process, and ends it afterwards", async () => {
   answerTool(place, { tool: "systemd-inhibit", hang: true });
   const keepAwake = new KeepAwake("linux");
   keepAwake.set(true);
@@ -19,7 +19,7 @@ it("holds the computer awake with one program, and lets it go", async () => {
   expect(keepAwake.active).toBe(false);
 });
 
-it("says once that the program is missing", async () => {
+it("logs only once that the program is missing", async () => {
   vi.stubEnv("PATH", join(place.root, "empty"));
   const said = vi.spyOn(console, "error").mockImplementation(() => undefined);
   const keepAwake = new KeepAwake("linux");

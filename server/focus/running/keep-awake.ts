@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { errorCode } from "../../lib/file-error.js";
 import { logWarning } from "../../lib/log.js";
 
-/** Both end by themselves when the process with that id does. */
+/** The commands that prevent sleep. They end on their own when the process with the given id ends. */
 const BLOCKERS: Partial<Record<NodeJS.Platform, (pid: string) => [command: string, ...args: string[]]>> = {
   linux: (pid) => [
     ...(["systemd-inhibit", "--what=sleep", "--who=Plenara"] as const),
@@ -14,7 +14,6 @@ const BLOCKERS: Partial<Record<NodeJS.Platform, (pid: string) => [command: strin
 
 let hasWarnedOnWindows = false;
 
-/** Keeps this computer from going to sleep. */
 export class KeepAwake {
   private helper: ChildProcess | null = null;
   private missing = false;
@@ -61,7 +60,7 @@ export class KeepAwake {
     try {
       process.kill(-pid, "SIGTERM");
     } catch {
-      // It has ended already.
+      // The process has already ended.
     }
   }
 }

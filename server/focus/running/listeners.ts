@@ -1,11 +1,11 @@
-/** A process that takes TCP connections. */
+/** A process that accepts TCP connections. */
 export interface Listener {
   pid: number;
   host: string;
   port: number;
 }
 
-/** Out of the list of `ss -ltnpH`. */
+/** Parses the output of `ss -ltnpH`. */
 export function parseSs(listing: string): Listener[] {
   return listing.split("\n").flatMap((line) => {
     const place = placeOf(line.trim().split(/\s+/)[3] ?? "");
@@ -14,7 +14,7 @@ export function parseSs(listing: string): Listener[] {
   });
 }
 
-/** Out of the list of `lsof -Fpn`, where each process is followed by its addresses. */
+/** Parses the output of `lsof -Fpn`, which lists the addresses after each process. */
 export function parseLsof(listing: string): Listener[] {
   const found: Listener[] = [];
   let pid: number | null = null;
@@ -33,7 +33,7 @@ function placeOf(address: string): Omit<Listener, "pid"> | null {
 
 const THIS_COMPUTER = ["0.0.0.0", "*", "::", "", "127.0.0.1"];
 
-/** Where people open what listens there, and where we look. */
+/** Returns the address to show to the user, and the one that we request to check for a page. */
 export function addressesOf({ host, port }: Omit<Listener, "pid">): { display: string; probe: string } {
   if (THIS_COMPUTER.includes(host))
     return { display: `http://localhost:${port}/`, probe: `http://127.0.0.1:${port}/` };

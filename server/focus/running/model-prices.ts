@@ -12,7 +12,7 @@ const price = (input: number, output: number, cacheRead: number, cacheWrite: num
   cacheWrite,
 });
 
-/** US dollars for a million tokens. */
+/** In US dollars per million tokens. */
 const MODEL_PRICES = new Map([
   ["claude-fable-5-1", price(10, 50, 0.25, 12.5)],
   ["claude-opus-5-5", price(4, 20, 0.2, 5)],
@@ -29,7 +29,7 @@ const MODEL_PRICES = new Map([
   ["claude-fable-5", price(10, 50, 1, 12.5)],
 ]);
 
-/** What the agent calls the newest of each kind. */
+/** The agent's short names for the newest model of each kind. */
 const ALIASES = new Map([
   ["opus", "claude-opus-5-5"],
   ["sonnet", "claude-sonnet-5-5"],
@@ -45,7 +45,7 @@ export interface UsedTokens {
   cacheCreationTokens: number;
 }
 
-/** Null for a model without a known price. */
+/** Null if the model's price is unknown. */
 export function modelCostUsd(used: UsedTokens): number | null {
   const price = MODEL_PRICES.get(normalizeModelId(used.model ?? ""));
   if (!price) return null;
@@ -57,7 +57,7 @@ export function modelCostUsd(used: UsedTokens): number | null {
   return millionths / 1_000_000;
 }
 
-/** Without the size of its memory and the day of its making: "claude-opus-5-20260301[1m]" is "claude-opus-5". */
+/** Removes the context size and the date: "claude-opus-5-20260301[1m]" becomes "claude-opus-5". */
 function normalizeModelId(model: string): string {
   const name = model
     .toLowerCase()

@@ -7,7 +7,7 @@ export interface Page {
 const LIMIT_MS = 1_000;
 const MAX_CHARACTERS = 65_536;
 
-/** The title of the page at an address; null when nothing answers there as a web server does. */
+/** Returns the title of the page at an address. Null if no web server answers there. */
 export async function probePageTitle(url: string): Promise<Page | null> {
   try {
     const response = await fetch(url, { redirect: "manual", signal: AbortSignal.timeout(LIMIT_MS) });
@@ -25,7 +25,7 @@ export async function probePageTitle(url: string): Promise<Page | null> {
 async function readBeginning({ body }: Response): Promise<string> {
   if (!body) return "";
   let text = "";
-  // Leaving the loop also ends the answer.
+  // Leaving the loop also cancels the response.
   for await (const part of body.pipeThrough(new TextDecoderStream())) {
     text += part;
     if (text.length >= MAX_CHARACTERS) break;

@@ -7,7 +7,7 @@ import { openFocus } from "../manager/manager.fixture.js";
 import { addressesOf, parseLsof, parseSs } from "./listeners.js";
 import { probePageTitle } from "./page-title.js";
 
-it("finds the pages that a session's shells and agent serve, each once", async () => {
+it("lists the pages that a session's shells and agent serve, each once", async () => {
   const { folder, manager, terminal, id, begin } = await openFocus();
   const script = join(folder, "serve.mjs");
   writeFileSync(
@@ -54,7 +54,7 @@ it.each([
   expect(await probePageTitle(`http://127.0.0.1:${port}/`)).toEqual(page);
 });
 
-it("reads who listens where", () => {
+it("parses which process listens on which address", () => {
   const ss = [
     'LISTEN 0 511 127.0.0.1:3000 0.0.0.0:* users:(("node",pid=12,fd=18),("node",pid=13,fd=18))',
     'LISTEN 0 511       [::1]:5173      [::]:* users:(("node",pid=14,fd=3))',
@@ -74,6 +74,6 @@ it.each([
   ["0.0.0.0", "http://localhost:80/", "http://127.0.0.1:80/"],
   ["::1", "http://[::1]:80/", "http://[::1]:80/"],
   ["10.0.0.2", "http://10.0.0.2:80/", "http://10.0.0.2:80/"],
-])("shows what listens on %s at %s", (host, display, probe) => {
+])("returns the addresses for a server on %s: shows %s", (host, display, probe) => {
   expect(addressesOf({ host, port: 80 })).toEqual({ display, probe });
 });

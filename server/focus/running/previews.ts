@@ -10,7 +10,7 @@ import { addressesOf, type Listener, parseLsof, parseSs } from "./listeners.js";
 import { type Page, probePageTitle } from "./page-title.js";
 import { liveShells } from "./shells.js";
 
-/** A page that a session's program serves on this computer. */
+/** A web page that one of the session's programs serves on this computer. */
 export interface PreviewPort {
   port: number;
   url: string;
@@ -20,12 +20,12 @@ export interface PreviewPort {
 const LIST_LIMITS = { timeoutMs: 3_000, maxBytes: 4 * 1024 * 1024 };
 const PROBE_AGAIN_AFTER_MS = 15_000;
 
-/** What each listener answered. One that has a page isn't asked again for as long as it listens. */
+/** The result for each listener. Once a page was found, it isn't requested again while the process listens. */
 const probes = new Map<string, { at: number; page: Promise<Page | null> }>();
 
 const tellMissing = once(() => log("focus", "previews are not available on Windows"));
 
-/** The pages that a session's agent and shells serve, by port. */
+/** Lists the pages that a session's agent and shells serve, sorted by port. */
 export async function listPreviews(
   terminals: Pick<TerminalManager, "isAlive" | "getPid">,
   sessionId: string,
@@ -40,7 +40,7 @@ export async function listPreviews(
   return listSessionPreviews(roots.filter((pid) => pid !== undefined));
 }
 
-/** The pages that these processes serve, and all that they started. */
+/** Lists the pages that these processes or their child processes serve. */
 export async function listSessionPreviews(roots: readonly number[]): Promise<PreviewPort[]> {
   if (process.platform === "win32") tellMissing();
   if (roots.length === 0 || !["linux", "darwin"].includes(process.platform)) return [];

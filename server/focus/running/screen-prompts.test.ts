@@ -4,7 +4,7 @@ import { openFocus } from "../manager/manager.fixture.js";
 
 const DOWN = "\x1b[B";
 
-it("answers the questions on the agent's screen with the keys that they take", async () => {
+it("answers each kind of question on the agent's screen with the right keys", async () => {
   const { place, manager, id, begin } = await openFocus();
   const { pid } = await begin();
   const ask = async (order: string) => {

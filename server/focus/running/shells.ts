@@ -8,7 +8,7 @@ import type { FocusSessionStore } from "../store/focus-session-store.js";
 
 const shells = new KeyedQueue();
 
-/** Opens a plain shell in the session's folder. `started` is false for one that is open already. */
+/** Opens a shell in the session's folder. `started` is false if it was already open. */
 export async function spawnShell(
   { terminal, store }: { terminal: TerminalManager; store: Pick<FocusSessionStore, "get"> },
   sessionId: string,
@@ -23,7 +23,7 @@ export async function spawnShell(
     const { COMSPEC, SHELL } = process.env;
     const program = process.platform === "win32" ? COMSPEC || "cmd.exe" : SHELL || "/bin/bash";
     await terminal.spawn(shellId, program, [], { cwd });
-    // Deleted meanwhile: nobody would ever close the shell.
+    // If the session was deleted in the meantime, nothing would ever close the shell.
     if (!(await store.get(sessionId))) {
       await terminal.kill(shellId);
       throw new Error("Session not found");
@@ -41,7 +41,7 @@ export async function closeShell(
   if (terminal.isAlive(shellId)) await terminal.kill(shellId);
 }
 
-/** The numbers of the shells that are open, in order. */
+/** Returns the numbers of the open shells, in order. */
 export function liveShells(terminal: Pick<TerminalManager, "isAlive">, sessionId: string): number[] {
   const numbers = Array.from({ length: MAX_SHELLS }, (_, at) => at + 1);
   return numbers.filter((n) => terminal.isAlive(focusShellTerminalId(sessionId, n)));
@@ -50,8 +50,9 @@ export function liveShells(terminal: Pick<TerminalManager, "isAlive">, sessionId
 const PS_LIMIT_MS = 3_000;
 
 /**
- * The numbers of the shells in which a program runs: the terminal is another process group's then. Children don't tell,
- * since some shells always have one for their prompt. None where the system can't say.
+ * Returns the numbers of the shells that are running a program, because another process group then controls the
+ * terminal. Child processes are no sign of that, because some shells always have one for their prompt. Empty if the
+ * system can't tell.
  */
 export async function busyShells(
   terminal: Pick<TerminalManager, "isAlive" | "getPid">,

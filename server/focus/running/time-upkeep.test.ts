@@ -29,7 +29,7 @@ async function openUpkeep(state: State) {
   return { upkeep, now, putBack, read };
 }
 
-it("extends the time of a session that is worked in every half minute, and closes that of one that is over", async () => {
+it("extends the time of a running session every half minute, and closes that of an ended one", async () => {
   const { upkeep, now, read } = await openUpkeep("running");
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());
@@ -44,7 +44,7 @@ it("extends the time of a session that is worked in every half minute, and close
   expect(await endAt(29_999)).toBe(first);
   expect(await endAt(30_000)).not.toBe(first);
 
-  // The agent rests, and its user reads.
+  // The agent is idle while the user reads.
   const resting = (await read())?.timeEntries.at(-1)?.end;
   now.isWorking = false;
   expect(await endAt(60_000)).toBe(resting);
@@ -53,9 +53,10 @@ it("extends the time of a session that is worked in every half minute, and close
   now.isWorking = true;
 
   const last = (await read())?.timeEntries.at(-1)?.end;
-  // The clock was ahead, and is set right.
+  // The computer's clock was ahead and has been corrected.
   expect(await endAt(-3_600_000)).not.toBe(last);
-  // A session whose agent is being started, or that loses its terminal with the server, is not over.
+  // A session hasn't ended if its agent is being started, or if it only lost its terminal because the server is
+  // stopping.
   for (const busy of [{ state: "changing" as const }, { state: "over" as const, isClosing: true }]) {
     Object.assign(now, busy);
     await upkeep.refreshTimeEntries();
@@ -68,9 +69,9 @@ it("extends the time of a session that is worked in every half minute, and close
   expect((await read())?.activeTimeEntryId).toBeNull();
 });
 
-it("puts the card of a session back that doesn't run, if it still doesn't when it comes to that", async () => {
+it("moves the card of an ended session back, unless the session has been restarted in the meantime", async () => {
   const { upkeep, now, putBack } = await openUpkeep("over");
-  // Somebody starts it after the first look.
+  // The session is started after the first check.
   now.firstLooks = ["over", "running"];
   await upkeep.sweepTrackedCards(0);
   await vi.waitFor(() => expect(now.firstLooks).toEqual([]));

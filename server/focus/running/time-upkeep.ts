@@ -9,10 +9,10 @@ type Parts = Pick<ManagerParts, "store" | "cards" | "isClosing"> & {
   terminal: Pick<ManagerParts["terminal"], "isWorking">;
 };
 
-/** Whether a session runs, as far as that can be said: while it starts or ends nobody knows. */
+/** Returns whether a session is running. "changing" while it is being started or ended. */
 type RunState = (session: FocusSession) => "running" | "over" | "changing";
 
-/** What the upkeep does for all sessions, each at most twice a minute. */
+/** The regular maintenance of all sessions. Each session is updated at most twice a minute. */
 export class FocusUpkeep {
   private readonly cardSweepAt = new Map<string, number>();
   private listing: Promise<FocusSession[]> | undefined;
@@ -22,7 +22,7 @@ export class FocusUpkeep {
     private readonly stateOf: RunState,
   ) {}
 
-  /** Extends the time entries of sessions whose agent works, and closes those of sessions that are over. */
+  /** Extends the time entries of sessions whose agent is working, and closes those of ended sessions. */
   async refreshTimeEntries(now = Date.now()): Promise<void> {
     const { store, terminal } = this.parts;
     for (const session of await this.list()) {
@@ -36,7 +36,7 @@ export class FocusUpkeep {
     }
   }
 
-  /** For a user who reads or writes in the session while its agent rests. */
+  /** Extends the session's time while its agent is idle. Call this when the user reads or types in the session. */
   async noteUser(sessionId: string, now = Date.now()): Promise<void> {
     const session = await this.parts.store.get(sessionId);
     if (!session || session.activeTimeEntryId === null || this.stateNow(session) !== "running") return;
@@ -48,7 +48,7 @@ export class FocusUpkeep {
     if (!end || !isFresh(Date.parse(end), EVERY_MS, now)) await this.parts.store.refreshTimeEntry(session.id);
   }
 
-  /** Takes cards out of In Progress whose session doesn't run, and sees to those of the others. */
+  /** Moves the cards of ended sessions out of In Progress, and checks the cards of running ones. */
   async sweepTrackedCards(now = Date.now()): Promise<void> {
     const { store, cards } = this.parts;
     for (const session of await this.list()) {
@@ -64,7 +64,10 @@ export class FocusUpkeep {
     }
   }
 
-  /** Both go over all sessions at the same time, and each look at hundreds of files counts. */
+  /**
+   * Returns all sessions. Two maintenance steps need them at the same time, so they share one read of hundreds of
+   * files.
+   */
   private list(): Promise<FocusSession[]> {
     this.listing ??= this.parts.store.list().finally(() => {
       this.listing = undefined;
@@ -72,7 +75,10 @@ export class FocusUpkeep {
     return this.listing;
   }
 
-  /** Agents that have lost their terminal because the server stops go on without it. */
+  /**
+   * While the server is stopping, agents lose their terminal but continue to run. So nobody can tell which sessions
+   * have ended.
+   */
   private stateNow(session: FocusSession): ReturnType<RunState> {
     return this.parts.isClosing() ? "changing" : this.stateOf(session);
   }

@@ -23,7 +23,7 @@ beforeEach(() => {
 });
 
 const session = aSession({ claudeSessionId: "talk" });
-/** What is known once the conversation has been read for the first time. */
+/** Waits until the conversation has been read for the first time. */
 const usage = () => expect.poll(() => tally.read(session));
 
 describe("the usage of an agent", () => {
@@ -56,7 +56,7 @@ describe("the usage of an agent", () => {
     expect(await tally.read(session)).toMatchObject({ messages: 4, contextTokens: 100, model: first.model });
   });
 
-  it("begins anew with another conversation, and is unknown without one", async () => {
+  it("starts over with another conversation, and is unknown without one", async () => {
     writeFileSync(file, line({ usage: used(1, 1) }));
     await usage().toMatchObject({ messages: 1, costUsd: null });
     const changes: Partial<FocusSession>[] = [
@@ -69,7 +69,7 @@ describe("the usage of an agent", () => {
     await usage().toMatchObject({ messages: 1 });
   });
 
-  it("is not waited for while a long conversation is read for the first time", async () => {
+  it("doesn't wait until a long conversation has been read for the first time", async () => {
     let found = (_: string) => {};
     const located = new Promise<string>((resolve) => {
       found = resolve;

@@ -7,20 +7,20 @@ import { modelCostUsd } from "./model-prices.js";
 
 /** What an agent has used in its conversation. */
 export interface FocusUsage {
-  /** The first model that answered. */
+  /** The model of the first answer. */
   model: string | null;
   messages: number;
   inputTokens: number;
   outputTokens: number;
   cacheReadTokens: number;
   cacheCreationTokens: number;
-  /** An estimate; null for a model without a known price. */
+  /** An estimate. Null if the model's price is unknown. */
   costUsd: number | null;
-  /** What the agent had before it at its last answer. */
+  /** The size of the agent's context at its last answer. */
   contextTokens: number;
 }
 
-/** The sums of one conversation, which grow with it. */
+/** The running totals of one conversation. */
 class Tally {
   private readonly sum = new UseSum();
   private readonly tail: ConversationTail;
@@ -34,7 +34,7 @@ class Tally {
     this.tail = new ConversationTail(() => locate(claudeSessionId));
   }
 
-  /** The first reading can take seconds, and nobody waits for it: until it is done nothing is known. */
+  /** The first read can take seconds, so don't wait for it. Returns null until it is done. */
   async read(): Promise<FocusUsage | null> {
     const reading = this.readOn();
     if (this.hasCaughtUp) await reading;
@@ -46,7 +46,7 @@ class Tally {
       this.hasTranscript = true;
       for (const entry of entries) this.sum.add(entry);
     };
-    // What can't be read now is read the next time.
+    // Entries that can't be read now are read next time.
     await this.tail.each(add).catch(() => undefined);
     this.hasCaughtUp = this.hasTranscript;
   }
@@ -66,13 +66,13 @@ class Tally {
   }
 }
 
-/** What the agents of all sessions have used, read from their conversations as these grow. */
+/** The usage of all sessions' agents. Each call only reads the new entries of a conversation. */
 export class FocusUsageTally {
   private readonly tallies = new Map<string, Tally>();
 
   constructor(private readonly locate: typeof findTranscriptById = findTranscriptById) {}
 
-  /** Null for a session without an agent's conversation, and while a conversation is read for the first time. */
+  /** Null if the session's agent has no conversation, or while that is being read for the first time. */
   async read({ id, runtime, claudeSessionId }: FocusSession): Promise<FocusUsage | null> {
     if (runtime !== "claude" || !claudeSessionId) {
       this.forget(id);

@@ -1,9 +1,9 @@
 import { comparePaths } from "../../../common/focus/compare-paths.js";
 import { MATCH_TEXT_MAX, type SearchMatch, type SearchResult } from "./types.js";
 
-/** Takes what the engines find, so that every answer has one shape. */
+/** Collects the matches of the search engines in a common format. */
 export class SearchCollector {
-  /** A match came that had no room any more. */
+  /** Whether a match was left out because the limit was reached. */
   full = false;
   private count = 0;
   private readonly byPath = new Map<string, SearchMatch[]>();
@@ -21,7 +21,7 @@ export class SearchCollector {
     matches.push(match);
   }
 
-  /** How many matches are worth finding: one more than there is room for. */
+  /** How many more matches to look for. One more than fits, so that we know whether there are more. */
   get wanted(): number {
     return this.max - this.count + 1;
   }
@@ -33,7 +33,7 @@ export class SearchCollector {
   }
 }
 
-/** Marks every place of a literal text in a line. */
+/** Returns a line with all its matches marked. */
 export function markedLine(line: number, whole: string, regex: RegExp): SearchMatch {
   const text = whole.slice(0, MATCH_TEXT_MAX);
   const ranges = [...text.matchAll(regex)]

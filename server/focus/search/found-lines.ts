@@ -1,11 +1,11 @@
 import type { SearchCollector } from "./collector.js";
 
-/** Reads what a searching program prints, and ends it as soon as there is more than anybody wants. */
+/** Reads the output of a search program line by line, and stops the program once there are enough matches. */
 export class FoundLines {
   readonly signal: AbortSignal;
   isEmpty = true;
   private readonly enough = new AbortController();
-  /** The beginning of a line whose end is still to come. A minified file has lines of megabytes. */
+  /** The pieces of an incomplete line. Lines of a minified file can have megabytes. */
   private begun: string[] = [];
 
   constructor(

@@ -7,10 +7,10 @@ import { expandBraces } from "./globs.js";
 import { buildSearchRegex } from "./search-regex.js";
 import { SEARCH_OUTPUT_CAP_BYTES, SEARCH_TIME_LIMIT_MS, type SearchJob } from "./types.js";
 
-/** For literal texts. Whatever the user has set for their own `git grep` is switched off. */
+/** Options that override the user's settings for `git grep`. */
 const PLAIN = ["--no-recurse-submodules", "--no-column", "--no-full-name", "--no-color"];
 
-/** Gives whether there may be more than it found. */
+/** Returns whether there may be more matches than it found. */
 export async function searchWithGit(job: SearchJob, collector: SearchCollector): Promise<boolean> {
   const { query, caseSensitive, wholeWord } = job.options;
   const skipped = [

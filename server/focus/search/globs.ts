@@ -1,4 +1,4 @@
-/** The globs of a list such as "*.md, src/{a,b}/**". One without a folder fits at any depth. */
+/** Splits a list such as "*.md, src/{a,b}/**" into globs. A glob without a folder matches at any depth. */
 export function splitGlobList(text: string | undefined): string[] {
   const pieces: string[] = [""];
   let depth = 0;
@@ -14,7 +14,7 @@ export function splitGlobList(text: string | undefined): string[] {
     .map((piece) => (piece.includes("/") ? piece.replace(/^\.?\//, "") : `**/${piece}`));
 }
 
-/** An expression over a whole relative path. */
+/** Converts a glob to a regular expression for whole relative paths. */
 export function globToRegex(glob: string): RegExp {
   let source = "";
   for (let at = 0; at < glob.length; at++) {
@@ -44,7 +44,7 @@ export function escapeRegex(text: string): string {
   return text.replace(/[.*+?^${}()|[\]\\/]/g, "\\$&");
 }
 
-/** All that a glob with groups stands for: git's own globs know none. */
+/** Expands the groups in a glob, such as "{a,b}", because git doesn't support them. */
 export function expandBraces(glob: string): string[] {
   const start = glob.indexOf("{");
   if (start < 0) return [glob];

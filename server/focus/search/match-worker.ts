@@ -2,8 +2,8 @@ import { Worker } from "node:worker_threads";
 import { MATCH_TEXT_MAX, type SearchMatch } from "./types.js";
 
 /**
- * Looks for an expression in the texts that it is sent. Plain JavaScript, since it runs as it stands here, from the
- * sources as well as from the built program.
+ * The worker's script. Searches the texts that it receives for a regular expression. Must be plain JavaScript, because
+ * it isn't compiled.
  */
 const SCRIPT = `
 const { parentPort, workerData } = require("node:worker_threads");
@@ -36,7 +36,10 @@ function matchesIn(bytes, most) {
   return matches;
 }`;
 
-/** An expression can take for ever, and only a thread of its own can be ended in the middle of it. */
+/**
+ * Runs a regular expression in its own thread, because some never finish and only a thread can be stopped in the
+ * middle.
+ */
 export class MatchWorker {
   private readonly worker: Worker;
 
@@ -46,7 +49,7 @@ export class MatchWorker {
     this.worker.unref();
   }
 
-  /** The matches in each text, `wanted` at the most; null when the signal fired first. */
+  /** Returns the matches in each text, at most `wanted` in total. Null if the signal was aborted first. */
   match(texts: readonly Buffer[], wanted: number, signal: AbortSignal): Promise<SearchMatch[][] | null> {
     return new Promise((resolve, reject) => {
       const end = () => {

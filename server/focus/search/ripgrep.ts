@@ -18,18 +18,19 @@ import {
 
 let isThere: Promise<boolean> | undefined;
 
-/** Asked once: an installed program is found at the next start. */
+/** Checks this only once. If the user installs ripgrep, the server must restart to notice it. */
 export function ripgrepAvailable(): Promise<boolean> {
   isThere ??= runProcess("rg", ["--version"], { timeoutMs: 5_000 }).then(({ code }) => code === 0);
   return isThere;
 }
 
-/** Gives whether there may be more than it found. */
+/** Returns whether there may be more matches than it found. */
 export async function searchWithRipgrep(job: SearchJob, collector: SearchCollector): Promise<boolean> {
   const folder = job.include.length > 0 ? await mkdtemp(join(tmpdir(), "plenara-search-")) : null;
   try {
     const only = folder && join(folder, "include");
-    // As a glob on the command line, an include would also bring back what the repository ignores.
+    // Pass the includes as an ignore file. As `--glob` options, they would also include files that the repository
+    // ignores.
     if (only) await writeFile(only, ["*", "!*/", ...job.include.map((glob) => `!${glob}`), ""].join("\n"));
     return await run(job, collector, only ? ["--ignore-file", only] : []);
   } finally {
@@ -42,7 +43,8 @@ async function run(job: SearchJob, collector: SearchCollector, only: readonly st
   const skipped = [".git", ...job.exclude, ...(job.isGit ? [] : HEAVY_FOLDER_NAMES)];
   const args = [
     ...["--json", "--hidden", "--no-messages", "--no-config"],
-    // A repository around the folder may ignore all of it. The folder's own rules hold all the same.
+    // Don't apply the rules of an outer repository, because it may ignore the whole folder. The folder's own rules
+    // still apply.
     ...(job.isGit ? [] : ["--no-ignore-parent"]),
     ...skipped.flatMap((glob) => ["--glob", `!${glob}`]),
     ...only,
@@ -51,12 +53,12 @@ async function run(job: SearchJob, collector: SearchCollector, only: readonly st
     ...(regex ? [] : ["--fixed-strings"]),
     ...["-e", query, "--", "."],
   ];
-  // Of a glob with a class of letters only ripgrep knows what it fits.
+  // Only ripgrep knows what a glob with a character class matches, so don't check those below.
   const isKnown = !job.include.some((glob) => /[[\\]/.test(glob));
   const wanted = isKnown ? job.include.flatMap(expandBraces).map(globToRegex) : [];
   const lines = new FoundLines(job.signal, collector, (line) => {
     const found = matchIn(line);
-    // An ignore file of the folder can bring back what no include named.
+    // An ignore file in the folder can add files again that match no include.
     if (found && (wanted.length === 0 || wanted.some((glob) => glob.test(found.path))))
       collector.add(found.path, found.match);
   });
@@ -76,7 +78,10 @@ async function run(job: SearchJob, collector: SearchCollector, only: readonly st
 
 const PLACES = '"submatches":[';
 
-/** A line of a minified file has megabytes of places; only those in the part that is shown are looked at. */
+/**
+ * Parses a match from ripgrep's output. A line of a minified file can have megabytes of match positions, so this only
+ * reads those in the part that is shown.
+ */
 export function matchIn(line: string): { path: string; match: SearchMatch } | null {
   if (!line.startsWith('{"type":"match"')) return null;
   const at = line.indexOf(PLACES);
@@ -90,7 +95,7 @@ export function matchIn(line: string): { path: string; match: SearchMatch } | nu
   return { path: path.replace(/^\.\//, ""), match: { line: number, text: shown, ranges } };
 }
 
-/** The places are counted in bytes, and ours in characters. */
+/** Converts ripgrep's positions from bytes to characters. */
 function placesIn(line: string, from: number, shown: string): [number, number][] {
   const bytes = Buffer.from(shown);
   const charactersBefore = (offset: number) =>

@@ -19,7 +19,9 @@ export function buildSearchRegex({ query, regex, caseSensitive, wholeWord }: Sea
 
 const QUANTIFIER = /^(?:[+*]|\{\d+,?\d*\})/;
 
-/** Finds the patterns whose time doubles with each letter. Others that are slow are ended by their time limit. */
+/**
+ * Finds patterns whose time doubles with each additional character. Other slow patterns are stopped by the time limit.
+ */
 export function hasNestedRepetition(pattern: string): boolean {
   const groups: boolean[] = [];
   const markOuter = () => {

@@ -15,7 +15,7 @@ interface CallOptions {
 
 const ENGINES = { rg: searchWithRipgrep, "git-grep": searchWithGit, walk: searchByWalking };
 
-/** Finds a text in the files of a working folder, by the fastest program that is there. */
+/** Searches the files of a working folder with the fastest program available. */
 export async function searchWorkspace(
   folder: string,
   options: SearchOptions,
@@ -37,7 +37,10 @@ async function fastest(isGit: boolean): Promise<SearchEngine> {
   return isGit ? "git-grep" : "walk";
 }
 
-/** Git's expressions are others than ours, and in our language it knows no capital "Ü". */
+/**
+ * Falls back to our own search if `git grep` would find something else. It has another syntax for regular expressions,
+ * and with our locale it can't ignore the case of letters like "Ü".
+ */
 function fitting(engine: SearchEngine, { regex, caseSensitive, query }: SearchOptions): SearchEngine {
   const isBeyondAscii = /[^\u0000-\u007f]/.test(query);
   return engine === "git-grep" && (regex || (!caseSensitive && isBeyondAscii)) ? "walk" : engine;

@@ -12,7 +12,7 @@ let place: Place;
 let repo: string;
 beforeEach(() => {
   place = openPlace({ apply: true });
-  // What people set for their own searches.
+  // Settings that users have for their own searches.
   const settings =
     "[grep]\ncolumn = true\nfullName = true\n[submodule]\nrecurse = true\n[color]\nui = always\n";
   appendFileSync(join(place.home, ".gitconfig"), settings);
@@ -49,7 +49,7 @@ describe.each(engines)("the engine %s", (engine) => {
     });
   });
 
-  it("finds texts where nothing is ignored, and marks them by their letters", async () => {
+  it("finds literal text, and marks it by character position", async () => {
     expect(await linesOf("wörld")).toEqual(["a.txt:1 6,11", "src/b.md:1 0,5"]);
     expect(await linesOf("a.b")).toEqual(["a.txt:2 0,3"]);
     expect(await linesOf("World", { caseSensitive: true })).toEqual(["src/b.md:1 6,11"]);
@@ -61,11 +61,11 @@ describe.each(engines)("the engine %s", (engine) => {
     ["*.txt", []],
     ["**", ["keep.log:1 0,5", "src/b.md:1 6,11"]],
     ["src/{a,b}.*, none", ["src/b.md:1 6,11"]],
-  ])("searches %s and nothing that is ignored", async (include, expected) => {
+  ])("searches %s without ignored files", async (include, expected) => {
     expect(await linesOf("world", { include })).toEqual(expected);
   });
 
-  it("says when there is more than it gives", async () => {
+  it("reports if there are more matches than it returns", async () => {
     fill({ "many.txt": "needle\n".repeat(3), "long.txt": `${"x".repeat(550)}thread` });
     expect(await search("needle", {}, 3)).toMatchObject({ truncated: false });
     expect(await search("needle", {}, 2)).toMatchObject({ truncated: true });
@@ -74,7 +74,7 @@ describe.each(engines)("the engine %s", (engine) => {
   });
 });
 
-it.runIf(await ripgrepAvailable())("leaves to ripgrep what only ripgrep can read in a glob", async () => {
+it.runIf(await ripgrepAvailable())("lets ripgrep match globs that only it understands", async () => {
   repo = await makeRepo({ place, files: { "a.md": "x", "b.md": "x", "c.md": "x" } });
   const { files } = await searchWorkspace(
     repo,
@@ -84,7 +84,7 @@ it.runIf(await ripgrepAvailable())("leaves to ripgrep what only ripgrep can read
   expect(files.map(({ path }) => path)).toEqual(["a.md", "b.md"]);
 });
 
-it("ends an expression that never ends by itself, and the waiting with it", async () => {
+it("stops a regular expression that would never finish", async () => {
   repo = await makeRepo({ place, files: { "a.txt": `${"aaab".repeat(20)}c\n` } });
   const stop = new AbortController();
   const options = { ...plain, regex: true, query: "^(a|aa|b)+$" };
@@ -98,7 +98,7 @@ it("ends an expression that never ends by itself, and the waiting with it", asyn
   }, 5);
   expect(await search).toEqual({ files: [], truncated: true, engine: "walk" });
   clearInterval(watch);
-  // Here, the expression would stop everything for ever.
+  // If the expression ran in this thread, it would block everything.
   expect(longest).toBeLessThan(2_000);
 });
 
@@ -110,11 +110,11 @@ it.each([
   ["(ab)+", false],
   ["(a|b)?", false],
   ["[(+]+", false],
-])("calls the repetition in %s nested: %s", (pattern, isNested) => {
+])("detects nested repetition in %s: %s", (pattern, isNested) => {
   expect(hasNestedRepetition(pattern)).toBe(isNested);
 });
 
-it("reads globs", () => {
+it("parses globs", () => {
   expect(splitGlobList(" *.md, src/{a,b}/**, ./build,")).toEqual(["**/*.md", "src/{a,b}/**", "build"]);
   expect(expandBraces("{a,b{1,2}}/x")).toEqual(["a/x", "b1/x", "b2/x"]);
   const fits = (glob: string, path: string) => globToRegex(glob).test(path);

@@ -1,10 +1,10 @@
 export interface SearchOptions {
   query: string;
-  /** The query is a regular expression and no literal text. */
+  /** Whether the query is a regular expression. Otherwise it is literal text. */
   regex: boolean;
   caseSensitive: boolean;
   wholeWord: boolean;
-  /** Globs, parted by commas. */
+  /** Globs, separated by commas. */
   include?: string;
   exclude?: string;
 }
@@ -13,24 +13,23 @@ export type SearchEngine = "rg" | "git-grep" | "walk";
 
 export interface SearchMatch {
   line: number;
-  /** The line without its end, cut where it is very long. */
+  /** The line without its line ending. Long lines are cut off. */
   text: string;
-  /** What to mark in it, as [start, end) in characters. */
+  /** The parts to mark, as character positions. The end is exclusive. */
   ranges: [number, number][];
 }
 
 export interface SearchResult {
   files: { path: string; matches: SearchMatch[] }[];
-  /** There is more than this. */
+  /** Whether there are more matches than these. */
   truncated: boolean;
   engine: SearchEngine;
 }
 
-/** What an engine is asked. */
 export interface SearchJob {
   realRoot: string;
   options: SearchOptions;
-  /** Its repository says which files count. */
+  /** Whether a git repository determines which files to search. */
   isGit: boolean;
   include: readonly string[];
   exclude: readonly string[];

@@ -4,17 +4,17 @@ import { type GitPath, textOf } from "../git-path.js";
 export interface Change {
   status: ChangedPath["status"];
   path: GitPath;
-  /** The snapshot lacks the file although it was there. */
+  /** Set if the file isn't in the snapshot but already existed when that was taken. A restore keeps it. */
   stays?: true;
 }
 
-/** Reads the output of `--name-status --no-renames -z`. */
+/** Parses the output of `--name-status --no-renames -z`. */
 export function parseChanges(output: string): Change[] {
   const fields = output.split("\0");
   const changes: Change[] = [];
   for (let at = 0; at + 1 < fields.length; at += 2) {
     const [letter, path] = [fields[at], fields[at + 1]];
-    // A file that became a link, say, is still there, and different.
+    // For example, a file that was replaced by a symlink still exists, but has changed.
     if (letter && path) changes.push({ status: letter === "A" || letter === "D" ? letter : "M", path });
   }
   return changes;

@@ -9,7 +9,9 @@ import { markOlderFiles } from "./older-files.js";
 import { SnapshotStepError, type StoreGit } from "./store-git.js";
 import { takeIn } from "./take-in.js";
 
-/** What became of the folder since a snapshot. The index of the captures stays as it is. */
+/**
+ * Returns what has changed in the folder since a snapshot. Uses its own index, so that of the captures doesn't change.
+ */
 export async function changesSince(git: StoreGit, ref: string): Promise<Change[]> {
   await beginWithLastCapture(git);
   await takeIn(git, "index-now");
@@ -17,19 +19,22 @@ export async function changesSince(git: StoreGit, ref: string): Promise<Change[]
   const output = await git.step("diff", args, { index: "index-now", encoding: "latin1" });
   const changes = parseChanges(output);
   const ignored = await ignoredAmong(git, changes);
-  // A rule file that is recorded may ignore itself; what it rules depends on it all the same.
+  // Keep `.gitignore` files even if they ignore themselves, because other files depend on their rules.
   const isRecordedRule = ({ status, path }: Change) => status !== "D" && isIgnoreFile(path);
   const known = changes.filter((change) => isRecordedRule(change) || !ignored.has(change.path));
   return markOlderFiles(git, ref, known);
 }
 
-/** Only what changed since the last capture has to be read, and what that one knew is known, ignored or not. */
+/**
+ * Starts from the index of the last capture. Then only files that have changed since must be read, and files that it
+ * contains are compared even if they are ignored now.
+ */
 async function beginWithLastCapture({ dir }: StoreGit): Promise<void> {
   const [last, now] = [join(dir, "index"), join(dir, "index-now")];
   const [captured, compared] = await Promise.all([last, now].map((path) => stat(path).catch(() => null)));
   if (!captured || (compared && compared.mtimeMs >= captured.mtimeMs)) return;
   await copyFile(last, now);
-  // By the index' own time git knows which files may have changed unseen while it was written.
+  // Keep the original's time. Git uses it to find files that may have changed while the index was being written.
   const before = Math.floor(captured.mtimeMs) / 1000;
   await utimes(now, before, before);
 }
@@ -37,12 +42,12 @@ async function beginWithLastCapture({ dir }: StoreGit): Promise<void> {
 export const isIgnoreFile = (path: GitPath) => path === ".gitignore" || path.endsWith("/.gitignore");
 
 /**
- * Those of the paths that are there and that git ignores. They are the user's: a file may have been recorded before it
- * was ignored, and one that a repository around the folder ignores is recorded always.
+ * Returns the paths that exist and that git ignores. A restore must not touch them. They may still be in a snapshot,
+ * because a file can be recorded before it is ignored, and the rules of an outer repository don't apply to snapshots.
  */
 export async function ignoredAmong(git: StoreGit, changes: readonly Change[]): Promise<Set<GitPath>> {
   const lookAt = looksInto(git.workdir);
-  // What git calls missing may be there all the same, unrecorded.
+  // A file that git reports as deleted may still exist, but be ignored now.
   const missing = changes.filter(({ status }) => status === "D").map(({ path }) => path);
   const found = await mapSideBySide(missing, FILES_AT_ONCE, lookAt);
   const recorded = changes.filter(({ status }) => status !== "D").map(({ path }) => path);

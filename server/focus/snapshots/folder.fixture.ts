@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { SnapshotStore } from "./snapshot-store.js";
 
-/** A working folder with a store for its states. */
+/** Opens a working folder with a snapshot store. */
 export async function openFolder(files: Record<string, string> = {}) {
   const top = await mkdtemp(join(tmpdir(), "s-"));
   const [folder, session] = [join(top, "work"), join(top, "session")];
@@ -12,7 +12,7 @@ export async function openFolder(files: Record<string, string> = {}) {
   return { folder, store: new SnapshotStore(join(session, "snapshots"), folder) };
 }
 
-/** A text that begins with "-> " makes a link, and one that begins with "#!" a program. */
+/** Writes files. A text that starts with "-> " creates a symlink, and one that starts with "#!" an executable file. */
 export async function write(folder: string, files: Record<string, string>): Promise<void> {
   for (const [path, text] of Object.entries(files)) {
     const place = join(folder, path);
@@ -22,12 +22,12 @@ export async function write(folder: string, files: Record<string, string>): Prom
   }
 }
 
-/** What each file holds, byte for byte, and whether it is a program. */
+/** Returns the exact content of each file, marked if it is executable. */
 export async function contentOf(folder: string): Promise<Record<string, string>> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   const content: Record<string, string> = {};
   for (const { name, parentPath } of entries) {
-    // It was no valid text, so it leads nowhere.
+    // The name isn't valid UTF-8, so this decoded path doesn't exist.
     if (name.includes("\uFFFD")) continue;
     const place = join(parentPath, name);
     const stats = await lstat(place);

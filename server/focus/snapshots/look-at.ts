@@ -1,12 +1,12 @@
 import { lstat } from "node:fs/promises";
 import { folderOf, type GitPath, onDisk } from "../git-path.js";
 
-/** "barred": a part of the way is there and is no folder. */
+/** "barred": a part of the path exists but isn't a folder. */
 export type Found = "nothing" | "file" | "folder" | "barred";
 
 /**
- * Gives a function that tells what lies at a path below the folder. Links are not followed: what lies behind one
- * belongs to another folder. Each folder on the way is looked at once, so a later state needs a new function.
+ * Returns a function that checks what exists at a path in the folder. Doesn't follow symlinks, because their targets
+ * belong to other folders. Caches the parent folders, so call this again after changing files.
  */
 export function looksInto(folder: string): (path: GitPath) => Promise<Found> {
   const ways = new Map<GitPath, Promise<Found>>();

@@ -4,14 +4,14 @@ import { type GitPath, onDisk } from "../git-path.js";
 import type { Change } from "./changes.js";
 import { SnapshotStepError, type StoreGit } from "./store-git.js";
 
-/** The system's clock for files runs behind by a few milliseconds. */
+/** Timestamps of files can be a few milliseconds behind. */
 const CLOCK_MS = 20;
 const RENAMES_MS = 30_000;
 
 /**
- * What a snapshot lacks need not be new: git may have ignored the file then, or left it out with a repository that is
- * gone now. No snapshot holds such a file, so it is marked to stay. One that git recognizes as a recorded file under
- * another name goes: its content comes back where it was.
+ * Marks added files that existed before the snapshot, so that a restore keeps them. They aren't in any snapshot: git
+ * may have ignored them, or they belonged to a nested repository that no longer exists. A renamed file isn't marked,
+ * because a restore brings back its content under the old name.
  */
 export async function markOlderFiles(
   git: StoreGit,
@@ -25,7 +25,10 @@ export async function markOlderFiles(
   return changes.map((change) => (older.has(change.path) ? { ...change, stays: true } : change));
 }
 
-/** Those of the files that were made before the snapshot. Where a disk doesn't know when, a file counts as new. */
+/**
+ * Returns the files that were created before the snapshot. If the disk doesn't store creation times, all files count as
+ * new.
+ */
 export async function olderFiles(
   git: StoreGit,
   ref: string,
@@ -43,23 +46,23 @@ export async function olderFiles(
 
 const TIME = "Begun at ";
 
-/** Goes into a snapshot's message: git itself counts in seconds, and an agent makes files sooner. */
+/** Part of a snapshot's message. Git only stores seconds, but an agent may create files within the same second. */
 export const timeNote = (ms: number) => `${TIME}${new Date(ms).toISOString()}`;
 
 async function timeOf(git: StoreGit, ref: string): Promise<number> {
   const commit = await git.step("read", ["cat-file", "commit", ref]);
   const noted = commit.split("\n").find((line) => line.startsWith(TIME));
   if (noted) return Date.parse(noted.slice(TIME.length));
-  // Earlier ones have git's own time alone.
+  // Older snapshots only have git's own time.
   return Number(/^committer .* (\d+) [+-]\d+$/m.exec(commit)?.[1] ?? 0) * 1000;
 }
 
-/** The new names of recorded files, by the index in which the folder was just compared. */
+/** Returns the new names of renamed files. Uses the index from the last comparison with the folder. */
 async function renamedSince(git: StoreGit, ref: string): Promise<GitPath[]> {
   const args = ["diff", "--cached", "--name-status", "--find-renames", "--diff-filter=R", "-z", ref, "--"];
   const options = { index: "index-now", encoding: "latin1", timeoutMs: RENAMES_MS } as const;
   const result = await git.run(args, options);
   if (result.code !== 0) throw new SnapshotStepError("diff", result);
-  // Each has its letter, its old name and its new one.
+  // Each entry has a status letter, the old name and the new name.
   return result.stdout.split("\0").filter((_, at) => at % 3 === 2);
 }

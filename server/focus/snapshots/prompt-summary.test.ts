@@ -15,7 +15,7 @@ it.each([
   ["a line for the shell", "<bash-input>ls</bash-input>", null],
   ["what a command printed", "<local-command-stdout>x</local-command-stdout>", null],
   ["an interruption", "[Request interrupted by user]", null],
-])("sums up %s", (_, text, expected) => {
+])("summarizes %s", (_, text, expected) => {
   expect(promptSummary(text)).toBe(expected);
 });
 
@@ -37,7 +37,7 @@ describe("the first prompt of a transcript", () => {
     line(7),
   ];
 
-  it("is the first that a person meant for the agent", () => {
+  it("is the first one that the user wrote for the agent", () => {
     expect(firstPromptIn([...noise, line([text("Do"), { type: "image" }, text("it")]), line("Later")])).toBe(
       "Do it",
     );

@@ -3,10 +3,10 @@ import { type ConversationEntry, userWords } from "../../agents/conversation/ent
 
 const MAX_CHARACTERS = 300;
 const NO_PROMPT = /^(?:<bash-|<local-command-|\[Request interrupted)/;
-/** Typed when a session is set up, or to begin anew; what the user wants comes afterwards. */
+/** Commands that set up a session or clear its conversation. The user's actual prompt comes after them. */
 const SET_UP = /^\/(?:rename|color|clear)(?: |$)/;
 
-/** A user's message in one line; null when it is none that asks for something. */
+/** Returns a user's message on one line. Null if it isn't a prompt, such as the output of a command. */
 export function promptSummary(text: string): string | null {
   const trimmed = text.trim();
   const command = textIn("command-name", trimmed);
@@ -21,7 +21,7 @@ function textIn(element: string, text: string): string | undefined {
   return end === -1 ? undefined : text.slice(start + element.length + 2, end);
 }
 
-/** What the user asked for first in these entries of a conversation. */
+/** Returns the user's first prompt in these entries of a conversation. Null if there is none. */
 export function firstUserPrompt(entries: readonly ConversationEntry[]): string | null {
   for (const entry of entries) {
     const summary = promptSummary(userWords(entry) ?? "");

@@ -1,14 +1,17 @@
 import type { StoreGit } from "./store-git.js";
 import { SnapshotStepError } from "./store-git.js";
 
-/** "absent": the snapshot, or the file in it, is not there. */
+/** "absent": the snapshot doesn't exist, or doesn't contain the file. */
 export type SnapshotEntry = { kind: "absent" } | { kind: "tooLarge" } | { kind: "text"; text: string };
 
 const MAX_BYTES = 10 * 1024 * 1024;
 
-/** A file as a snapshot holds it. Fails when it is there and can't be read: "absent" would let people delete it. */
+/**
+ * Reads a file from a snapshot. Throws if the file exists there but can't be read, because "absent" would make the user
+ * believe that it is new and can be deleted.
+ */
 export async function readFileOf(git: StoreGit, ref: string, path: string): Promise<SnapshotEntry> {
-  // A file may be called ":(top)".
+  // A file may have a name like ":(top)", which git would interpret.
   const listing = await git.run(["--literal-pathspecs", "ls-tree", "-z", "--", ref, path]);
   if (listing.code !== 0) {
     if (await hasRef(git, ref)) throw new SnapshotStepError("read", listing);
@@ -22,10 +25,10 @@ export async function readFileOf(git: StoreGit, ref: string, path: string): Prom
   return { kind: "text", text: content.stdout };
 }
 
-/** Fails when git can't say. */
+/** Throws if git can't tell. */
 export async function hasRef(git: StoreGit, ref: string): Promise<boolean> {
   const result = await git.run(["rev-parse", "--verify", "-q", ref]);
-  // Without a message and with this code, git says that there is none.
+  // Exit code 1 means that the ref doesn't exist.
   if (result.code !== 0 && result.code !== 1) throw new SnapshotStepError("read", result);
   return result.code === 0;
 }

@@ -1,6 +1,5 @@
 import type { SnapshotSpec } from "../../../common/focus/snapshots.js";
 
-/** The name under which git keeps a snapshot. */
 export function refOf(spec: SnapshotSpec): string {
   if (typeof spec === "string") return `refs/snap/${spec}`;
   if (!isTurnNumber(spec.turn)) throw new Error(`Invalid turn: ${spec.turn}`);

@@ -7,8 +7,8 @@ import { looksInto } from "./look-at.js";
 const NEVER_IN_A_SNAPSHOT = ["", ".", "..", ".git"];
 
 /**
- * Removes files that a snapshot does not know, and the folders that are empty without them. Gives those that are still
- * there.
+ * Deletes files that aren't in a snapshot, and the folders that become empty. Returns the paths that couldn't be
+ * deleted.
  */
 export async function removeAddedFiles(root: string, paths: readonly GitPath[]): Promise<GitPath[]> {
   const lookAt = looksInto(root);
@@ -30,7 +30,7 @@ async function remove(file: string | Buffer): Promise<boolean> {
   }
 }
 
-/** The inner ones first, and with them those around them; the top stays. */
+/** Deletes empty folders and their empty parents, inner ones first. Keeps the top folder. */
 async function removeEmptyFolders(root: string, folders: readonly GitPath[]): Promise<void> {
   const all = new Set<GitPath>();
   for (const folder of folders) {

@@ -12,7 +12,7 @@ interface RestoreFileInput {
   baseHash: string | null;
 }
 
-/** Puts one file back, unless it is no longer the one that the user saw. */
+/** Restores one file, unless it has changed since the user saw it. */
 export async function restoreFile(
   ctx: FocusContext,
   { sessionId, path, ref, baseHash }: RestoreFileInput,
@@ -32,7 +32,7 @@ export async function restoreFile(
   });
 }
 
-/** Null where there is no file. */
+/** Null if there is no file. */
 async function hashOf(abs: string): Promise<string | null> {
   try {
     const found = await readRegular(abs);

@@ -4,7 +4,7 @@ import type { SnapshotStore } from "./snapshot-store.js";
 import type { TurnLog } from "./turn-log.js";
 
 export type RestoreAnswer =
-  /** `n` is the restore's own entry in the log: its start is the folder as it was before. */
+  /** `n` is the number of the restore in the turn log. Its start snapshot has the folder as it was before. */
   { ok: true; n: number; paths: ChangedPath[] } | { ok: false; reason: string };
 
 interface Records {
@@ -15,7 +15,7 @@ interface Records {
 interface Surroundings {
   /** Throws a `FocusLockedError` while an agent works in the folder. */
   assertUnlocked(): Promise<void>;
-  /** The log has changed. */
+  /** Called when the turn log has changed. */
   changed(): void;
 }
 
@@ -23,7 +23,7 @@ const GONE = "That snapshot is gone";
 const NOT_RECORDED =
   "The folder as it is now could not be recorded, so the restore could not be undone; nothing changed";
 
-/** Puts the folder back to a recorded state, and records the one before, to which it can go back in turn. */
+/** Restores the folder to a snapshot. First records the current state, so that the restore can be undone. */
 export async function restoreFolder(
   { snapshots, log }: Records,
   spec: SnapshotSpec,
@@ -39,7 +39,7 @@ export async function restoreFolder(
   let wasRefused = false;
   try {
     const mayBegin = async () => {
-      // Recording the folder took its time, and an agent may have begun to work.
+      // Recording the folder took a while, and an agent may have started to work.
       await assertUnlocked();
       return true;
     };

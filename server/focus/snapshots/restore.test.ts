@@ -46,7 +46,7 @@ async function turn(work: () => void): Promise<number> {
   return n;
 }
 
-/** Everything in the folder: where links lead, bytes, and whether it can be run. */
+/** Returns everything in the folder: the targets of symlinks, the content of files, and whether they are executable. */
 function contents(): Record<string, string> {
   const paths = readdirSync(folder, { recursive: true, encoding: "utf8" }).sort();
   return Object.fromEntries(
@@ -59,7 +59,7 @@ function contents(): Record<string, string> {
   );
 }
 
-it("goes back to before a turn and, after a restart, to before that", async () => {
+it("restores the state before a turn and, after the server has restarted, undoes that", async () => {
   writeFileSync(at("bin/run"), "#!/bin/sh\r\n\xff", { encoding: "latin1", mode: 0o755 });
   writeFileSync(at("a.txt"), "a\n");
   symlinkSync("a.txt", at("link"));
@@ -100,7 +100,7 @@ it("goes back to before a turn and, after a restart, to before that", async () =
   });
 });
 
-it("has a folder's turns again when its session comes back from another one", async () => {
+it("shows a folder's turns again when the session returns to that folder", async () => {
   const first = folder;
   const n = await turn(() => writeFileSync(at("new"), "new"));
   expect(await server.focus.turns.restore({ sessionId, turn: n, at: "start" })).toMatchObject({ ok: true });
@@ -121,7 +121,7 @@ it("has a folder's turns again when its session comes back from another one", as
   expect(await turnTo(worktree)).toMatchObject([{ kind: "turn" }]);
 });
 
-it("brings one file back to the byte, and only in the place of the one that was shown", async () => {
+it("restores one file exactly, unless it has changed since it was shown", async () => {
   writeFileSync(at("bin/run"), "#!/bin/sh\r\n", { mode: 0o755 });
   writeFileSync(at("key"), "old", { mode: 0o600 });
   const before = contents();
@@ -144,7 +144,7 @@ it("brings one file back to the byte, and only in the place of the one that was 
   expect(lstatSync(at("key")).mode & 0o777).toBe(0o600);
 });
 
-it("changes nothing when an agent begins while the folder is being recorded", async () => {
+it("changes nothing if an agent starts while the folder is being recorded", async () => {
   writeFileSync(at("a.txt"), "a");
   await turn(() => writeFileSync(at("a.txt"), "b"));
   const { assertUnlocked } = server.workspace;
@@ -160,7 +160,7 @@ it("changes nothing when an agent begins while the folder is being recorded", as
   expect(await server.focus.turns.list({ sessionId })).toHaveLength(1);
 });
 
-it("lets saves wait until the whole folder is back", async () => {
+it("makes saves wait until the whole folder has been restored", async () => {
   writeFileSync(at("a.txt"), "a");
   await turn(() => writeFileSync(at("a.txt"), "b"));
   const restore = server.focus.turns.restore({ sessionId, turn: 1, at: "start" });
@@ -172,7 +172,7 @@ it("lets saves wait until the whole folder is back", async () => {
   expect(readFileSync(at("a.txt"), "utf8")).toBe("a");
 });
 
-it("goes back to the oldest of a hundred turns, which its own entry would push out", async () => {
+it("restores the oldest of a hundred turns, even though the restore itself adds one", async () => {
   const spec: SnapshotSpec = { turn: 1, at: "start" };
   writeFileSync(at("a.txt"), "a");
   await turn(() => writeFileSync(at("a.txt"), "b"));

@@ -14,7 +14,7 @@ const onTurn = onSession.input(
 
 type OnTurn = Exclude<SnapshotSpec, string> & { sessionId: string };
 
-/** Takes seconds, in which saves of single files wait. */
+/** Restores the whole folder. This takes seconds, and saves of single files wait for it. */
 async function restoreTurn(ctx: FocusContext, { sessionId, turn, at }: OnTurn): Promise<RestoreAnswer> {
   const session = await focusSession(ctx, sessionId);
   const workspace = await ctx.getFocusWorkspace();
@@ -30,19 +30,19 @@ export const turnsRouter = router({
     const workspace = await ctx.getFocusWorkspace();
     return withFileErrors(() => workspace.turns(session));
   }),
-  /** What a restore would change; null when that state was not recorded. */
+  /** What a restore would change; null if there is no such snapshot. */
   preview: onTurn.query(async ({ ctx, input: { sessionId, turn, at } }) => {
     const session = await focusSession(ctx, sessionId);
     const workspace = await ctx.getFocusWorkspace();
     return withFileErrors(() => workspace.restorePreview(session, { turn, at }));
   }),
   restore: onTurn.mutation(({ ctx, input }) => restoreTurn(ctx, input)),
-  /** One file, as it was when the agent was started or its latest turn began. */
+  /** Restores one file to its state when the agent was started, or when its latest turn started. */
   restoreFile: onPath
     .input(
       z.object({
         ref: z.enum(["session", "turn"]),
-        /** Of the file as the page shows it; null when it is missing. */
+        /** The hash of the file that the page shows; null if there is none. */
         baseHash: contentHashInput.nullable(),
       }),
     )

@@ -5,13 +5,13 @@ import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js"
 import { storesOf } from "./stores.js";
 
 const PACKS = "objects/pack";
-/** A pack is of use only with its index, so that comes last. */
+/** Git ignores a pack without its index, so link the index last. */
 const PACK_FILES = [".pack", ".rev", ".idx"];
 
 /**
- * Gives a new store what the latest other one of the same folder has recorded, as second names of the same files: a
- * folder that has not changed takes no more room for another session. Each store stays whole without the other.
- * Nothing depends on it, as git stores again whatever it doesn't find.
+ * Fills a new store with hard links to the objects of the latest other store of the same folder, so that an unchanged
+ * folder takes no more disk space. Each store stays complete without the other. This may fail, because git stores again
+ * whatever it doesn't find.
  */
 export async function shareObjects(
   dir: string,
@@ -24,15 +24,18 @@ export async function shareObjects(
     for (const folder of folders) await linkAll(other, dir, join("objects", folder), /^[0-9a-f]+$/);
     for (const ending of PACK_FILES)
       await linkAll(other, dir, PACKS, new RegExp(`^pack-[0-9a-f]+\\${ending}$`));
-    // Otherwise git would pack the same once more, into files of this store's own.
+    // Mark the packs to keep them. Otherwise git would pack the same objects again into new files.
     const packs = (await readdir(join(dir, PACKS))).filter((name) => name.endsWith(".idx"));
     for (const name of packs) await writeFile(join(dir, PACKS, name.replace(/idx$/, "keep")), "");
   } catch {
-    // Not every disk knows two names for a file. What was linked by then is whole.
+    // Not every disk supports hard links. Objects that were already linked are complete.
   }
 }
 
-/** Each session's folder has its stores, and those of the others lie beside it. */
+/**
+ * Finds the other stores of a folder. Each session has its own folder with stores, and these folders are next to each
+ * other.
+ */
 async function latestStore(
   dir: string,
   isSameFolder: (store: string) => Promise<boolean>,
@@ -58,11 +61,11 @@ async function linkAll(from: string, to: string, folder: string, names: RegExp):
   await mkdir(join(to, folder), { recursive: true });
   await mapSideBySide(wanted, FILES_AT_ONCE, async (name) => {
     try {
-      // A power cut may have emptied it, and git would take it for stored.
+      // A power cut may have emptied the file. Git would still treat the object as stored.
       if ((await stat(join(from, folder, name))).size === 0) return;
       await link(join(from, folder, name), join(to, folder, name));
     } catch (error) {
-      // The other store may be packing.
+      // The other store may be packing its objects.
       if (!isMissing(error) && errorCode(error) !== "EEXIST") throw error;
     }
   });

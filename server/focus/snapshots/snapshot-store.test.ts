@@ -22,7 +22,7 @@ import { SnapshotStore } from "./snapshot-store.js";
 const START = { turn: 1, at: "start" } as const;
 const END = { turn: 1, at: "end" } as const;
 
-/** Runs a shell script before each git, with the words of the call. It may end the call. */
+/** Runs a shell script before each call of git, with the same arguments. The script may end the call. */
 async function beforeGit(script: string): Promise<void> {
   const program = join(filePlace().binDir, "git");
   await writeFile(program, `#!/bin/sh\n${script}\nPATH="\${PATH#*:}" exec git "$@"\n`, { mode: 0o755 });
@@ -30,7 +30,7 @@ async function beforeGit(script: string): Promise<void> {
 }
 
 describe("a restore", () => {
-  it("brings every recorded byte back, and leaves what git ignores", async () => {
+  it("restores every recorded byte, and keeps ignored files", async () => {
     const { folder, store } = await openFolder({
       ".gitignore": ".env\nnotes/\n",
       ".gitattributes": "* text=auto\n*.utf16 working-tree-encoding=UTF-16\n*.id ident\n*.big filter=lfs\n",
@@ -76,7 +76,7 @@ describe("a restore", () => {
     expect(await store.changedPaths("turn")).toEqual([]);
   });
 
-  it("leaves a file alone that was recorded before it was ignored, here or further out", async () => {
+  it("keeps a file that was recorded before it was ignored, by the folder or by an outer repository", async () => {
     const repo = await makeRepo({ files: { ".gitignore": "*.key\n", "app/a": "1", "app/x.key": "old" } });
     const store = new SnapshotStore(join(repo, "../snapshots"), join(repo, "app"));
     await write(repo, { "app/.env": "old" });
@@ -100,7 +100,7 @@ describe("a restore", () => {
     });
   });
 
-  it("touches nothing when it can't write all, as on a full disk", async () => {
+  it("changes nothing if it can't write all files, for example on a full disk", async () => {
     const { folder, store } = await openFolder({ a: "1", b: "1", "c/d": "1" });
     await store.capture(START);
     const id = await git(store.dir, "hash-object", join(folder, "c/d"));
@@ -112,7 +112,7 @@ describe("a restore", () => {
     expect(await contentOf(folder)).toEqual({ a: "2", b: "2", "c/d": "2" });
   });
 
-  it("records anew what a power cut has emptied, in this store and in later ones", async () => {
+  it("stores objects again that a power cut has emptied, in this store and in later ones", async () => {
     const { folder, store } = await openFolder({ notes: "mine", other: "1" });
     await store.capture(START);
     const objects = await readdir(join(store.dir, "objects"), { recursive: true, withFileTypes: true });
@@ -121,7 +121,7 @@ describe("a restore", () => {
     }
     const session = join(store.dir, "../../session-2");
     await mkdir(session);
-    // Each stands for a server that has just started.
+    // Each new `SnapshotStore` stands for a restarted server.
     for (const dir of [join(session, "snapshots"), store.dir]) {
       const later = new SnapshotStore(dir, folder);
       expect(await later.capture(END)).toEqual({ ok: true });
@@ -131,7 +131,7 @@ describe("a restore", () => {
     }
   });
 
-  it("does not remove what no snapshot holds to make room, and says so", async () => {
+  it("doesn't delete files that are in no snapshot to make room for others, and says so", async () => {
     const { folder, store } = await openFolder({ data: "1", other: "1" });
     await store.capture(START);
     await rm(join(folder, "data"));
@@ -141,7 +141,7 @@ describe("a restore", () => {
     expect(await contentOf(folder)).toMatchObject({ "data/work": "unpushed", other: "1" });
   });
 
-  it("begins only when it may", async () => {
+  it("starts only if the caller allows it", async () => {
     const { folder, store } = await openFolder({ a: "1" });
     expect(await store.restore(START)).toEqual({ ok: false, reason: "That snapshot is gone" });
     await store.capture(START);
@@ -155,7 +155,7 @@ describe("a restore", () => {
 });
 
 describe("a capture", () => {
-  it("leaves out heavy folders and other repositories, with a commit or without", async () => {
+  it("leaves out folders like node_modules, and nested repositories with or without a commit", async () => {
     const { folder, store } = await openFolder({ "src/a": "1", "dist/a": "1", "x/node_modules/a": "1" });
     await makeRepo({ at: join(folder, "library") });
     await write(folder, { "fresh/a": "1" });
@@ -167,7 +167,7 @@ describe("a capture", () => {
     expect(await git(store.dir, "ls-tree", "-r", "--name-only", "refs/snap/session")).toBe("src/a");
   });
 
-  it("goes on when a file vanishes under git's eyes, and does without an index that is damaged", async () => {
+  it("continues if a file disappears while git reads it, or if the index is damaged", async () => {
     const { folder, store } = await openFolder({ a: "1" });
     await store.capture("session");
     await writeFile(join(store.dir, "index"), "damaged");
@@ -179,7 +179,7 @@ describe("a capture", () => {
     expect(await store.changedBetween("session", START)).toEqual([{ status: "A", path: "b" }]);
   });
 
-  it("that fails leaves none of its snapshots, and nothing in the way of the next", async () => {
+  it("leaves no snapshots if it fails, and the next one succeeds", async () => {
     const { folder, store } = await openFolder({ a: "1" });
     await store.capture([START, "turn"]);
     await rename(folder, `${folder}-away`);
@@ -223,7 +223,7 @@ describe("a capture", () => {
 });
 
 describe("the store", () => {
-  it("belongs to one working folder, and is made anew for another only by a capture", async () => {
+  it("belongs to one working folder, and is only replaced when another one is recorded", async () => {
     const { folder, store } = await openFolder({ a: "1" });
     await store.capture(START);
     const other = new SnapshotStore(store.dir, await mkdtemp(join(folder, "../other-")));
@@ -239,7 +239,7 @@ describe("the store", () => {
   it.each([
     ["a slash at its end", (folder: string) => `${folder}/`],
     ["a link to it", (folder: string) => `${folder}-link`],
-  ])("knows its working folder by %s", async (_, written) => {
+  ])("recognises its working folder by %s", async (_, written) => {
     const { folder, store } = await openFolder({ a: "1" });
     await symlink(folder, `${folder}-link`);
     expect(await store.capture(START)).toEqual({ ok: true });
@@ -250,14 +250,14 @@ describe("the store", () => {
     ["single objects", false],
     ["packs", true],
   ])(
-    "takes no more room for another session of the folder, and is whole without it: %s",
+    "takes no more disk space for another session of the folder, and is complete without it: %s",
     async (_, isPacked) => {
       const text = randomBytes(300_000).toString("latin1");
       const { folder, store } = await openFolder({ "picture.png": text, "src/a": "1" });
       await store.capture(START);
       if (isPacked) await git(store.dir, "gc", "--quiet");
       await mkdir(join(folder, "../next"));
-      // That session has another folder's states in its first one.
+      // The session's first store has the snapshots of another folder.
       const next = new SnapshotStore(join(folder, "../next/snapshots-2"), folder);
       expect(await next.capture(START)).toEqual({ ok: true });
       if (isPacked) await git(next.dir, "gc", "--quiet");
@@ -276,7 +276,7 @@ describe("the store", () => {
     },
   );
 
-  it("keeps what it has while it can't be read", async () => {
+  it("keeps its snapshots if it can't be read for a while", async () => {
     const { store } = await openFolder({ a: "1" });
     await store.capture(START);
     const marker = join(store.dir, "focus-workdir");
@@ -290,7 +290,7 @@ describe("the store", () => {
     expect(await store.has(START)).toBe(true);
   });
 
-  it("tells a file that is missing from one that is too large or can't be read", async () => {
+  it("distinguishes a missing file from one that is too large or can't be read", async () => {
     const { folder, store } = await openFolder({ "src/a": "grün", "-x": "1" });
     await writeFile(join(folder, "large"), Buffer.alloc(10 * 1024 * 1024 + 1));
     await store.capture("turn");
@@ -311,7 +311,7 @@ describe("the store", () => {
     await expect(store.has({ turn: 0, at: "end" })).rejects.toThrow("Invalid turn: 0");
   });
 
-  it("gives the beginning of a long patch", async () => {
+  it("returns the beginning of a long patch", async () => {
     const { folder, store } = await openFolder({ a: "1\n" });
     await store.capture(START);
     await write(folder, { a: "2\n".repeat(500) });
@@ -324,7 +324,7 @@ describe("the store", () => {
     });
   });
 
-  it("does its upkeep after all else, and nobody waits for it", async () => {
+  it("runs its maintenance after everything else, and nothing waits for it", async () => {
     const { store } = await openFolder({ a: "1" });
     await store.capture("turn");
     const calls = join(store.dir, "../calls");
@@ -338,7 +338,7 @@ describe("the store", () => {
     expect([await store.capture(START), await upkeep]).toEqual([{ ok: true }, { ok: true }]);
   });
 
-  it("is not brought back by what comes late", async () => {
+  it("isn't recreated by a late capture", async () => {
     const { store } = await openFolder({ a: "1" });
     await store.capture("turn");
 

@@ -32,10 +32,10 @@ const DIFF_MAX_BYTES = 16 * 1024 * 1024;
 const GC_MS = 60_000;
 const GONE = "That snapshot is gone";
 
-/** Records of one session's whole working folder, in a git repository that the folder knows nothing of. */
+/** Snapshots of a session's working folder. They are in a separate git repository outside of that folder. */
 export class SnapshotStore {
   private readonly git: StoreGit;
-  /** False while something may be left of a git that was stopped, perhaps with an earlier server. */
+  /** False if a git process was stopped, perhaps under an earlier server, and may have left files. */
   private isTidy = false;
   private isRemoved = false;
 
@@ -46,18 +46,21 @@ export class SnapshotStore {
     this.git = new StoreGit(dir, workdir);
   }
 
-  /** Whether there is a store, and for this working folder. Nobody has to wait to learn it. */
+  /** Whether the store exists and belongs to this working folder. Doesn't wait for the store's lock. */
   current(): Promise<boolean> {
     return isStoreOf(this.git);
   }
 
-  /** Records the folder as it is now, under each of the names. After a failure none of them names a record. */
+  /**
+   * Records the current state of the folder under each of the names. If that fails, none of these names has a snapshot.
+   */
   async capture(specs: SnapshotSpec | readonly SnapshotSpec[]): Promise<CaptureResult> {
     const refs = [specs].flat().map(refOf);
     return inTurn(this.dir, async () => {
       try {
         if (this.isRemoved) throw new Error("The session was discarded");
-        // An agent at work does not wait: the sooner git looks, the truer is the record.
+        // Check both in parallel, because the agent doesn't wait. The sooner git reads the folder, the more accurate
+        // the snapshot is.
         const [isCurrent] = await Promise.all([this.current(), assertRecordable(this.git)]);
         if (!isCurrent) await makeStore(this.git);
         await this.writing(() => this.record(refs));
@@ -69,13 +72,13 @@ export class SnapshotStore {
     });
   }
 
-  /** The file's text; null where there is none, or too much of it. */
+  /** Returns the file's text. Null if there is none or if it is too large. */
   async read(spec: SnapshotSpec, path: string): Promise<string | null> {
     const entry = await this.readEntry(spec, path);
     return entry.kind === "text" ? entry.text : null;
   }
 
-  /** Fails when the file is recorded and can't be read. */
+  /** Throws if the file is in the snapshot but can't be read. */
   async readEntry(spec: SnapshotSpec, path: string): Promise<SnapshotEntry> {
     const ref = refOf(spec);
     return this.reading<SnapshotEntry>({ kind: "absent" }, () => readFileOf(this.git, ref, path));
@@ -86,7 +89,7 @@ export class SnapshotStore {
     return this.reading(false, () => hasRef(this.git, ref));
   }
 
-  /** Whether this folder can be recorded at all. */
+  /** Whether this folder may be recorded. */
   isRecordable(): Promise<boolean> {
     return assertRecordable(this.git).then(
       () => true,
@@ -94,7 +97,7 @@ export class SnapshotStore {
     );
   }
 
-  /** What became of the folder since the snapshot. */
+  /** Returns what has changed in the folder since the snapshot. */
   async changedPaths(spec: SnapshotSpec): Promise<ChangedPath[]> {
     const ref = refOf(spec);
     return this.working([], async () => {
@@ -103,12 +106,12 @@ export class SnapshotStore {
     });
   }
 
-  /** Whether a file that the snapshot lacks is older than that, and so nobody's to take back. */
+  /** Whether a file that isn't in the snapshot already existed when that was taken. A restore keeps such a file. */
   async wasThere(spec: SnapshotSpec, path: string): Promise<boolean> {
     const ref = refOf(spec);
     const name = gitPathOf(path);
     return this.working(false, async () => {
-      // Mostly this answers it, and the folder needs no look.
+      // This is usually enough, and saves comparing the whole folder.
       if (!(await olderFiles(this.git, ref, [name])).has(name)) return false;
       const changes = await this.writing(() => changesSince(this.git, ref));
       return !changes.some((change) => change.path === name && !change.stays);
@@ -142,8 +145,8 @@ export class SnapshotStore {
   }
 
   /**
-   * Puts the folder back to a snapshot. `mayBegin` is asked right before the first file changes. A no leaves all as
-   * it is; so does an error, which passes through.
+   * Restores the folder to a snapshot. `mayBegin` is called right before the first file changes. If it returns false or
+   * throws, nothing changes.
    */
   async restore(
     spec: SnapshotSpec,
@@ -167,8 +170,8 @@ export class SnapshotStore {
   }
 
   /**
-   * Puts one file back as the snapshot holds it, byte for byte. `assertUnchanged` is asked right before, and throws
-   * where it may not be.
+   * Restores the exact content of one file. `assertUnchanged` is called right before that, and throws if the file must
+   * not be replaced.
    */
   async restoreFile(spec: SnapshotSpec, path: string, assertUnchanged: () => Promise<void>): Promise<void> {
     const ref = refOf(spec);
@@ -180,7 +183,7 @@ export class SnapshotStore {
     if (!isDone) throw new SnapshotError(GONE);
   }
 
-  /** Packs what has gathered, when nothing else is left to do. It ends for whatever has to be recorded next. */
+  /** Packs the stored objects once nothing else is running. Stops as soon as something needs to be recorded. */
   maintain(): Promise<CaptureResult> {
     return whenIdle(this.dir, async (signal) => {
       try {
@@ -193,7 +196,7 @@ export class SnapshotStore {
     });
   }
 
-  /** Deletes the whole store when its earlier jobs are done. Nothing brings it back. */
+  /** Deletes the store after its pending jobs. No later job can recreate it. */
   remove(): Promise<void> {
     this.isRemoved = true;
     return inTurn(this.dir, () => rm(this.dir, { recursive: true, force: true }));
@@ -207,7 +210,7 @@ export class SnapshotStore {
     return readInTurn(this.dir, async () => ((await this.current()) ? job() : otherwise));
   }
 
-  /** For work that a stopped git would leave half done. */
+  /** Runs git commands that leave files behind if they are stopped. Removes such files before and afterwards. */
   private async writing<T>(work: () => Promise<T>): Promise<T> {
     if (!this.isTidy) await removeLeftovers(this.git);
     this.isTidy = false;
@@ -237,8 +240,8 @@ export class SnapshotStore {
   }
 
   private async pack(signal: AbortSignal): Promise<void> {
-    // What no snapshot holds any more can go soon, but not at once: this may outlive a server that is killed, and the
-    // next one records beside it.
+    // Delete unused objects soon, but not immediately. If the server is killed, this process continues while the next
+    // server records new snapshots.
     const settings = ["-c", "gc.autoDetach=false", "-c", "gc.pruneExpire=1.hour.ago"];
     await this.git.step("gc", [...settings, "gc", "--auto", "--quiet"], { timeoutMs: GC_MS, signal });
   }

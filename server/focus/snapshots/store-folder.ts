@@ -11,13 +11,13 @@ import { shareObjects } from "./share-objects.js";
 import { INDEXES, type StoreGit } from "./store-git.js";
 import { numberedStore, storesOf } from "./stores.js";
 
-/** Names the folder whose states are kept. It is written last, so that a store without it is not whole. */
+/** This file contains the path of the recorded folder. It is written last, so a store without it is incomplete. */
 const MARKER = "focus-workdir";
 
-/** Line ends, encodings and filters are left alone: what comes back is what was there, to the byte. */
+/** Don't convert line endings, encodings or filters, so that a restore brings back the exact bytes. */
 const ATTRIBUTES = "* -text -ident -filter !working-tree-encoding\n";
 
-/** Null without a store. Fails when it can't say: one that can't be read now would be made anew, and all turns lost. */
+/** Null if there is no store. Throws if it can't be read. Otherwise it would be replaced and all its turns lost. */
 async function recordedFolder(dir: string): Promise<string | null> {
   try {
     return await readFile(join(dir, MARKER), "utf8");
@@ -27,15 +27,15 @@ async function recordedFolder(dir: string): Promise<string | null> {
   }
 }
 
-/** Whether the store is there, and holds the states of this working folder and no other. Fails when it can't say. */
+/** Whether the store exists and belongs to this working folder. Throws if that can't be read. */
 export async function isStoreOf({ dir, workdir }: Pick<StoreGit, "dir" | "workdir">): Promise<boolean> {
   const recorded = await recordedFolder(dir);
   if (recorded === null) return false;
-  // One folder can be written in several ways, as with a slash at its end.
+  // The same folder can have several paths, for example with a slash at the end.
   return recorded === workdir || (await realPathOr(recorded)) === (await realPathOr(workdir));
 }
 
-/** Where a session keeps the states of this folder, or will: what it has of its other folders stays. */
+/** Returns the session's store for this folder, or the path for a new one. The stores for its other folders stay. */
 export async function findStore(first: string, workdir: string): Promise<string> {
   for (const dir of await storesOf(first)) if (await isStoreOf({ dir, workdir })) return dir;
   for (let number = 1; ; number++) {
@@ -44,11 +44,11 @@ export async function findStore(first: string, workdir: string): Promise<string>
   }
 }
 
-/** Makes the store, in place of one that belongs to another working folder. */
+/** Creates the store. Replaces one that belongs to another working folder. */
 export async function makeStore(git: StoreGit): Promise<void> {
   const { dir, workdir } = git;
   await rm(dir, { recursive: true, force: true });
-  // Its session may have been discarded meanwhile, and must not come back as an empty folder.
+  // Don't create parent folders. If the session has been deleted in the meantime, this must fail.
   await mkdir(dir, { mode: 0o700 });
   await git.init();
   await shareObjects(dir, (other) => isStoreOf({ dir: other, workdir }));
@@ -59,7 +59,10 @@ export async function makeStore(git: StoreGit): Promise<void> {
   await writeFile(join(dir, MARKER), workdir);
 }
 
-/** A restore in such a folder would rewind every session, and the keys of the user with them. */
+/**
+ * Throws if the folder contains the home folder or our data directory. A restore would then also revert all sessions
+ * and the user's keys.
+ */
 export async function assertRecordable({ dir, workdir }: StoreGit): Promise<void> {
   const [folder, isTooBroad, ...own] = await Promise.all([
     realPathOr(workdir),
@@ -72,27 +75,33 @@ export async function assertRecordable({ dir, workdir }: StoreGit): Promise<void
   }
 }
 
-/** What a git that was stopped leaves: pieces of large files, and locks that would stop every later one. */
+/** Files that a stopped git process leaves: parts of large files, and lock files that would block every later call. */
 const LEFTOVER = /^(?:\.?tmp[-_].+|.+\.lock|gc\.pid)$/;
 
-/** Only the store's own jobs may call this: nobody else works in it, so none of these files is in use. */
+/**
+ * Removes what a stopped git process has left. Only call this in the store's own jobs. Nothing else works in the store,
+ * so none of these files is in use.
+ */
 export async function removeLeftovers({ dir }: StoreGit): Promise<void> {
   const files = await removeLeftoversIn(dir, { recursive: true });
   const objects = files.filter(({ name }) => OBJECT.test(name)).map(placeOf);
   const areEmpty = await mapSideBySide(objects, FILES_AT_ONCE, async (path) => (await sizeOf(path)) === 0);
   const empty = objects.filter((_, at) => areEmpty[at]);
   if (empty.length === 0) return;
-  // So a power cut leaves them. Git takes each for stored, and what its indexes know for recorded.
+  // A power cut can leave empty objects. Git would treat them as stored, and the indexes still refer to them, so delete
+  // both.
   for (const path of [...empty, ...INDEXES.map((index) => join(dir, index))]) await rm(path, { force: true });
 }
 
-/** The same after packing, which leaves none among the single objects, and there may be very many of those. */
+/**
+ * The same after packing. Skips the single objects, because packing leaves no files there and there may be very many.
+ */
 export async function removeLeftoversOfPacking({ dir }: StoreGit): Promise<void> {
   for (const folder of [dir, join(dir, "objects/pack")])
     await removeLeftoversIn(folder, { recursive: false });
 }
 
-/** The rest of an object's name is that of its folder. */
+/** Git puts an object into a folder with the first two characters of its id. The file's name is the rest. */
 const OBJECT = /^[0-9a-f]{38}$/;
 
 const placeOf = ({ parentPath, name }: Dirent) => join(parentPath, name);
@@ -103,7 +112,7 @@ const sizeOf = (path: string) =>
     () => null,
   );
 
-/** Gives what stays. */
+/** Returns the remaining entries. */
 async function removeLeftoversIn(folder: string, { recursive }: { recursive: boolean }): Promise<Dirent[]> {
   const entries = await readdir(folder, { recursive, withFileTypes: true }).catch(() => []);
   const left = entries.filter(({ name }) => LEFTOVER.test(name));

@@ -7,20 +7,20 @@ import type { ProcessResult } from "../../lib/process/run-process.js";
 const DEFAULT_MS = 10_000;
 
 const SETTINGS = [
-  // An agent waits for the first snapshot, and `gc` packs it later.
+  // Don't compress, because an agent waits for the first snapshot. `gc` does that later.
   "core.looseCompression=0",
-  // The user's own lists apply even where none of the user's settings do.
+  // Git reads the user's attributes and ignore files from their default paths, even without the user's settings.
   "core.attributesFile=/dev/null",
   "core.excludesFile=/dev/null",
   "advice.addEmbeddedRepo=false",
-  // Names such as "git~1" are dangerous on Windows alone.
+  // Names like "git~1" are only dangerous on Windows.
   ...(process.platform === "win32" ? [] : ["core.protectNTFS=false"]),
 ].flatMap((setting) => ["-c", setting]);
 
-/** The others work without the folder: what was recorded can be read when the folder is gone. */
+/** Only these commands need the working folder. The others work even if it no longer exists. */
 const FOLDER_COMMANDS = ["add", "check-ignore", "checkout-index", "ls-files", "update-index"];
 
-/** That of the captures, the one in which the folder as it is now is compared, and that of a restore. */
+/** The indexes for captures, for comparing with the current folder, and for restores. */
 export const INDEXES = ["index", "index-now", "index-then"] as const;
 export type IndexName = (typeof INDEXES)[number];
 
@@ -28,7 +28,7 @@ interface StoreGitOptions extends Omit<AsyncGitOptions, "check" | "env"> {
   index?: IndexName;
 }
 
-/** Runs git on the repository in which the states of one working folder are kept. */
+/** Runs git in the repository with the snapshots of one working folder. */
 export class StoreGit {
   constructor(
     readonly dir: string,
@@ -45,7 +45,7 @@ export class StoreGit {
     });
   }
 
-  /** For a command without which the work can't go on. Gives its output. */
+  /** Returns the command's output. Throws if it fails. */
   async step(name: string, args: readonly string[], options: StoreGitOptions = {}): Promise<string> {
     const result = await this.run(args, options);
     if (result.code !== 0) throw new SnapshotStepError(name, result);
@@ -53,14 +53,14 @@ export class StoreGit {
   }
 
   async init(): Promise<void> {
-    // Without a template there are no hooks, whatever the user has set.
+    // An empty template means that there are no hooks, whatever the user's settings are.
     const args = ["init", "--bare", "-q", "--template=", this.dir];
     const result = await gitNew(args, { cwd: dirname(this.dir), env: environment() });
     if (result.code !== 0) throw new SnapshotStepError("init", result);
   }
 }
 
-/** Neither the user's settings nor those of whoever started the server may change what is recorded. */
+/** Neither the user's git settings nor the server's environment may affect the snapshots. */
 function environment(): NodeJS.ProcessEnv {
   const email = "focus@snapshots.invalid";
   return {
@@ -74,10 +74,10 @@ function environment(): NodeJS.ProcessEnv {
   };
 }
 
-/** Its message is the reason that the user reads. */
+/** Its message is shown to the user. */
 export class SnapshotError extends Error {}
 
-/** A git command that a snapshot needed and that did not succeed. */
+/** A git command for a snapshot has failed. */
 export class SnapshotStepError extends SnapshotError {
   constructor(step: string, { code, stderr, timedOut }: ProcessResult) {
     const [line] = stderr.trim().split("\n");

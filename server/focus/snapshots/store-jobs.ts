@@ -6,16 +6,16 @@ interface Upkeep {
   done: Promise<unknown>;
 }
 
-/** By the store's folder, for which there may be two objects while a session changes its working folder. */
+/** By the store's folder. Two `SnapshotStore` objects may share it while a session changes its working folder. */
 const queue = new KeyedQueue();
-/** How many jobs of each store are not done. */
+/** The number of unfinished jobs by store. */
 const open = new Map<string, number>();
 const upkeep = new Map<string, Upkeep>();
 process.once("exit", () => {
   for (const { ending } of upkeep.values()) ending.abort();
 });
 
-/** Runs the jobs of a store one after another. Upkeep ends for them. */
+/** Runs a job while holding the store's lock. Stops the store's maintenance first. */
 export function inTurn<T>(store: string, job: () => Promise<T>): Promise<T> {
   return counted(store, async () => {
     await endUpkeep(store);
@@ -23,16 +23,18 @@ export function inTurn<T>(store: string, job: () => Promise<T>): Promise<T> {
   });
 }
 
-/** As `inTurn`, for a job that only reads and so goes on beside upkeep. */
+/** The same for a job that only reads. It doesn't stop the maintenance. */
 export function readInTurn<T>(store: string, job: () => Promise<T>): Promise<T> {
   return counted(store, job);
 }
 
-/** Begins upkeep when no job is left, and lets the signal end it for the next that changes something. */
+/**
+ * Starts the maintenance once the store has no other jobs. Its signal is aborted as soon as a job changes the store.
+ */
 export async function whenIdle<T>(store: string, job: (signal: AbortSignal) => Promise<T>): Promise<T> {
   for (;;) {
     const begun = await queue.run(store, async () => {
-      // Whoever waited for the job before may have another.
+      // A caller that waited for the last job may start another one.
       await nextTurn();
       if (open.has(store)) return null;
       await endUpkeep(store);

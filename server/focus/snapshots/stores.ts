@@ -2,10 +2,10 @@ import { readdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isMissing } from "../../lib/file-error.js";
 
-/** A session has a store for each folder that it worked in: "snapshots", "snapshots-2" and so on. */
+/** A session has a store for each folder that it has worked in: "snapshots", "snapshots-2" and so on. */
 export const numberedStore = (first: string, number: number) => (number === 1 ? first : `${first}-${number}`);
 
-/** Those that are there, by their numbers. */
+/** Returns the existing stores of a session, sorted by number. */
 export async function storesOf(first: string): Promise<string[]> {
   const [folder, name] = [dirname(first), basename(first)];
   const entries = await readdir(folder).catch((error: unknown) => {

@@ -12,9 +12,9 @@ const RESTORE_MS = 60_000;
 const MAX_NAMES = 3;
 
 /**
- * Takes back what changed in the folder since a snapshot. Gives the changes that were the turn's to take back, and the
- * files that stay.
- * They are listed by the ignore rules of now: a file that is ignored now is in no snapshot, and would be lost.
+ * Undoes the changes in the folder since a snapshot. Returns those changes, and the files that it keeps because they
+ * are older. `changes` must follow the current ignore rules, because the current content of ignored files isn't in any
+ * snapshot and would be lost.
  */
 export async function takeBack(git: StoreGit, ref: string, changes: readonly Change[]): Promise<Change[]> {
   const root = await realpath(git.workdir);
@@ -25,7 +25,8 @@ export async function takeBack(git: StoreGit, ref: string, changes: readonly Cha
     for (const change of some) taken.add(change);
   }
 
-  // What was ignored then is not the turn's either, so the rules come first, those of outer folders before others.
+  // Restore the `.gitignore` files first, from outer to inner folders. Files that were ignored when the snapshot was
+  // taken must stay too.
   const rules = changes.filter(({ path, stays }) => isIgnoreFile(path) && !stays);
   await bringBack(rules.filter(({ status }) => status !== "A"));
   const added = rules.filter(({ status }) => status === "A");
@@ -42,7 +43,7 @@ export async function takeBack(git: StoreGit, ref: string, changes: readonly Cha
     const more = left.length > MAX_NAMES ? ` and ${left.length - MAX_NAMES} more` : "";
     throw new SnapshotError(`Everything was restored except ${names}${more}`);
   }
-  // Those that stay are named too: the folder is not quite as it was.
+  // Include the files that stay, because the folder isn't exactly as it was.
   return changes.filter((change) => taken.has(change) || (change.stays && known.includes(change)));
 }
 
@@ -61,7 +62,7 @@ export async function bringFileBack(
 
 const depthOf = (path: GitPath) => path.split("/").length;
 
-/** Gives the paths at which something stands in the way. */
+/** Returns the paths where another file or folder is in the way. */
 async function undo(
   git: StoreGit,
   root: string,
@@ -73,7 +74,8 @@ async function undo(
   const wanted = changes.filter(({ status }) => status !== "A");
   const lookAt = looksInto(root);
   const found = await mapSideBySide(wanted, FILES_AT_ONCE, ({ path }) => lookAt(path));
-  // What lies where a file is missing, or a folder in its place, is in no snapshot, and git would write over it.
+  // A new file or folder at the path of a deleted file isn't in any snapshot, and git would overwrite it. The same goes
+  // for a folder that has replaced a file.
   const isFree = ({ status }: Change, at: number) =>
     found[at] === "nothing" || (found[at] === "file" && status === "M");
   await writeFilesOf(git, ref, wanted.filter(isFree));
@@ -81,12 +83,13 @@ async function undo(
   return [...left, ...barred.map(({ path }) => path)];
 }
 
-/** On the disk of the folder, where moving takes no room. */
+/** In the working folder, so that it is on the same disk and moving files needs no space. */
 const ASIDE = ".plenara-restore";
 
 /**
- * Git removes each file before it writes it, and on a full disk that would be all. So all are written aside first. By an
- * index of its own: `git restore` compares each file with each path, and takes minutes for thousands.
+ * Restores files from a snapshot. First writes all of them to another folder, because git deletes each file before
+ * writing it, and they would be lost on a full disk. Doesn't use `git restore`, because that takes minutes for
+ * thousands of files.
  */
 async function writeFilesOf(git: StoreGit, ref: string, changes: readonly Change[]): Promise<void> {
   if (changes.length === 0) return;
@@ -96,7 +99,7 @@ async function writeFilesOf(git: StoreGit, ref: string, changes: readonly Change
   await rm(aside, { recursive: true, force: true });
   try {
     await mkdir(aside);
-    // No git sees it, should it outlive a server that is killed.
+    // Hide the folder from git, in case the server is killed and leaves it behind.
     await writeFile(join(aside, ".gitignore"), "*\n");
     await git.step("restore", ["read-tree", ref], { index });
     await git.step("restore", ["checkout-index", "-z", `--prefix=${ASIDE}/files/`, "--stdin"], {
@@ -119,13 +122,13 @@ async function writeFilesOf(git: StoreGit, ref: string, changes: readonly Change
   await rm(join(git.dir, index));
 }
 
-/** Null for what is no plain file. */
+/** Null if it isn't a regular file. */
 async function modeOf(file: string | Buffer): Promise<number | null> {
   const stats = await lstat(file).catch(() => null);
   return stats?.isFile() ? stats.mode & 0o777 : null;
 }
 
-/** Git records only whether a file can be run. Who may read it stays as it was: it may hold a key. */
+/** Keeps the file's permissions, since it may contain a key. Git only stores whether a file is executable. */
 async function givePermissions(file: string | Buffer, before: number | null): Promise<void> {
   const now = await modeOf(file);
   if (before === null || now === null) return;

@@ -8,41 +8,41 @@ import { isAllTakenIn, unexpectedErrors } from "./add-errors.js";
 import { INDEXES, type IndexName, SnapshotStepError, type StoreGit } from "./store-git.js";
 
 const ADD_MS = 30_000;
-/** Each is quicker than the one before, since what that one stored is there. */
+/** Each attempt is faster than the last, because the files that it stored are already there. */
 const MAX_TRIES = 20;
 
-/** Brings an index to what the folder holds, whatever others do in it meanwhile. */
+/** Updates an index to the current content of the folder, even while other programs change files there. */
 export async function takeIn(git: StoreGit, index: IndexName): Promise<void> {
   await removeLocks(git);
   const deadline = Date.now() + ADD_MS;
-  // When the time is up, git's own limit makes the end.
+  // After the deadline, git's own time limit ends the loop.
   const limits = () => ({ index, timeoutMs: Math.max(1, deadline - Date.now()) });
   let result = await git.run(["add", "-A", "--ignore-errors"], limits());
   for (let tries = 1; !isAllTakenIn(result); tries++) {
     const isDiskFull = saysDiskFull(result.stderr);
-    // What was stored for nothing may be what filled it.
+    // Delete unused objects, which may have filled the disk.
     if (isDiskFull) await git.run(["prune", "--expire=now"], { timeoutMs: ADD_MS });
     if (isDiskFull || result.timedOut || tries === MAX_TRIES) {
       const stderr = unexpectedErrors(result.stderr).join("\n") || result.stderr;
       throw new SnapshotStepError("add", { ...result, stderr });
     }
-    // A file that shrinks while git reads it ends git by a signal.
+    // If a file shrinks while git reads it, git crashes and leaves its lock files.
     await removeLocks(git);
-    // The index only saves time, so a damaged one is no loss.
+    // The index only saves time, so a damaged one can be deleted.
     if (/^fatal: (?:.*: )?index file /m.test(result.stderr)) await rm(join(git.dir, index), { force: true });
     result = await takeInSingly(git, limits);
   }
   await dropNestedRepositories(git, index);
 }
 
-/** Only one git at a time works in the store. */
+/** Safe because only one git process at a time works in the store. */
 async function removeLocks({ dir }: StoreGit): Promise<void> {
   await Promise.all(INDEXES.map((index) => rm(join(dir, `${index}.lock`), { force: true })));
 }
 
 /**
- * `add -A` ends when a single file vanishes while it works, as the temporary files of a build do all the time.
- * A list of files may name some that are gone.
+ * Adds the files by name. `add -A` stops if a single file disappears while it runs, and builds create and delete
+ * temporary files all the time. A list may contain files that no longer exist.
  */
 async function takeInSingly(
   git: StoreGit,
@@ -53,7 +53,7 @@ async function takeInSingly(
     encoding: "latin1",
   });
   if (listing.code !== 0) return listing;
-  // A repository without a commit is named with a "/" behind it.
+  // Git lists a nested repository without a commit with a "/" at the end.
   const found = listing.stdout.split("\0").filter((path) => path !== "" && !path.endsWith("/"));
   const isReadable = await mapSideBySide(found, FILES_AT_ONCE, (path) => canRead(git.workdir, path));
   const added = await git.run(["update-index", "-z", "--add", "--remove", "--replace", "--stdin"], {
@@ -67,7 +67,7 @@ async function takeInSingly(
 async function canRead(workdir: string, path: GitPath): Promise<boolean> {
   const file = onDisk(workdir, path);
   try {
-    // Of a link, git reads where it leads, and that alone.
+    // For a symlink, git only reads its target path.
     if (!(await lstat(file)).isSymbolicLink()) await access(file, constants.R_OK);
     return true;
   } catch {
@@ -75,11 +75,11 @@ async function canRead(workdir: string, path: GitPath): Promise<boolean> {
   }
 }
 
-/** Repositories inside the folder have a history of their own and belong to no snapshot. */
+/** Removes nested repositories from the index. They have their own history and don't belong in a snapshot. */
 async function dropNestedRepositories(git: StoreGit, index: IndexName): Promise<void> {
   try {
     const entries = await git.step("add", ["ls-files", "-s", "-z"], { index, encoding: "latin1" });
-    // Most folders have none, and the list may be very long.
+    // Most folders have none, so don't split the list, which may be very long.
     if (!entries.includes("160000 ")) return;
     const nested = entries
       .split("\0")

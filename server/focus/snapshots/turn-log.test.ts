@@ -6,7 +6,7 @@ import { TurnLog } from "./turn-log.js";
 
 type Store = ConstructorParameters<typeof TurnLog>[0];
 
-/** A store that only remembers what it was asked to record and to drop. */
+/** A store that only remembers the calls to record and to delete snapshots. */
 function memoryStore(dir = "/nowhere", isFailing = (_: string) => false) {
   const calls: string[] = [];
   const store: Store = {
@@ -24,7 +24,7 @@ function memoryStore(dir = "/nowhere", isFailing = (_: string) => false) {
 }
 
 describe("a turn", () => {
-  it("has the folder's states, its prompt and its files, also after a restart", async () => {
+  it("has its snapshots, its prompt and its files, even after a restart", async () => {
     const { folder, store } = await openFolder({ a: "1" });
     let now = Date.parse("2026-03-10T09:00:00.000Z");
     const log = new TurnLog(store, () => now++);
@@ -57,7 +57,7 @@ describe("a turn", () => {
     expect(turns[1]).toMatchObject({ restoredTo: { turn: 1, at: "start" }, endedAt: expect.any(String) });
   });
 
-  it("that is over before its start is recorded keeps its place and its prompt", async () => {
+  it("keeps its position and its prompt if it ends before its start has been recorded", async () => {
     const { store, calls } = memoryStore();
     const log = new TurnLog(store);
     await Promise.all(
@@ -76,7 +76,7 @@ describe("a turn", () => {
     );
   });
 
-  it("without a start has no list of files", async () => {
+  it("has no list of files if its start wasn't recorded", async () => {
     const { store } = memoryStore("/nowhere", (ref) => ref.endsWith("/start"));
     const log = new TurnLog(store);
     await log.end(log.begin({ kind: "turn" }));
@@ -84,8 +84,8 @@ describe("a turn", () => {
   });
 });
 
-describe("the log", () => {
-  it("keeps a hundred turns, and gives the number of a discarded one again", async () => {
+describe("the turn log", () => {
+  it("keeps a hundred turns, and reuses the number of a discarded one", async () => {
     const { store, calls } = memoryStore();
     const log = new TurnLog(store);
     for (let n = 1; n <= 101; n++) await log.begin({ kind: "turn" });
@@ -97,7 +97,7 @@ describe("the log", () => {
     expect([(await log.list()).length, await log.begin({ kind: "turn" })]).toEqual([99, 101]);
   });
 
-  it("is one for two objects, as while an agent goes on in a folder that its session left and came back to", async () => {
+  it("stays consistent if two objects use it, because a session can return to a folder where its agent is still running", async () => {
     const { store } = await openFolder({ a: "1" });
     const [first, second] = [new TurnLog(store), new TurnLog(store)];
     await first.begin({ kind: "turn" });
@@ -119,7 +119,7 @@ describe("the log", () => {
     if (text) await writeFile(log.file, text);
     expect((await log.list()).map(({ n }) => n)).toEqual(expected);
     expect(await log.begin({ kind: "turn" })).toBe((expected[0] ?? 0) + 1);
-    // What could not be understood is still there for whoever can.
+    // The damaged file is kept, so that somebody can repair it.
     if (text && expected.length === 0) expect(await readFile(`${log.file}.damaged`, "utf8")).toBe(text);
   });
 });

@@ -11,8 +11,8 @@ import type { SnapshotStore } from "./snapshot-store.js";
 export type NewTurn = { kind: "turn" } | { kind: "restore"; restoredTo: SnapshotSpec };
 
 /**
- * A turn's number, or the promise that `begin` gave for it. An agent may be done before its start is recorded: with
- * the promise, prompt and end take their places behind their own beginning at once, and before the next one.
+ * A turn's number, or the promise that `begin` returned. An agent may finish before the start of its turn has been
+ * recorded. With the promise, the prompt and the end are queued right after that start, and before the next turn.
  */
 export type TurnNumber = number | Promise<number>;
 
@@ -22,10 +22,10 @@ const MAX_TURNS = 100;
 
 const jobs = new KeyedQueue();
 
-/** The turns of one session's agent, each with the folder's state before and after it. */
+/** The turns of a session's agent, each with snapshots from before and after it. */
 export class TurnLog {
   readonly file: string;
-  /** As the file held them when it had this signature; without a store there is no file. */
+  /** The turns in the file when it had this signature. Null without a store, because there is no file then. */
   private kept: { turns: FocusTurn[]; signature: FileSignature | null } | null = null;
 
   constructor(
@@ -35,12 +35,12 @@ export class TurnLog {
     this.file = join(store.dir, "focus-turns.json");
   }
 
-  /** The oldest first. */
+  /** Returns the oldest turn first. */
   list(): Promise<FocusTurn[]> {
     return jobs.run(this.file, async () => structuredClone(await this.turns()));
   }
 
-  /** Records the folder and gives the number of the new turn. */
+  /** Records the folder and returns the number of the new turn. */
   begin(turn: NewTurn): Promise<number> {
     const startedAt = this.time();
     return jobs.run(this.file, async () => {
@@ -60,7 +60,7 @@ export class TurnLog {
         end: false,
         files: null,
       });
-      // The state that is about to be restored has to be there until that is done. The next turn forgets it.
+      // Keep the snapshot that is about to be restored. The next turn deletes it.
       const isNeeded = (old: FocusTurn) => typeof restoredTo === "object" && restoredTo?.turn === old.n;
       const forgotten = turns.slice(0, Math.max(0, turns.length - MAX_TURNS)).filter((old) => !isNeeded(old));
       for (const old of forgotten) turns.splice(turns.indexOf(old), 1);
@@ -78,7 +78,7 @@ export class TurnLog {
     });
   }
 
-  /** Records the folder and what changed in it. */
+  /** Records the folder and what the turn has changed. */
   end(turn: TurnNumber): Promise<void> {
     const endedAt = this.time();
     return this.change(turn, async (entry) => {
@@ -88,7 +88,7 @@ export class TurnLog {
     });
   }
 
-  /** Forgets a turn with what was recorded for it. */
+  /** Deletes a turn with its snapshots. */
   discard(turn: TurnNumber): Promise<void> {
     return this.change(turn, async (entry, turns) => {
       turns.splice(turns.indexOf(entry), 1);
@@ -97,7 +97,7 @@ export class TurnLog {
     });
   }
 
-  /** Ends the turns that a stopped server left open. */
+  /** Ends the turns that were still open when the last server stopped. */
   closeOpen(): Promise<void> {
     const endedAt = this.time();
     return jobs.run(this.file, async () => {
@@ -108,12 +108,12 @@ export class TurnLog {
     });
   }
 
-  /** `change` tells whether there is something to save. */
+  /** `change` returns whether there is something to save. */
   private change(
     turn: TurnNumber,
     change: (entry: FocusTurn, turns: FocusTurn[]) => boolean | Promise<boolean>,
   ): Promise<void> {
-    // A turn whose beginning failed is not in the log, and whoever began it was told.
+    // If the start of a turn has failed, it isn't in the log, and the caller of `begin` got the error.
     const number = Promise.resolve(turn).catch(() => null);
     return jobs.run(this.file, async () => {
       const n = await number;
@@ -127,12 +127,15 @@ export class TurnLog {
     const [start, end] = snapshotsOf(entry.n);
     entry.end = (await this.store.capture(end)).ok;
     entry.endedAt = endedAt;
-    // What can't be learnt now is not known. An empty list would say that the turn changed nothing.
+    // Null means unknown. An empty list would mean that the turn has changed nothing.
     const isRecorded = entry.start && entry.end;
     entry.files = isRecorded ? await this.store.changedBetween(start, end).catch(() => null) : null;
   }
 
-  /** An agent goes on in a folder while its session has another: then two objects write the file in turn. */
+  /**
+   * Reads the file again if it has changed. Two `TurnLog` objects may write it, if a session returns to a folder where
+   * its agent is still running.
+   */
   private async turns(): Promise<FocusTurn[]> {
     const signature = (await this.store.current()) ? await signatureOf(this.file) : null;
     if (!this.kept || this.kept.signature !== signature) {
@@ -141,7 +144,7 @@ export class TurnLog {
     return this.kept.turns;
   }
 
-  /** Fails for a file that can't be read now: its turns must not be written over. */
+  /** Throws if the file can't be read, so that its turns aren't overwritten. */
   private async read(): Promise<FocusTurn[]> {
     const stored = parseJson(await readFile(this.file, "utf8"));
     if (isObject(stored) && Array.isArray(stored.turns)) return stored.turns.filter(isTurn);
@@ -152,7 +155,7 @@ export class TurnLog {
   }
 
   private async save(turns: FocusTurn[]): Promise<void> {
-    // Where nothing can be recorded there is no store, and the turns are known for as long as the server runs.
+    // If the folder can't be recorded, there is no store. The turns are then only kept until the server stops.
     if (!(await this.store.current())) return;
     const signature = await replaceFile(this.file, `${JSON.stringify({ version: 1, turns }, null, 2)}\n`);
     this.kept = { turns, signature };
@@ -170,7 +173,7 @@ function snapshotsOf(n: number): [start: SnapshotSpec, end: SnapshotSpec] {
   ];
 }
 
-/** Nobody else writes the file. Only a wrong number would do harm, since snapshots are found by it. */
+/** Only checks the number, because snapshots are found by it. We are the only ones who write this file. */
 function isTurn(value: unknown): value is FocusTurn {
   return isObject(value) && isTurnNumber(value.n);
 }

@@ -5,12 +5,12 @@ import type { FocusSession } from "../../../common/records/focus-session.js";
 import { isMissing } from "../../lib/file-error.js";
 import { getFocusAssetsDir } from "../../store/paths.js";
 
-/** Where the files lie that the user attached to a session. */
+/** Returns the folder with the files that the user attached to a session. */
 export function attachedFilesDir(sessionId: string): string {
   return join(getFocusAssetsDir(sessionId), "files");
 }
 
-/** Whether nobody would miss a session. A folder that can't be read may hold something. */
+/** Whether a session is unsaved and has no content worth keeping. If its folder can't be read, it may have some. */
 export async function isBlankSession(session: FocusSession): Promise<boolean> {
   if (session.saved || isWorthKeeping(session)) return false;
   try {

@@ -15,7 +15,10 @@ export async function readExchanges(id: string, childId: string): Promise<FocusC
   return Array.isArray(file?.exchanges) ? file.exchanges : [];
 }
 
-/** A damaged history is never written over: the change fails. So it does when the session's folder is gone. */
+/**
+ * Adds a question and its answer to the history of a side chat. Throws if the history is damaged, so that it isn't
+ * overwritten, or if the session's folder no longer exists.
+ */
 export async function appendExchange(
   id: string,
   childId: string,

@@ -10,15 +10,15 @@ import { findMember, removeMember } from "./find-member.js";
 
 const BOOKMARK_TEXT_CHARS = 200;
 
-/** What a bookmark keeps of its line. */
+/** Returns the part of a line that its bookmark stores. */
 export const bookmarkText = (line: string) => line.trim().slice(0, BOOKMARK_TEXT_CHARS);
 
-/** What somebody keeps by hand is pinned from the start, so that nothing that was merely copied pushes it out. */
+/** Clips that the user adds by hand are pinned, so that text copied by the agent doesn't replace them. */
 export type NewClip = Pick<FocusClip, "label" | "text"> & Partial<Pick<FocusClip, "pinned">>;
 
 /**
- * The oldest that isn't pinned makes room. A text that is there already is not kept twice, but takes a name and a pin.
- * Who keeps what was merely copied leaves the refusal unsaid.
+ * Adds a clip. If there are too many, removes the oldest one that isn't pinned, and throws if all are. A text that
+ * already exists only gets the new label and pin.
  */
 export function addClip(session: FocusSession, { label, text, pinned = false }: NewClip, now: string): void {
   const known = session.clips.find((clip) => clip.text === text);

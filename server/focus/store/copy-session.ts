@@ -6,7 +6,7 @@ import { isMissing } from "../../lib/file-error.js";
 import { ensureDir } from "../../store/json-file.js";
 import { getFocusAssetsDir } from "../../store/paths.js";
 
-/** A session with the same setup and material, and without what the source has lived through. */
+/** Returns a new session with the setup and material of another one, but without its history. */
 export function copyOf(source: FocusSession, id: string, name: string, now: string): FocusSession {
   const { sharedTemplateId: _, claudeSessionId: __, cardLink: ___, ...kept } = source;
   const renewed = <T extends { id: string; createdAt: string }>(member: T): T => ({
@@ -38,7 +38,7 @@ export function copyOf(source: FocusSession, id: string, name: string, now: stri
   };
 }
 
-/** The pictures of saved prompts. Files that the user attached stay with the source. */
+/** Copies the images of saved prompts. Doesn't copy the files that the user attached. */
 export async function copyAssets(fromId: string, toId: string): Promise<void> {
   const from = getFocusAssetsDir(fromId);
   const entries = await readdir(from, { withFileTypes: true }).catch((error: unknown) => {

@@ -30,7 +30,7 @@ const at = (minute: number) => `2026-03-10T09:${String(minute).padStart(2, "0")}
 const member = (id: string | number) => ({ id: String(id), createdAt: at(0) });
 
 describe("the sessions on disk", () => {
-  it("lose no change, whoever makes it and however many come at once", async () => {
+  it("lose no change if several processes change them at once", async () => {
     const id = await create();
     const otherProcess = new FocusSessionStore();
     const stores = many(12, (n) => (n % 2 ? store : otherProcess));
@@ -41,7 +41,7 @@ describe("the sessions on disk", () => {
     expect(JSON.parse(onDisk(id))).toEqual(last);
   });
 
-  it("are handed out frozen, and read again only when they have changed", async () => {
+  it("are returned frozen, and are only read again if they have changed", async () => {
     const id = await create({
       name: "A",
       notes: [{ ...member("n"), title: "", kind: "text", text: "", items: [] }],
@@ -56,7 +56,7 @@ describe("the sessions on disk", () => {
     expect(await store.addNote(id, { title: "b" })).toMatchObject({ name: "Edited by hand" });
   });
 
-  it("are listed newest first, past all that is none", async () => {
+  it("are listed with the latest change first, without other or damaged files", async () => {
     expect(await store.list()).toEqual([]);
     const first = await create({ name: "first" });
     await create({ name: "second" });
@@ -73,7 +73,7 @@ describe("the sessions on disk", () => {
     await expect(store.get("../x")).rejects.toThrow("Invalid session id");
   });
 
-  it("leave nothing behind, and no late change brings them back", async () => {
+  it("leave no files behind when deleted, and late changes don't recreate them", async () => {
     const id = await create();
     mkdirSync(join(getFocusMcpConfigPath(id), ".."), { recursive: true });
     writeFileSync(getFocusMcpConfigPath(id), "{}");
@@ -88,7 +88,7 @@ describe("the sessions on disk", () => {
     await store.delete(id);
   });
 
-  it("go with the next start only when nobody would miss them", async () => {
+  it("are only purged if they have no content worth keeping", async () => {
     const worthy = [{ saved: true }, { name: "Research" }, { skills: ["review"] }, { lastSpawnedAt: at(1) }];
     const kept = await Promise.all(worthy.map((fields) => create(fields)));
     const [running, left, withFile] = [await create(), await create(), await create()];
@@ -100,7 +100,7 @@ describe("the sessions on disk", () => {
 });
 
 describe("the name of a session", () => {
-  it("is free, or gets a number", async () => {
+  it("is unique, or gets a number", async () => {
     await create({ name: "alpha" });
     await create({ name: "Alpha 2" });
     expect(await store.uniqueName(" Alpha ")).toBe("Alpha 3");
@@ -112,7 +112,7 @@ describe("the name of a session", () => {
     expect(await store.updateSetup(id, { name: " beta " })).toMatchObject({ name: " beta " });
   });
 
-  it("goes on to copies, which have the material and not the past", async () => {
+  it("is copied along with the material, but not with the history", async () => {
     const id = await create({
       ...{ name: "Alpha", color: "red", saved: true, claudeSessionId: "talk", sharedTemplateId: "t" },
       cardLink: { projectSlug: "site", cardId: "c" },
@@ -136,7 +136,7 @@ describe("the name of a session", () => {
   });
 });
 
-it("takes a field away with a null, and leaves out what is undefined", async () => {
+it("removes a field that is null, and ignores one that is undefined", async () => {
   const id = await create({ color: "red", effort: "max", model: "opus" });
   const session = await store.updateSetup(id, { color: null, model: undefined, mcpServers: [] });
   expect(session).toMatchObject({ effort: "max", model: "opus" });
@@ -144,7 +144,7 @@ it("takes a field away with a null, and leaves out what is undefined", async () 
   expect(await store.get(id)).toEqual(session);
 });
 
-describe("what the user keeps around an agent", () => {
+describe("the user's material in a session", () => {
   const note = { title: "t", kind: "text" as const, text: "", items: [] };
   const comment = { path: "a", startLine: 1, endLine: 1, anchor: "", body: "b" };
   const full: Partial<FocusSession> = {
@@ -166,14 +166,14 @@ describe("what the user keeps around an agent", () => {
     ["Review comment not found: x", (id) => store.updateReviewComment(id, "x", {})],
     ["Clip not found: x", (id) => store.updateClip(id, "x", { pinned: true })],
     ["Child not found: x", (id) => store.updateChild(id, "x", {})],
-  ])("refuses with: %s", async (message, change) => {
+  ])("refuses a change with: %s", async (message, change) => {
     const id = await create(full);
     const before = onDisk(id);
     await expect(change(id)).rejects.toThrow(message);
     expect(onDisk(id)).toBe(before);
   });
 
-  it("has room for some of a reviewer's comments", async () => {
+  it("adds only as many review comments as fit", async () => {
     const id = await create({ reviewComments: full.reviewComments?.slice(2) });
     const { session, added } = await store.addReviewComments(id, [comment, comment, comment], "Haiku review");
     expect([added, session.reviewComments.length, session.reviewComments.at(-1)?.by]).toEqual([
@@ -188,7 +188,7 @@ describe("what the user keeps around an agent", () => {
     expect(reviewComments.at(-1)).toMatchObject({ body: "c", suggestion: "new" });
   });
 
-  it("gives up the oldest clip that isn't pinned, and keeps no text twice", async () => {
+  it("replaces the oldest clip that isn't pinned, and never stores a text twice", async () => {
     const clip = (n: number, pinned: boolean) => ({
       id: `${n}`,
       label: "",
@@ -225,7 +225,7 @@ describe("what the user keeps around an agent", () => {
     );
   });
 
-  it("marks a line, and takes the mark away", async () => {
+  it("adds and removes a bookmark", async () => {
     const id = await create();
     const mark = { path: "a.ts", line: 3, text: `  ${"x".repeat(300)}` };
     expect((await store.toggleBookmark(id, mark)).bookmarks).toMatchObject([
@@ -234,7 +234,7 @@ describe("what the user keeps around an agent", () => {
     expect((await store.toggleBookmark(id, mark)).bookmarks).toEqual([]);
   });
 
-  it("drops pictures that no saved prompt shows any more, and nothing else", async () => {
+  it("deletes images that no saved prompt uses any more, and nothing else", async () => {
     const id = await create();
     const folder = getFocusAssetsDir(id);
     mkdirSync(folder);
@@ -249,14 +249,14 @@ describe("what the user keeps around an agent", () => {
     await store.deleteInjection(id, first?.id ?? "");
     expect(readdirSync(folder).sort()).toEqual(["b.png", "É.png"]);
     expect(existsSync(getFocusSessionPath(id))).toBe(true);
-    // An agent looks at them when it likes, also after the prompt is gone.
+    // The agent may open the images at any time, even after the prompt was deleted.
     const [given] = (await store.addInjection(id, { name: "3", images: ["b.png"] })).injections;
     await store.markInjectionGiven(id, given?.id ?? "");
     await store.deleteInjection(id, given?.id ?? "");
     expect(readdirSync(folder)).toContain("b.png");
   });
 
-  it("forgets a side chat with all that was said in it", async () => {
+  it("deletes a side chat with its whole history", async () => {
     const id = await create();
     const childId = (await store.addChild(id, "haiku")).children[0]?.id ?? "";
     const exchange = { q: "?", a: "!", at: at(0), error: false };
@@ -282,10 +282,10 @@ describe("the time of a session", () => {
   });
   const entries = [entry("done"), entry("logged", { loggedAt: at(20) }), entry("runs", { end: null })];
 
-  it("runs, is refreshed, paused and ended", async () => {
+  it("is started, refreshed, paused and ended", async () => {
     vi.useFakeTimers({ toFake: ["Date"], now: new Date(at(30)) });
     const id = await create({ timeEntries: entries, activeTimeEntryId: "runs" });
-    // What a crash left without any refresh counts for nothing.
+    // After a crash, an entry without any refresh doesn't count.
     const opened = await store.openTimeEntry(id);
     expect(opened.timeEntries).toMatchObject([{ id: "done" }, { id: "logged" }, { end: null }]);
     const last = async (change: Promise<FocusSession>) => {
@@ -313,7 +313,7 @@ describe("the time of a session", () => {
   });
 
   it.each(["pauseTimer", "closeTimeEntry"] as const)(
-    "has no line for the press of %s after a break",
+    "has no entry for a mere %s after a break",
     async (press) => {
       vi.useFakeTimers({ toFake: ["Date"], now: new Date(at(0)) });
       const id = await create();
@@ -321,7 +321,7 @@ describe("the time of a session", () => {
       vi.setSystemTime(at(10));
       await store.refreshTimeEntry(id);
       vi.setSystemTime(at(59));
-      // The page tells of any press first.
+      // The page reports each click first, and that refreshes the time.
       await store.refreshTimeEntry(id);
       vi.advanceTimersByTime(3_000);
       const { timeEntries, activeTimeEntryId } = await store[press](id);
@@ -330,7 +330,7 @@ describe("the time of a session", () => {
     },
   );
 
-  it("changes only where it is over and not logged yet", async () => {
+  it("can only be changed in entries that have ended and aren't logged yet", async () => {
     const id = await create({ timeEntries: entries, activeTimeEntryId: "runs" });
     const runs = "This entry is still running — end the session first";
     for (const [entryId, message] of [
@@ -352,7 +352,7 @@ describe("the time of a session", () => {
     ]);
   });
 
-  it("can be added by hand, from noon of a day that exists", async () => {
+  it("can be added by hand, starting at noon of a valid day", async () => {
     const id = await create();
     const durationMs = 5_400_000;
     const [added] = (await store.addManualEntry(id, { date: "2025-03-10", durationMs })).timeEntries;
@@ -365,7 +365,7 @@ describe("the time of a session", () => {
   });
 });
 
-it("knows 200 sessions without reading them again, and 50 full clips without parsing them for each change", async () => {
+it("lists 200 sessions without reading them again, and doesn't parse 50 full clips for each change", async () => {
   const text = "a line of a log\n".repeat(16_384);
   const clips = many(MAX_CLIPS, (n) => ({
     ...member(n),

@@ -44,8 +44,8 @@ const MAX_EARLIER_CONVERSATIONS = 20;
 type Change = (session: FocusSession, now: string) => void;
 
 /**
- * All sessions in Focus, one folder each, and the only writer of their records and chats. The changes of one
- * session run one after another. What is handed out is shared and frozen.
+ * All sessions in Focus. Only this class writes their records and chats, and it makes the changes to a session one
+ * after another. The returned sessions are shared and frozen.
  */
 export class FocusSessionStore {
   private readonly files = new SessionFiles();
@@ -59,7 +59,7 @@ export class FocusSessionStore {
     return this.files.read(id);
   }
 
-  /** The one changed last comes first. */
+  /** Returns the most recently changed session first. */
   async list(): Promise<FocusSession[]> {
     const sessions = await this.files.readAll();
     return sessions.sort((a, b) => Number(a.updatedAt < b.updatedAt) - Number(a.updatedAt > b.updatedAt));
@@ -109,7 +109,9 @@ export class FocusSessionStore {
     return session;
   }
 
-  /** A null takes a field away. What is in `began` too is merged into what others have made of it since. */
+  /**
+   * Changes the setup. Null removes a field. Fields that are also in `began` are merged with other changes since then.
+   */
   async updateSetup(id: string, typed: FocusSetupPatch, began?: FocusSetupPatch): Promise<FocusSession> {
     const name = typed.name?.trim();
     if (name) await this.assertNameFree(name, id);
@@ -144,13 +146,13 @@ export class FocusSessionStore {
 
   saveAsTemplate = (id: string) => this.set(id, { saved: true, isTemplate: true, reviewComments: [] });
 
-  /** Null takes the id away. */
+  /** Null removes the id. */
   setSharedTemplateId = (id: string, templateId: string | null) =>
     this.set(id, { sharedTemplateId: templateId ?? undefined });
 
   setFormatOnSave = (id: string, formatOnSave: boolean) => this.set(id, { formatOnSave });
 
-  /** The conversation before it can still be gone on with. */
+  /** Sets the current conversation. The user can still resume the earlier ones. */
   setClaudeSessionId = (id: string, claudeSessionId: string) =>
     this.mutate(id, (session) => {
       const led = [session.claudeSessionId, ...session.earlierConversations].filter(
@@ -170,7 +172,7 @@ export class FocusSessionStore {
   addReviewComment = (id: string, comment: reviews.NewReviewComment) =>
     this.mutate(id, (session, now) => reviews.addReviewComment(session, comment, now));
 
-  /** Adds as many as there is room for. */
+  /** Adds as many comments as fit. */
   async addReviewComments(id: string, comments: readonly reviews.NewReviewComment[], by: string) {
     let added = 0;
     const session = await this.mutate(id, (session, now) => {
@@ -199,7 +201,7 @@ export class FocusSessionStore {
   addInjection = (id: string, fields: prompts.SavedPromptFields) =>
     this.mutate(id, (session, now) => prompts.addInjection(session, fields, now));
 
-  /** `began` is what the changed fields held when their editing began: what others have changed since then stays. */
+  /** `began` has the values from when the user started editing. Other changes since then are kept. */
   updateInjection(
     id: string,
     injectionId: string,
@@ -224,7 +226,9 @@ export class FocusSessionStore {
     });
   }
 
-  /** From then on its images go only with the session. */
+  /**
+   * From now on, the prompt's images are only deleted together with the session, because the agent may still open them.
+   */
   markInjectionGiven = (id: string, injectionId: string) =>
     this.mutate(id, ({ injections }) => {
       findMember(injections, injectionId, "Injection").isGiven = true;
@@ -244,7 +248,7 @@ export class FocusSessionStore {
   addNote = (id: string, note: notes.NewNote) =>
     this.mutate(id, (session, now) => notes.addNote(session, note, now));
 
-  /** As for saved prompts. */
+  /** `began` works as for saved prompts. */
   updateNote(
     id: string,
     noteId: string,
@@ -338,7 +342,7 @@ export class FocusSessionStore {
       findMember(children, childId, "Child").claudeSessionId = value;
     });
 
-  /** Null, or a blank name, takes the field away. */
+  /** Null or an empty name removes the field. */
   updateChild = (
     id: string,
     childId: string,
@@ -363,7 +367,7 @@ export class FocusSessionStore {
     return (await this.hasChild(id, childId)) ? readExchanges(id, childId) : [];
   }
 
-  /** An answer that arrives after its chat was removed is gone with it. */
+  /** Does nothing if the chat was removed before the answer arrived. */
   appendChildExchange(id: string, childId: string, exchange: FocusChildExchange): Promise<void> {
     return this.serialize(id, async () => {
       if (await this.hasChild(id, childId)) await appendExchange(id, childId, exchange);
@@ -394,8 +398,8 @@ export class FocusSessionStore {
   }
 
   /**
-   * Deletes the blank sessions, except those to keep, and gives their ids. With `since` also those stay that were made
-   * or changed from then on.
+   * Deletes sessions without any content, except those in `keep`, and returns their ids. With `since`, also keeps those
+   * that were created or changed at that time or later.
    */
   async purgeBlank(keep: ReadonlySet<string>, since?: string): Promise<string[]> {
     const isLeft = ({ id, saved, updatedAt }: FocusSession) =>
@@ -403,7 +407,7 @@ export class FocusSessionStore {
     const purged: string[] = [];
     for (const { id } of (await this.list()).filter(isLeft)) {
       await this.serialize(id, async () => {
-        // Another window may have put something into it meanwhile.
+        // Another window may have added something in the meantime.
         const session = await this.get(id);
         if (!session || !isLeft(session) || !(await isBlankSession(session))) return;
         await this.remove(id);

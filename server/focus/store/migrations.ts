@@ -6,8 +6,8 @@ interface Segment {
 }
 
 /**
- * Older records kept bare spells of time and one moment through which all of them were logged. What lies before
- * that moment counts as logged; a spell that it falls into becomes two entries.
+ * Converts the time of older records. They have plain time spans and a single time up to which everything was logged. A
+ * span that contains this time becomes two entries.
  */
 export function migrateTimeSegments(raw: JsonObject): JsonObject {
   const { timeSegments, timeLoggedThrough, ...record } = raw;
@@ -41,7 +41,7 @@ function entriesOf({ start, end: endOrNone }: Segment, id: string, loggedThrough
   return [entry(id, start, loggedThrough, loggedThrough), entry(`${id}-b`, loggedThrough, end, null)];
 }
 
-/** Older records kept one list of things to do, which is a note of its own now. */
+/** Converts the single checklist of older records to a note. */
 export function migrateChecklistNote(raw: JsonObject): JsonObject {
   if (!("checklist" in raw)) return raw;
   const { checklist, ...record } = raw;

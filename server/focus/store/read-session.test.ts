@@ -5,7 +5,7 @@ const day = (time: string) => `2026-03-10T${time}:00.000Z`;
 const bare = { id: "a", createdAt: day("08:00"), updatedAt: day("08:00") };
 
 describe("the record of a session", () => {
-  it("is complete however little its file holds, and has only fields that are known", () => {
+  it("has all fields even if its file doesn't, and no unknown ones", () => {
     const session = sessionFrom({ ...bare, color: "red", invented: true });
     expect(session).toMatchObject({
       ...{ name: "", runtime: "claude", model: "claude-opus-5-5", formatOnSave: true, color: "red" },
@@ -18,13 +18,13 @@ describe("the record of a session", () => {
     ["no time of its making", { createdAt: undefined }],
     ["an unknown runtime", { runtime: "cloud" }],
     ["a bookmark on line 0", { bookmarks: [{ id: "b", path: "a", line: 0, createdAt: "" }] }],
-  ])("is none with %s", (_, fields) => {
+  ])("is invalid with %s", (_, fields) => {
     expect(sessionFrom({ ...bare, ...fields })).toBeNull();
   });
 });
 
 describe("an older record", () => {
-  it("becomes entries that are logged up to its one moment", () => {
+  it("gets time entries that are logged up to the stored time", () => {
     const segment = (start: string, end: string | null) => ({ start: day(start), end: end && day(end) });
     const timeSegments = [segment("09:00", "10:00"), segment("10:30", "11:30"), segment("12:00", null)];
     const session = sessionFrom({ ...bare, timeSegments, timeLoggedThrough: day("11:00") });
@@ -47,7 +47,7 @@ describe("an older record", () => {
     expect(session?.timeEntries).toMatchObject(expected);
   });
 
-  it("keeps the entries that it has already", () => {
+  it("keeps the time entries that it already has", () => {
     const timeEntries = [{ id: "e", start: day("09:00") }];
     const session = sessionFrom({ ...bare, timeEntries, timeSegments: [{ start: day("10:00"), end: null }] });
     expect(session).toMatchObject({ timeEntries: [{ id: "e" }], activeTimeEntryId: null });
@@ -69,7 +69,7 @@ describe("an older record", () => {
         },
       ],
     ],
-  ])("has a note in place of its checklist: %s", (_, checklist, expected) => {
+  ])("gets a note instead of its checklist: %s", (_, checklist, expected) => {
     const notes = [{ id: "n", title: "Mine", createdAt: day("08:00") }];
     expect(sessionFrom({ ...bare, notes, checklist })?.notes).toMatchObject([{ id: "n" }, ...expected]);
   });

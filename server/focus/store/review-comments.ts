@@ -18,7 +18,7 @@ export function addReviewComment(session: FocusSession, comment: NewReviewCommen
   session.reviewComments.push(pendingComment(comment, now));
 }
 
-/** Adds as many as fit and gives their number. */
+/** Adds as many comments as fit, and returns how many that were. */
 export function addReviewComments(
   session: FocusSession,
   comments: readonly NewReviewComment[],
@@ -34,7 +34,7 @@ function pendingComment(comment: NewReviewComment, now: string): FocusReviewComm
   return { ...comment, id: randomUUID(), status: "pending", createdAt: now };
 }
 
-/** A null takes the suggestion away. */
+/** A `suggestion` of null removes the comment's suggestion. */
 export function updateReviewComment(
   session: FocusSession,
   commentId: string,

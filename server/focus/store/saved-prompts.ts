@@ -19,7 +19,7 @@ export function addInjection(session: FocusSession, fields: SavedPromptFields, n
   session.injections.push({ id: randomUUID(), name, description, body, images, createdAt: now });
 }
 
-/** Removes pictures that no saved prompt shows any more. */
+/** Deletes images that no saved prompt uses any more. */
 export async function pruneAssets(
   id: string,
   names: readonly string[],
@@ -38,7 +38,7 @@ function lastPart(name: string): string {
   return posix.basename(win32.basename(name));
 }
 
-/** Some file systems take names for one that differ in case, or in how an accent is written. */
+/** Some file systems ignore differences in case or in the encoding of accents. */
 function sameName(name: string): string {
   return lastPart(name).normalize("NFC").toLowerCase();
 }

@@ -7,11 +7,11 @@ import { getFocusDir, getFocusSessionPath } from "../../store/paths.js";
 import { frozen, StateCache } from "../../store/state-cache.js";
 import { sessionFrom } from "./read-session.js";
 
-/** The files of all sessions. A record is parsed again only when its file has changed. */
+/** Reads and writes the files of all sessions. Only parses a file again if it has changed. */
 export class SessionFiles {
   private readonly caches = new Map<string, StateCache<FocusSession>>();
 
-  /** Null for a session whose file is missing, can't be read or holds no session. */
+  /** Null if the session's file is missing, can't be read or is invalid. */
   async read(id: string): Promise<FocusSession | null> {
     const path = getFocusSessionPath(id);
     const session = await this.cacheOf(id, path)
@@ -26,11 +26,11 @@ export class SessionFiles {
     return sessions.filter((session) => session !== null);
   }
 
-  /** The files of sessions that are in no list, since they can't be read. */
+  /** Returns the files of sessions that can't be read and are therefore in no list. */
   async damaged(): Promise<string[]> {
     const paths = (await sessionIds()).map(async (id) => {
       const path = getFocusSessionPath(id);
-      // One that was removed meanwhile is not damaged.
+      // A session that was deleted in the meantime isn't damaged.
       return !(await this.read(id)) && (await entryExists(path)) ? path : null;
     });
     return (await Promise.all(paths)).filter((path) => path !== null);
@@ -41,7 +41,7 @@ export class SessionFiles {
     return frozen(session);
   }
 
-  /** `change` alters the record that it gets. Nothing is written when it throws. */
+  /** `change` modifies the record that it receives. If it throws, nothing is written. */
   async change(id: string, change: (session: FocusSession) => void): Promise<FocusSession> {
     const path = getFocusSessionPath(id);
     const state = await updateJsonFile<FocusSession>(
@@ -53,7 +53,7 @@ export class SessionFiles {
         session.updatedAt = laterThan(session.updatedAt);
         return session;
       },
-      // A change that comes late must not bring a deleted session back.
+      // A late change must not recreate a deleted session.
       { createFolder: false, known: this.cacheOf(id, path).known },
     ).catch((error: unknown): never => {
       throw isMissing(error) ? new SessionNotFoundError(id) : error;
@@ -67,7 +67,7 @@ export class SessionFiles {
 
   private keep(id: string, path: string, state: FileState<FocusSession>): FocusSession {
     if (!state.value) throw new SessionNotFoundError(id);
-    // The file lacks what is undefined, and so does the next reading of it.
+    // The file has no undefined fields, so remove them here as well.
     const value = frozen(withoutUndefined(state.value));
     this.cacheOf(id, path).keep({ ...state, value });
     return value;
@@ -107,7 +107,7 @@ function withoutUndefined(session: FocusSession): FocusSession {
   return kept;
 }
 
-/** Two changes in one millisecond, or a clock set back, still have to be told apart. */
+/** Returns a time after `stamp`, even for two changes within a millisecond or if the clock was set back. */
 function laterThan(stamp: string): string {
   const earlier = Date.parse(stamp) || 0;
   return new Date(Math.max(Date.now(), earlier + 1)).toISOString();

@@ -1,17 +1,17 @@
 import type { FocusSession, FocusSetupPatch } from "../../../common/records/focus-session.js";
 import { mergeEdits, mergeRows } from "../../lib/edits/merge-edits.js";
 
-/** A null takes a field away. */
+/** Null removes a field. */
 export function setUp(session: FocusSession, patch: FocusSetupPatch): void {
   const { mcpServers, ...rest } = patch;
-  // What says when an agent was started would say that a chat runs.
+  // With a local model, a `lastSpawnedAt` means that the chat is running.
   if (rest.runtime && rest.runtime !== session.runtime) session.lastSpawnedAt = null;
   const set = Object.entries(rest).filter(([, value]) => value !== undefined && value !== null);
   for (const key of Object.keys(rest) as (keyof typeof rest)[]) if (rest[key] === null) delete session[key];
   Object.assign(session, Object.fromEntries(set), mcpServers && { mcpServers });
 }
 
-/** The fields of which somebody says what they began from, with what others have made of them since. */
+/** Merges the fields that are also in `began` with other changes since then. */
 export async function mergeSetup(
   session: FocusSession,
   typed: FocusSetupPatch,

@@ -10,7 +10,7 @@ import { type HoursRecord, loggedAlready } from "../../agents/hours-record.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { FocusSessionStore } from "./focus-session-store.js";
 
-/** Lines of a session's time sheet, for whoever logs or changes them. */
+/** Returns entries of a session's time sheet in the form that logging and changing hours needs. */
 export function sheetHours(
   store: Pick<FocusSessionStore, "get" | "mutate">,
   sessionId: string,
@@ -30,7 +30,7 @@ export function sheetHours(
       const session = await store.get(sessionId);
       return { lost: session?.timeSent?.entry, task: session?.timeTask };
     },
-    /** From then on the lines can't be changed until it is known what became of them. */
+    /** From now on, the entries can't be changed until it is known whether they were logged. */
     claim: (found) =>
       change((session) => {
         const { timeEntries, activeTimeEntryId } = session;

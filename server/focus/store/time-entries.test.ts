@@ -7,7 +7,7 @@ const MINUTE = 60_000;
 const NIGHT = 9 * 60;
 const AHEAD = 8 * 60;
 
-/** Numbers are jumps of the clock in minutes; "work" is 6 minutes with a refresh every 30 s. */
+/** Numbers move the clock by that many minutes. "work" stands for six minutes with a refresh every 30 seconds. */
 it.each<[string, (number | "work" | "refresh")[], number]>([
   ["nine hours of sleep, then at once the end", ["work", NIGHT], 6],
   ["an hour's lunch", ["work", 60, "work"], 12],
@@ -15,7 +15,7 @@ it.each<[string, (number | "work" | "refresh")[], number]>([
   ["nine hours of sleep", ["work", NIGHT, "work"], 12],
   ["a clock that is ahead for a moment", ["work", AHEAD, "refresh", -AHEAD, "work"], 12],
   ["a clock that is set back", ["work", -AHEAD, "work"], 12],
-])("counts what was worked: %s", (_, steps, minutes) => {
+])("only counts working time: %s", (_, steps, minutes) => {
   const started = Date.parse("2026-03-10T09:00:00Z");
   let now = started;
   const iso = () => new Date(now).toISOString();

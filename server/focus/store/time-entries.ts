@@ -4,17 +4,20 @@ import { LONGEST_PAUSE_MS, timeEntryDurationMs } from "../../../common/time/entr
 import { isFresh } from "../../lib/fresh.js";
 import { findMember, removeMember } from "./find-member.js";
 
-/** Ending an agent takes a few seconds. */
+/** Shorter entries are dropped, because just ending an agent takes a few seconds. */
 const MOMENT_MS = 5_000;
 
-/** At most one entry runs. It carries the last sign of work, so that neither a pause nor a crash counts. */
+/**
+ * Returns the running entry; there is at most one. Its end is when work was last seen, so that neither a pause nor a
+ * crash counts.
+ */
 function runningEntry(session: FocusSession): TimeEntry | undefined {
   return session.timeEntries.find((entry) => entry.id === session.activeTimeEntryId);
 }
 
 export function openTimeEntry(session: FocusSession, now: string): void {
   const earlier = runningEntry(session);
-  // Never refreshed, it says nothing about how long the agent worked.
+  // An entry that was never refreshed doesn't show how long the agent worked.
   if (earlier?.end === null) earlier.end = earlier.start;
   dropMoment(session);
   const entry = newEntry(now, null, "run");
@@ -23,7 +26,7 @@ export function openTimeEntry(session: FocusSession, now: string): void {
   session.timerPaused = false;
 }
 
-/** False where nobody can have worked all the time: what was noted before stays. */
+/** Extends an entry up to now. Returns false if the gap is too long to have been work, and keeps the earlier end. */
 function extendTimeEntry(entry: TimeEntry, now: string): boolean {
   const until = entry.end ?? entry.start;
   const isWorked = isFresh(Date.parse(until), LONGEST_PAUSE_MS, Date.parse(now));
@@ -36,7 +39,7 @@ export function refreshTimeEntry(session: FocusSession, now: string): void {
   if (entry && !extendTimeEntry(entry, now)) openTimeEntry(session, now);
 }
 
-/** For a session that was found not to run any more: what its last refresh noted stays. */
+/** Stops the timer of a session that is found to have ended. Its time counts up to the last refresh. */
 export function releaseActiveEntry(session: FocusSession, now: string): void {
   const entry = runningEntry(session);
   if (entry?.end === null) extendTimeEntry(entry, now);
@@ -51,7 +54,10 @@ export function stopTimeEntry(session: FocusSession, now: string, isPaused: bool
   session.timerPaused = isPaused;
 }
 
-/** Any press after a break begins an entry, also one that ends the work. The first says when the session began. */
+/**
+ * Removes the running entry if it is only a moment long. After a break, any click starts an entry, even the click that
+ * ends the session. Keeps a session's first entry, because it shows when the session started.
+ */
 function dropMoment(session: FocusSession): void {
   const entry = runningEntry(session);
   if (!entry || session.timeEntries.length === 1) return;
@@ -59,9 +65,9 @@ function dropMoment(session: FocusSession): void {
 }
 
 export interface ManualEntry {
-  /** A day of the local calendar. */
+  /** A day in the local time zone. */
   date: string;
-  /** The moment itself, from a page that may be in another time zone than this computer. Default: noon of that day. */
+  /** The exact start, because the page may be in another time zone than this computer. Defaults to noon of `date`. */
   startedAt?: string | undefined;
   durationMs: number;
 }
@@ -88,7 +94,7 @@ export function markEntriesLogged(session: FocusSession, entryIds: readonly stri
   for (const entry of entryIds.map((id) => endedEntry(session, id))) entry.loggedAt ??= now;
 }
 
-/** Nobody knows yet whether a tracker has the line. */
+/** The entry is being sent, and we don't know yet whether the time tracker has it. */
 export class TimeSentError extends Error {}
 
 function editableEntry(session: FocusSession, entryId: string): TimeEntry {

@@ -1,6 +1,6 @@
 import { isObject, parseJson } from "../../../common/json.js";
 
-/** Told what was taken out, in the words that the user reads. */
+/** Called for each value that was removed, with a description for the user. */
 export type Note = (what: string) => void;
 
 export const CLEANED_ADDRESS = "sign-in and query removed from the address";
@@ -8,7 +8,7 @@ const REFERENCE = /^(?:[A-Za-z]+ )?\$\{[A-Za-z_][A-Za-z0-9_]*\}$/;
 const SECRET = /key|token|secret|password|passwd|pwd|auth|credential/i;
 const HEADER_OPTION = /^(?:-H|--header)$/;
 
-/** Names a variable that everybody sets for themselves, as "${TOKEN}" or "Bearer ${TOKEN}" do. */
+/** Whether a value only refers to a variable that each user sets, such as "${TOKEN}" or "Bearer ${TOKEN}". */
 export function isReference(value: string): boolean {
   return value === "" || REFERENCE.test(value);
 }
@@ -17,9 +17,9 @@ export function looksSecret(name: string): boolean {
   return SECRET.test(name);
 }
 
-/** The address without its sign-in, query and fragment; empty for what is none. */
+/** Removes the login, query and fragment from an address. Empty if the text isn't an address. */
 export function cleanAddress(text: string): string {
-  // In "jdbc:postgres://…" the whole address is the path of another one.
+  // An address like "jdbc:postgres://…" contains another one.
   const [, around = "", address = ""] = /^((?:[a-z][\w+.-]*:)*?)([a-z][\w+.-]*:\/\/.*)$/is.exec(text) ?? [];
   if (isReference(text) || !URL.canParse(address)) return isReference(text) ? text : "";
   const { protocol, username, password, host, pathname, search, hash } = new URL(address);
@@ -27,7 +27,7 @@ export function cleanAddress(text: string): string {
   return `${around}${protocol}//${host}${pathname === "/" ? "" : pathname}`;
 }
 
-/** The arguments of a program without what may be a key. */
+/** Removes everything that may be a secret from a program's arguments. */
 export function cleanArguments(args: readonly string[], note: Note): string[] {
   const cleaned: string[] = [];
   for (let at = 0; at < args.length; at++) {
@@ -50,7 +50,7 @@ function hidden(value: string, what: string, note: Note): string {
   return "";
 }
 
-/** Whatever a header is called, its value may let somebody in. */
+/** Removes the value of any header, because each could grant access. */
 function cleanHeader(option: string, text: string, note: Note): string {
   const [, start, name, value] = /^(([^:=\s]+)\s*[:=]\s*)(.*)$/s.exec(text) ?? [];
   if (start === undefined || value === undefined) return hidden(text, `argument after ${option}`, note);
@@ -64,7 +64,7 @@ function cleanArgument(text: string, note: Note): string {
     const cleaned = JSON.stringify(cleanJson(json, "", note));
     return cleaned === JSON.stringify(json) ? text : cleaned;
   }
-  // "--option=value", "NAME=value" and "Name: value".
+  // Matches "--option=value", "NAME=value" and "Name: value".
   const [, start, name = "", value] = /^((-[^=]+|[\w.-]+)(?:=|:\s+))(.*)$/s.exec(text) ?? [];
   if (start !== undefined && value !== undefined) {
     if (looksSecret(name)) return (start + hidden(value, `value of ${name}`, note)).trimEnd();
@@ -76,7 +76,7 @@ function cleanArgument(text: string, note: Note): string {
 const WORD = /"[^"]*"|'[^']*'|[^\s;]+/g;
 const QUOTED = /^(["'])(.*)\1$/s;
 
-/** One argument can hold a whole command line, or a list such as "host=db;password=x". */
+/** A single argument can contain a whole command line, or a list such as "host=db;password=x". */
 function cleanWords(text: string, note: Note): string {
   const words = text.match(WORD) ?? [];
   if (words.length === 1 && words[0] === text) {
@@ -105,7 +105,7 @@ function cleanJson(value: unknown, name: string, note: Note): unknown {
     return isList ? cleanArguments(texts, note) : value.map((item) => cleanJson(item, name, note));
   }
   if (!isObject(value)) return value;
-  // What belongs to "auth" is as secret as that.
+  // Everything inside "auth" is secret too.
   const nameOf = (key: string) => (looksSecret(name) ? `${name}.${key}` : key);
   return Object.fromEntries(
     Object.entries(value).map(([key, member]) => [key, cleanJson(member, nameOf(key), note)]),

@@ -4,13 +4,13 @@ import type { FocusTemplatePayload } from "./template-payload.js";
 
 interface Setting {
   workingProjectDir: string;
-  /** The servers run on this computer, so somebody has to agree to them. */
+  /** Whether the user has agreed to the template's MCP servers, which run on this computer. */
   includeMcp: boolean;
   now: string;
   newId(): string;
 }
 
-/** The setup of a session that begins with a colleague's template. */
+/** Returns the setup for a session that is created from a colleague's template. */
 export function sessionFromTemplate(
   payload: FocusTemplatePayload,
   { workingProjectDir, includeMcp, now, newId }: Setting,

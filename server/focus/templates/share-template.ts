@@ -8,7 +8,7 @@ export interface TemplateProject {
   name: string;
 }
 
-/** What of a template everybody in the team may have, and a sentence for each thing that was left out. */
+/** Returns the parts of a template that the whole team may see, and a text for each part that was left out. */
 export function shareFocusTemplate(
   session: FocusSession,
   project: TemplateProject | null,
@@ -56,7 +56,7 @@ function sharedModel({ localLlm }: FocusSession, removed: string[]): FocusTempla
   return baseUrl ? { baseUrl, model: localLlm.model } : undefined;
 }
 
-/** The server without its keys. Adds a sentence for each to the list. */
+/** Removes the secrets from an MCP server. Adds a text to `removed` for each. */
 export function sanitizeMcpServerForSharing(server: FocusMcpServer, removed: string[]): FocusMcpServer {
   const note = (what: string) => void removed.push(`MCP server ${server.name}: ${what}`);
   const { name, transport, command } = server;

@@ -12,7 +12,7 @@ const name = z.string().min(1).max(200);
 const text = z.string().default("");
 const texts = z.record(z.string(), z.string().max(1_000)).default({});
 
-/** A template as it travels to the team: without keys, and without paths of this computer. */
+/** A template as it is sent to the team, without secrets and without paths on this computer. */
 export const focusTemplatePayloadSchema = z.object({
   v: z.literal(1),
   color: focusColorSchema.optional(),

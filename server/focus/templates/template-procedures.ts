@@ -49,7 +49,7 @@ export async function listSharedTemplates(ctx: FocusContext) {
   };
 }
 
-/** A template of a newer version can't be read, and still has a name and an author. */
+/** Describes a template for the list. One from a newer version can't be read, but still has a name and an author. */
 function summaryOf(value: unknown) {
   const { success, data } = focusTemplatePayloadSchema.safeParse(value);
   if (!success) return { valid: false, model: null, runtime: null, project: null, skillCount: 0, mcp: [] };
@@ -64,10 +64,10 @@ function summaryOf(value: unknown) {
   };
 }
 
-/** Claude puts this computer's variables in their place when it starts the server. */
+/** Claude replaces these with the variables on this computer when it starts the server. */
 const VARIABLE = /\$\{([A-Za-z_][A-Za-z0-9_]*)(?=\}|:-)/g;
 
-/** Also says which of the user's own variables a colleague's server gets. */
+/** Also names the user's variables that a colleague's server would receive. */
 function runWithSecrets(server: FocusTemplatePayload["mcpServers"][number]) {
   const { command = "", args, url = "", env, headers } = server;
   const texts = [command, ...args, url, ...Object.values(env), ...Object.values(headers)];
@@ -76,7 +76,7 @@ function runWithSecrets(server: FocusTemplatePayload["mcpServers"][number]) {
   return { name, run: names.size > 0 ? `${run} (gets your ${[...names].join(", ")})` : run };
 }
 
-/** What a server would run here, or where it is. */
+/** Returns the command that a server runs here, or its address. */
 function runOf({
   name,
   transport,
@@ -107,13 +107,13 @@ async function toShare(ctx: FocusContext, sessionId: string) {
 
 const sharing = new KeyedQueue();
 
-/** Gives the team the template, in the place of what it had of it. */
+/** Shares a template with the team, or replaces the shared version. */
 export async function shareTemplate(
   ctx: FocusContext,
   { sessionId }: { sessionId: string },
 ): Promise<{ id: string; removed: string[] }> {
   const connection = requireCloud(ctx);
-  // A second click replaces what the first one shared.
+  // Wait for an earlier click, so that this one replaces what that has shared.
   return sharing.run(sessionId, async () => {
     const { session, payload, removed } = await toShare(ctx, sessionId);
     assertReadable(payload);
@@ -133,7 +133,7 @@ export async function shareTemplate(
   });
 }
 
-/** A template that was shared from here, and of which no session knows. */
+/** Finds a template that was shared from here but that no session refers to, because the response got lost. */
 async function findUnclaimed(
   ctx: FocusContext,
   connection: CloudAccess,
@@ -149,13 +149,13 @@ async function findUnclaimed(
 
 const createdSchema = z.object({ id: z.string().min(1) });
 
-/** What others can't read would be shared for nothing. */
+/** Throws if the team's computers couldn't read the template. */
 function assertReadable(payload: FocusTemplatePayload): void {
   const [problem] = focusTemplatePayloadSchema.safeParse(payload).error?.issues ?? [];
   if (problem) throw new RpcError("BAD_REQUEST", `This template can't be shared. ${problem.message}`);
 }
 
-/** Null when the team has no copy, or has one no longer. */
+/** Null if the team has no shared version, or no longer has it. */
 async function replaceShared(
   connection: CloudAccess,
   id: string | undefined,
@@ -176,7 +176,7 @@ export async function removeSharedTemplate(ctx: FocusContext, { id }: { id: stri
   return { ok: true };
 }
 
-/** Begins a session with a colleague's template, in this computer's own clone of its project. */
+/** Creates a session from a colleague's template. It works in this computer's own clone of the template's project. */
 export async function useSharedTemplate(
   ctx: FocusContext,
   { id, includeMcp }: { id: string; includeMcp: boolean },

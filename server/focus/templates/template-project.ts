@@ -8,7 +8,7 @@ import type { TemplateProject } from "./share-template.js";
 
 type Registry = Pick<ProjectRegistry, "listWithSlugs">;
 
-/** The registered projects with a repository, by the real paths of their folders. */
+/** Lists the registered projects that have a repository, with the real paths of their folders. */
 export async function gitProjects(registry: Registry): Promise<ProjectWithSlug[]> {
   const projects = await registry.listWithSlugs();
   const found = await Promise.all(
@@ -21,7 +21,7 @@ export async function gitProjects(registry: Registry): Promise<ProjectWithSlug[]
   return found.flat();
 }
 
-/** The project whose repository holds the folder, or the repository that the folder is a worktree of. */
+/** Finds the project whose repository contains the folder. For a worktree, that is the project it belongs to. */
 export async function templateProject(registry: Registry, folder: string): Promise<TemplateProject | null> {
   const real = folder && (await realpath(folder).catch(() => null));
   if (!real) return null;

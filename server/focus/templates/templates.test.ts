@@ -73,7 +73,7 @@ describe("arguments", () => {
   });
 });
 
-it("shares no key, and names each that it takes out", () => {
+it("shares no secrets, and names each one that it removes", () => {
   const env = { TOKEN: "s1", REGION: "s2", OTHER: variable("OTHER") };
   const url = "https://s3:s4@h:1/mcp?key=s5#s6";
   const session = aSession({
@@ -135,7 +135,7 @@ describe("the team's templates", () => {
     cloud.handle("DELETE /api/focus-templates/*", (_, id = "") => ({ json: { ok: shared.delete(id) } }));
   });
 
-  /** A computer of the team, with a clone of its own. */
+  /** Opens a team member's computer with its own clone. */
   async function openComputer(withCloud = true) {
     openPlace({ apply: true });
     const access = withCloud ? { workersUrl: cloud.url, apiToken: cloud.token } : null;
@@ -145,7 +145,7 @@ describe("the team's templates", () => {
     return { repo, ctx, store: await ctx.getFocusStore(), app: createAppCaller(ctx).focus };
   }
 
-  it("start in a colleague's own clone, and are replaced when they are shared again", async () => {
+  it("start in the colleague's own clone, and are replaced when they are shared again", async () => {
     const { repo, store, app } = await openComputer();
     const worktree = join(place.root, "tree");
     await git(repo, "worktree", "add", "-q", worktree);
@@ -171,7 +171,7 @@ describe("the team's templates", () => {
     shared.clear();
     expect(await share()).toEqual({ id: "t2", removed: [] });
 
-    // Claude is told the session's name.
+    // Claude gets the session's name, so the template's name must be cleaned.
     shared.set("t2", { ...shared.get("t2"), name: "Review\u{E0072}\n" });
     const other = await openComputer();
     const { templates } = await other.app.sharedTemplates.list();
@@ -188,7 +188,7 @@ describe("the team's templates", () => {
     });
   });
 
-  it("bring no letters that nobody sees, and names on one line", () => {
+  it("contain no invisible characters, and no line breaks in names", () => {
     const unseen = "\u{E0072}\u{E0075}\u{E006E}";
     const made = sessionFromTemplate(
       focusTemplatePayloadSchema.parse({
@@ -204,7 +204,7 @@ describe("the team's templates", () => {
     expect(made).toMatchObject({ skills: ["a b"], injections: [{ body: "Fix the typo." }] });
   });
 
-  it("say which of one's own variables their servers get", async () => {
+  it("show which of the user's variables their servers receive", async () => {
     const { store, app } = await openComputer();
     const headers = { "X-A": variable("GITHUB_TOKEN"), "X-B": `Bearer ${variable("GITHUB_TOKEN")}` };
     const mcpServers = [
@@ -220,7 +220,7 @@ describe("the team's templates", () => {
     ]);
   });
 
-  it("of a newer version are listed and not used", async () => {
+  it("from a newer version are listed, but can't be used", async () => {
     shared.set("n1", { name: "New", payload: { v: 2 } });
     const { app } = await openComputer();
     expect((await app.sharedTemplates.list()).templates).toMatchObject([
@@ -231,7 +231,7 @@ describe("the team's templates", () => {
     );
   });
 
-  it("are none without a team cloud", async () => {
+  it("aren't available without a team cloud", async () => {
     const { app } = await openComputer(false);
     expect(await app.sharedTemplates.list()).toEqual({ enabled: false, templates: [] });
     await expect(app.sharedTemplates.share({ sessionId: "a" })).rejects.toMatchObject({

@@ -5,7 +5,7 @@ const LOOK_MS = 5_000;
 const IGNORED_MS = 10_000;
 const NO_REPOSITORY = /not a git repository/i;
 
-/** Fails for a folder that git may not be asked about before the user allows it. */
+/** Throws if the user must allow the folder first. */
 export async function isInsideWorkTree(folder: string): Promise<boolean> {
   const args = ["rev-parse", "--is-inside-work-tree"];
   const { code, stdout, stderr } = await gitRead(folder, args, { timeoutMs: LOOK_MS });
@@ -15,8 +15,7 @@ export async function isInsideWorkTree(folder: string): Promise<boolean> {
 }
 
 /**
- * Whether a repository says which files of the folder count. One that ignores the whole folder says nothing about the
- * files in it.
+ * Whether a repository determines which files of the folder count. A repository that ignores the whole folder doesn't.
  */
 export async function isRuledByGit(folder: string): Promise<boolean> {
   if (!(await isInsideWorkTree(folder))) return false;
@@ -29,7 +28,7 @@ export async function isRuledByGit(folder: string): Promise<boolean> {
 
 export const CHECK_IGNORE = ["check-ignore", "-z", "--stdin"];
 
-/** The dots keep names apart from git's own signs. */
+/** The "./" prevents git from interpreting special characters in names. */
 export function ignoreQuestion(paths: readonly GitPath[]): string {
   return `./${paths.join("\0./")}\0`;
 }
@@ -44,13 +43,13 @@ export function ignoreAnswer(output: string): Set<GitPath> {
 }
 
 interface IgnoredOptions {
-  /** A file that git tracks counts as ignored too, if a rule names it. */
+  /** Also returns tracked files if a rule matches them. */
   evenTracked?: boolean;
-  /** Fails when git can't answer. Without this, nothing is ignored then. */
+  /** Throws if git fails. Otherwise no path counts as ignored then. */
   mustAnswer?: boolean;
 }
 
-/** The paths that the repository around a folder ignores; none where git may not be asked. */
+/** Returns the paths that the folder's repository ignores. Empty if the user hasn't allowed git there yet. */
 export async function ignoredPaths(
   folder: string,
   paths: readonly GitPath[],
@@ -63,14 +62,14 @@ export async function ignoredPaths(
     input: ignoreQuestion(["", ...paths]),
   } as const;
   let failure = "";
-  // With its index, git refuses the whole question for one path in a submodule.
+  // With its index, git refuses the whole list if one path is in a submodule. So try again without the index.
   for (const more of evenTracked ? [["--no-index"]] : [[], ["--no-index"]]) {
     const result = await gitRead(folder, [...CHECK_IGNORE, ...more], options).catch(() => null);
     if (result?.code === 1) break;
     if (result && result.code !== 0) failure = result.stderr.trim() || "Git did not answer in time.";
     if (result?.code !== 0) continue;
     const ignored = ignoreAnswer(result.stdout);
-    // A repository that ignores the whole folder says nothing about the files in it.
+    // If a repository ignores the whole folder, its rules for the files in it don't count.
     if (!ignored.delete("")) return ignored;
     const isTop = isTopOfWorkTree(folder);
     return (await (mustAnswer ? isTop : isTop.catch(() => false))) ? ignored : new Set();

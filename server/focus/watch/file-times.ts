@@ -7,7 +7,7 @@ import type { TreeChange } from "./watched-tree.js";
 
 const MAX_FILES = 50_000;
 
-/** When each file was last changed, in milliseconds. */
+/** The time of each file's last change, in milliseconds. */
 export type FileTimes = ReadonlyMap<string, number>;
 
 export async function readFileTimes(folder: string): Promise<FileTimes> {

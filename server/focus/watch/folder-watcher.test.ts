@@ -7,10 +7,10 @@ import { git, makeRepo } from "../../../test/bench/index.js";
 import { wait } from "../../lib/wait.js";
 import { FolderWatcher } from "./folder-watcher.js";
 
-/** Watches a folder and keeps what is told of it. */
+/** Watches a folder and collects its events. */
 async function watchFolder(folder: string) {
   const events: FocusWatchEvent[] = [];
-  // A busy machine may take long between two writes that are to be told together.
+  // Two writes must end up in the same batch, even if a busy machine takes long between them.
   const times = { batchMs: 300, pollMs: 50 };
   const watcher = new FolderWatcher(await realpath(folder), (event) => events.push(event), times);
   onTestFinished(() => watcher.close());
@@ -21,7 +21,7 @@ async function watchFolder(folder: string) {
     watcher,
     events,
     files,
-    /** Waits until something is told of the path, and gives all that was told of files since the last call. */
+    /** Waits for an event about the path, and returns all file events since the last call. */
     async filesUntil(path: string): Promise<string[]> {
       await expect.poll(() => files().some((line) => line.endsWith(` ${path}`)), { interval: 5 }).toBe(true);
       const told = files();
@@ -40,7 +40,7 @@ async function folderWith(files: Record<string, string>): Promise<string> {
   return folder;
 }
 
-describe("the files of a folder", () => {
+describe("changes in a folder", () => {
   it.each<[string, (folder: string) => Promise<unknown>, string[]]>([
     [
       "a new file that is written to at once",
@@ -75,7 +75,7 @@ describe("the files of a folder", () => {
         writeFile(Buffer.concat([Buffer.from(`${folder}/M`), Buffer.of(0xfc), Buffer.from("ll")]), ""),
       ["add M\uFFFDll"],
     ],
-  ])("tell of %s", async (_, change, expected) => {
+  ])("are reported for %s", async (_, change, expected) => {
     const folder = await folderWith({ "a.txt": "1", "src/b": "1" });
     const watched = await watchFolder(folder);
     expect(watched.events).toEqual([{ kind: "watch", mode: "ok" }]);
@@ -85,7 +85,7 @@ describe("the files of a folder", () => {
     expect(told.sort()).toEqual([...expected, "add zz"].sort());
   });
 
-  it("are followed into folders that are made with others in them, or in the place of others", async () => {
+  it("are reported in new nested folders, and in folders that replace others", async () => {
     const folder = await folderWith({ "src/b": "1" });
     const watched = await watchFolder(folder);
     await mkdir(join(folder, "app/http/api"), { recursive: true });
@@ -99,7 +99,7 @@ describe("the files of a folder", () => {
     expect(await watched.filesUntil("src/deep/c")).toContain("add src/deep/c");
   });
 
-  it("are found again when the whole folder is made anew", async () => {
+  it("are reported again after the whole folder was recreated", async () => {
     const folder = await folderWith({ a: "1", b: "1" });
     const watched = await watchFolder(folder);
     await rm(folder, { recursive: true });
@@ -111,7 +111,7 @@ describe("the files of a folder", () => {
     expect(await watched.filesUntil("c")).toEqual(["add c"]);
   });
 
-  it("are kept silent in heavy folders and where git ignores them", async () => {
+  it("aren't reported for ignored files or in folders like node_modules", async () => {
     const ignored = { "node_modules/x/a": "1", "logs/a.log": "1", ".zz.voxbury-0123456789ab.tmp": "1" };
     const repo = await makeRepo({ files: { ".gitignore": "*.log\nscratch/\n", "kept.log": "1" } });
     const change = async (folder: string) => {
@@ -126,7 +126,7 @@ describe("the files of a folder", () => {
     await change(repo);
     expect((await inRepo.filesUntil("zz")).sort()).toEqual(["add zz", "addDir logs", "change kept.log"]);
 
-    // A repository that ignores the whole folder has nothing to say about what is in it.
+    // If a repository ignores the whole folder, its rules don't apply to the files in it.
     const scratch = join(repo, "scratch");
     await mkdir(scratch);
     const outside = await watchFolder(scratch);
@@ -134,7 +134,7 @@ describe("the files of a folder", () => {
     expect(await outside.filesUntil("zz")).toContain("add logs/a.log");
   });
 
-  it("are looked through from time to time when there are no watches", async () => {
+  it("are found by polling if the system can't watch the folder", async () => {
     const folder = await folderWith({ a: "1", b: "1" });
     const watched = await watchFolder(folder);
     await watched.watcher.poll("ENOSPC");
@@ -158,7 +158,7 @@ describe("the state of the repository", () => {
         await git(folder, "init", "-q");
       },
     ],
-  ])("is followed in a repository that is %s", async (_, begin) => {
+  ])("is followed if the repository is %s", async (_, begin) => {
     const folder = join(await folderWith({ "app/.gitignore": "*.log\n" }), "app");
     const watched = await watchFolder(folder);
     const countGit = () => watched.events.filter(({ kind }) => kind === "git").length;
@@ -173,14 +173,14 @@ describe("the state of the repository", () => {
     expect(await watched.filesUntil("zz")).toEqual(["add zz"]);
   });
 
-  it("is told once for a commit, for a change in a linked worktree, and not for a lock", async () => {
+  it("is reported for a commit and for a change in a linked worktree, but not for a lock file", async () => {
     const repo = await makeRepo({ run: ["worktree add -q ../linked"] });
     const gitEvents = ({ events }: { events: FocusWatchEvent[] }) =>
       events.filter(({ kind }) => kind === "git");
     const [watched, linked] = [await watchFolder(repo), await watchFolder(join(repo, "../linked"))];
     await writeFile(join(repo, ".git/index.lock"), "");
     await rm(join(repo, ".git/index.lock"));
-    // Longer than a change would take to be told.
+    // Longer than an event would take.
     await wait(200);
     expect(gitEvents(watched)).toEqual([]);
 

@@ -16,21 +16,21 @@ interface FolderWatcherOptions {
   pollMs?: number;
 }
 
-/** What a save from the editor is written to before it takes the file's place. */
+/** The name of a temporary file that a save from the editor creates. */
 const SAVING = /^\..+\.voxbury-[0-9a-f]{12}\.tmp$/;
 
-/** Tells what happens to the files of a folder that git does not ignore, and to its repository. */
+/** Reports changes to the files in a folder that git doesn't ignore, and to the folder's repository. */
 export class FolderWatcher {
   private readonly files: TreeWatcher;
   private readonly repository: GitStateWatcher;
   private readonly pollMs: number;
   private isInRepository = false;
-  /** What the last look at the folder found. A new one means that git may find another repository, or none. */
+  /** The last trust scan of the folder. A different one means that git may find another repository, or none. */
   private scan: FolderTrustScan | null = null;
   private following: Promise<void> | null = null;
   private followTimer: NodeJS.Timeout | undefined;
   private isClosed = false;
-  /** Settled when the folder is looked through from time to time, since the system gives no watches. */
+  /** Set if the system can't watch the folder, so that we poll it. Settles once polling has started. */
   private polling: Promise<void> | null = null;
   private timer: NodeJS.Timeout | undefined;
 
@@ -58,7 +58,7 @@ export class FolderWatcher {
     this.followLater();
   }
 
-  /** Of a new repository nothing else tells before a file changes. */
+  /** Checks regularly for a new repository. Otherwise it would only be noticed after a file has changed. */
   private followLater(): void {
     if (this.isClosed) return;
     this.followTimer = setTimeout(async () => {
@@ -79,13 +79,13 @@ export class FolderWatcher {
     if (scan === this.scan) return;
     const isFirst = this.scan === null;
     this.scan = scan;
-    // Where git may not be asked, its ignore rules don't apply, and nothing else is lost.
+    // If the user hasn't allowed git here, its ignore rules don't apply, but everything else works.
     this.isInRepository = await isInsideWorkTree(this.realRoot).catch(() => true);
     const isOther = await this.repository.follow();
     if (isOther && !isFirst && !this.isClosed) this.send({ kind: "git", at: Date.now() });
   }
 
-  /** Looks through the folder from time to time instead of being told. */
+  /** Reads the folder at regular intervals instead of watching it. */
   poll(reason: string): Promise<void> {
     this.polling ??= this.beginPolling(reason);
     return this.polling;

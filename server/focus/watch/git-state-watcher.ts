@@ -2,15 +2,15 @@ import { join, resolve } from "node:path";
 import { gitRead } from "../../agents/git/run-git.js";
 import { TreeWatcher } from "./tree-watcher.js";
 
-/** What of a git folder itself tells of commits, checkouts, staging and merges. */
+/** The files in a git folder that change with commits, checkouts, staging and merges. */
 const STATE_FILES = ["HEAD", "index", "MERGE_HEAD", "packed-refs"];
 const LOOK_MS = 5_000;
 const NOTICE_MS = 100;
 
-/** Tells when the state of the repository around a folder changed. */
+/** Reports changes to the state of a folder's repository. */
 export class GitStateWatcher {
   private watchers: TreeWatcher[] = [];
-  /** Where git keeps what is watched; the empty text for nowhere. */
+  /** Git's output with the folders that are being watched. Empty if there are none. */
   private watched = "";
   private notice: NodeJS.Timeout | undefined;
   private isClosed = false;
@@ -21,7 +21,7 @@ export class GitStateWatcher {
     private readonly onChange: () => void,
   ) {}
 
-  /** Watches the repository that git finds now, if any, and gives whether that is another one than before. */
+  /** Watches the repository that git finds now, if any. Returns whether it is a different one than before. */
   async follow(): Promise<boolean> {
     const args = ["rev-parse", "--git-dir", "--git-common-dir"];
     const result = await gitRead(this.folder, args, { timeoutMs: LOOK_MS }).catch(() => null);
@@ -62,7 +62,7 @@ export class GitStateWatcher {
           this.onChange();
         }, NOTICE_MS);
       },
-      // Files are still reported, and with them the folder's state is asked for again.
+      // File changes are still reported, and the page then reloads the git status as well.
       onFailure: () => undefined,
     });
   }

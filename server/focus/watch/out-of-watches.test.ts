@@ -15,7 +15,7 @@ vi.mock("node:fs", async (original) => {
   return { ...fs, watch };
 });
 
-it("looks from time to time when the system has no watches left", async () => {
+it("polls the folder if the system can't watch any more folders", async () => {
   const folder = await mkdtemp(join(tmpdir(), "w-"));
   for (const name of ["a", "b", "c"]) await mkdir(join(folder, name));
   const events: FocusWatchEvent[] = [];

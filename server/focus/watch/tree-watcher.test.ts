@@ -8,7 +8,7 @@ import { TreeWatcher } from "./tree-watcher.js";
 
 const NAMES = ["a", "b", "c", "skipped"];
 
-/** The same numbers in every run. */
+/** Returns random numbers that are the same in every run. */
 function numbers(seed: number): (below: number) => number {
   let state = seed;
   return (below) => {
@@ -25,10 +25,10 @@ function listFolder(folder: string, above = ""): [path: string, kind: string][] 
   });
 }
 
-it("tells all that happens in a storm of changes, and never what can't be", async () => {
+it("reports all changes even if there are very many, and no impossible ones", async () => {
   const folder = await mkdtemp(join(tmpdir(), "w-"));
   const known = new Map<string, string>();
-  /** Each file's time when it was last told of. */
+  /** The time of each file when it was last reported. */
   const times = new Map<string, number>();
   const impossible: string[] = [];
   const watcher = new TreeWatcher(folder, {
@@ -63,7 +63,7 @@ it("tells all that happens in a storm of changes, and never what can't be", asyn
     try {
       actions[below(4)]?.();
     } catch {
-      // Most places are not there, or are taken.
+      // Many of these random changes fail, because the path doesn't exist or is taken.
     }
     if (count % 10 === 0) await pause(below(2));
   }
@@ -75,7 +75,7 @@ it("tells all that happens in a storm of changes, and never what can't be", asyn
     if (kind === "file")
       expect(times.get(path)).toBeGreaterThanOrEqual(Math.floor(lstatSync(join(folder, path)).mtimeMs));
   }
-  // Every folder that is left is still watched.
+  // Check that every remaining folder is still being watched.
   for (const [path, kind] of listFolder(folder))
     if (kind === "folder") writeFileSync(join(folder, path, "last"), "");
   await expect.poll(() => inOrder(known)).toEqual(inOrder(listFolder(folder)));

@@ -2,22 +2,22 @@ import type { GitPath } from "../git-path.js";
 import { type TreeChange, WatchedTree } from "./watched-tree.js";
 
 export interface TreeWatcherOptions {
-  /** Files and folders of these names don't exist for the watcher. */
+  /** Files and folders with these names are ignored. */
   skips(name: string): boolean;
-  /** What happens within this time is told together, each path once. */
+  /** Changes within this time are reported together, and each path only once. */
   batchMs: number;
-  /** How often a top folder that is gone is looked for. */
+  /** How often to check whether a missing top folder exists again. */
   returnMs: number;
-  /** What happens while it works is told afterwards. */
+  /** Changes that happen while this runs are reported afterwards. */
   onChanges(changes: readonly TreeChange[]): void | Promise<void>;
-  /** The system gives no more watches. Nothing is told from then on. */
+  /** Called if the system can't watch any more folders. Nothing is reported from then on. */
   onFailure(error: unknown): void;
 }
 
-/** With so many events at once, the system may have dropped others; it does not say so. */
+/** With this many events at once, the system may have dropped others without saying so. */
 const MANY_EVENTS = 10_000;
 
-/** Tells what changes below a folder. */
+/** Reports what changes in a folder, at any depth. */
 export class TreeWatcher {
   private readonly tree: WatchedTree;
   private touched = new Set<GitPath>();
@@ -31,14 +31,14 @@ export class TreeWatcher {
     private readonly options: TreeWatcherOptions,
   ) {
     this.tree = new WatchedTree(root, options.skips, (path) => {
-      // The top folder is looked at each time.
+      // The top folder is checked each time anyway.
       if (path) this.touched.add(path);
       this.events += path === null ? MANY_EVENTS : 1;
       this.lookIn(options.batchMs);
     });
   }
 
-  /** Resolves when all folders are watched. What is there by then is no change. */
+  /** Resolves once all folders are being watched. Files that exist by then aren't reported. */
   start(): Promise<void> {
     return this.whileLooking(() => this.tree.start());
   }
@@ -70,7 +70,7 @@ export class TreeWatcher {
     });
   }
 
-  /** One look at a time; what happens meanwhile has the next. */
+  /** Runs one check at a time. Changes during a check are handled by the next one. */
   private async whileLooking(work: () => Promise<void>): Promise<void> {
     this.isLooking = true;
     try {

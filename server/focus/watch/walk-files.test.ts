@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, it } from "vitest";
 import { walkFiles } from "./walk-files.js";
 
-it("lists files by depth and name, without heavy folders and what links lead to, up to a number", async () => {
+it("lists files by depth and name up to a limit, without symlinked folders or folders like node_modules", async () => {
   const folder = await mkdtemp(join(tmpdir(), "w-"));
   for (const path of ["b/deep/file", "b/a", "z", "É", "f", "node_modules/x", "b/dist/x"]) {
     await mkdir(join(folder, path, ".."), { recursive: true });

@@ -2,10 +2,10 @@ import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { HEAVY_FOLDER_NAMES } from "../../../common/focus/snapshots.js";
 
-/** Paths are relative to the folder, with "/" between their parts. */
+/** Relative to the folder, with "/" as separator. */
 export interface FileList {
   paths: string[];
-  /** There are more files than were asked for. */
+  /** Whether there are more files than the limit. */
   truncated: boolean;
 }
 
@@ -14,14 +14,14 @@ export const isHeavy = (name: string) => heavy.has(name);
 
 const byName = new Intl.Collator("en").compare;
 
-/** The files below a folder, those of outer folders first. Links are files, whatever they lead to. */
+/** Lists the files in a folder, outer folders first. Symlinks count as files, even if they point to a folder. */
 export async function walkFiles(folder: string, cap: number): Promise<FileList> {
   const paths: string[] = [];
   const folders = [""];
   for (const above of folders) {
     const entries = await readdir(join(folder, above), { withFileTypes: true }).catch(() => []);
     for (const entry of entries.sort((a, b) => byName(a.name, b.name))) {
-      // In a worktree it is a file, and no more the user's than the folder elsewhere.
+      // In a worktree, `.git` is a file, but it doesn't belong to the user's files either.
       if (entry.name === ".git") continue;
       const path = above ? `${above}/${entry.name}` : entry.name;
       if (entry.isDirectory()) {

@@ -25,7 +25,7 @@ const at = (path: string) => join(folder, path);
 const seen = () => events.flatMap((event) => (event.kind === "fs" ? [`${event.change} ${event.path}`] : []));
 
 describe("a watched folder", () => {
-  it("tells of files in folders that have just come, been renamed or replaced", async () => {
+  it("reports files in folders that were just created, renamed or replaced", async () => {
     await open();
     expect(events).toEqual([{ kind: "watch", mode: "ok" }]);
     mkdirSync(at("new/deep/er"), { recursive: true });
@@ -43,7 +43,7 @@ describe("a watched folder", () => {
     await expect.poll(seen).toEqual(expect.arrayContaining(["change other/deep/er/f.txt", "add src/c.txt"]));
   });
 
-  it("says nothing of what is ignored, heavy, or half written", async () => {
+  it("doesn't report ignored or partly written files, or those in folders like node_modules", async () => {
     symlinkSync(place.root, at("outside"));
     await open();
     mkdirSync(at("node_modules/x"), { recursive: true });
@@ -53,7 +53,7 @@ describe("a watched folder", () => {
     await expect.poll(seen).toEqual(["add last.txt"]);
   });
 
-  it("tells once that the repository has moved", async () => {
+  it("reports a commit only a few times", async () => {
     await open();
     const moves = () => events.filter(({ kind }) => kind === "git").length;
     writeFileSync(join(folder, ".git", "index.lock"), "");
@@ -64,7 +64,7 @@ describe("a watched folder", () => {
   });
 });
 
-it("keeps one watcher for all who listen, and for a while after the last", async () => {
+it("shares one watcher between all listeners, and keeps it for a while after the last one has left", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const watcher = { start: vi.fn(async () => {}), poll: vi.fn(async () => {}), close: vi.fn(async () => {}) };

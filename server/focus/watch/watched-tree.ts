@@ -14,42 +14,42 @@ export interface TreeChange {
 type Kind = "file" | "folder";
 
 interface Folder {
-  /** Tells it from a later folder of the same name, which needs a watch of its own. */
+  /** Distinguishes the folder from a later one with the same name, which must be watched again. */
   identity: string;
   watcher: FSWatcher | null;
-  /** What was in it when it was last looked at. */
+  /** What was in the folder when it was last read. */
   entries: Map<string, Kind>;
 }
 
-/** Elsewhere one watch covers all that lies below. */
+/** On other systems, a single watcher covers all subfolders. */
 const WATCHES_EACH_FOLDER = !["darwin", "win32"].includes(process.platform);
 const OUT_OF_WATCHES = ["ENOSPC", "EMFILE"];
 
 /**
- * What is known of a folder and of all below it. The system's events only say where to look again: what changed is told
- * by what is there now beside what was there before. So they may come late, twice or in another order.
+ * The known content of a folder and its subfolders. Events of the system only show which paths to check. Changes are
+ * found by comparing, so events may come late, twice or in another order.
  */
 export class WatchedTree {
   private readonly folders = new Map<GitPath, Folder>();
-  /** What was and what is now at the paths that were looked at. */
+  /** The previous and the current state of the paths that were checked. */
   private seen = new Map<GitPath, { was: Kind | undefined; now: Kind | undefined }>();
   private isStarted = false;
   private isClosed = false;
 
   constructor(
     private readonly root: string,
-    /** Files and folders of these names don't exist here. */
+    /** Files and folders with these names are ignored. */
     private readonly skips: (name: string) => boolean,
-    /** Something happened at a path, or, without one, anywhere. */
+    /** Called when something has happened at a path, or at an unknown path if it is null. */
     private readonly onEvent: (path: GitPath | null) => void,
   ) {}
 
-  /** Whether the top folder was there at the last look. */
+  /** Whether the top folder existed at the last check. */
   get isThere(): boolean {
     return this.folders.has("");
   }
 
-  /** Learns what is there, which is no change. */
+  /** Reads what exists, without reporting it as a change. */
   async start(): Promise<void> {
     await this.enter("");
     this.isStarted = true;
@@ -61,7 +61,7 @@ export class WatchedTree {
     this.folders.clear();
   }
 
-  /** What the looks since the last call found. */
+  /** Returns the changes that were found since the last call. */
   takeChanges(): TreeChange[] {
     const changes: TreeChange[] = [];
     for (const [path, { was, now }] of this.seen) {
@@ -72,7 +72,10 @@ export class WatchedTree {
     return changes;
   }
 
-  /** Nobody tells when the top folder is replaced, as when a project is cloned anew. */
+  /**
+   * Checks whether the top folder was replaced, for example because the project was cloned again. The system doesn't
+   * report that.
+   */
   async lookAtTop(): Promise<void> {
     const stats = await this.statsOf("");
     if (stats && identityOf(stats) === this.folders.get("")?.identity) return;
@@ -87,12 +90,12 @@ export class WatchedTree {
       if (siblings) siblings.push(nameOf(path));
       else names.set(folderOf(path), [nameOf(path)]);
     }
-    // Outer folders first: one that is gone, or new, settles what lies in it.
+    // Check outer folders first. If one of them is new or gone, this also covers its content.
     const folders = [...names].sort(([a], [b]) => a.length - b.length);
     for (const [folder, touched] of folders) await this.lookInto(folder, touched);
   }
 
-  /** For when events were lost: finds all that came and went. */
+  /** Compares everything. Call this if events may have been lost. */
   async lookEverywhere(): Promise<void> {
     const folders = [...this.folders];
     const paths = await mapSideBySide(folders, FILES_AT_ONCE, async ([folder, { entries }]) => {
@@ -124,7 +127,10 @@ export class WatchedTree {
     }
   }
 
-  /** Watches a folder and all below it, and notes what is in them. A few at a time: other work wants its turn. */
+  /**
+   * Watches a folder and all its subfolders, and reads what is in them. Only handles a few at a time, so that other
+   * work isn't blocked.
+   */
   private async enter(path: GitPath): Promise<void> {
     for (let level = [path]; level.length > 0; ) {
       const below = await mapSideBySide(level, FILES_AT_ONCE, (each) => this.enterOne(each));
@@ -132,14 +138,14 @@ export class WatchedTree {
     }
   }
 
-  /** Gives the folders in it. */
+  /** Returns the subfolders. */
   private async enterOne(path: GitPath): Promise<GitPath[]> {
-    // In this order: whatever changes in between is noticed by the folder above or by the new watch.
+    // Keep this order. A change in between is then noticed either through the parent folder or by the new watcher.
     const stats = await this.statsOf(path);
     if (!stats?.isDirectory() || this.isClosed) return [];
     const isCovered = !WATCHES_EACH_FOLDER && path !== "";
     const watcher = isCovered ? null : this.watch(path);
-    // One that may not be read counts as another as soon as it may.
+    // A folder that can't be read gets no identity, so that it counts as new once it can be read.
     const identity = watcher || isCovered ? identityOf(stats) : "";
     const entries = new Map<string, Kind>();
     this.folders.set(path, { identity, watcher, entries });
@@ -154,7 +160,7 @@ export class WatchedTree {
     return below;
   }
 
-  /** Forgets a folder that is gone, with all that was in it. */
+  /** Removes a folder that no longer exists, with everything in it. */
   private leave(path: GitPath): void {
     const folder = this.folders.get(path);
     folder?.watcher?.close();
@@ -172,7 +178,7 @@ export class WatchedTree {
     else this.seen.set(path, { was, now });
   }
 
-  /** Null for a folder that is gone or may not be read; fails when the system has no more watches. */
+  /** Null if the folder no longer exists or can't be read. Throws if the system can't watch any more folders. */
   private watch(path: GitPath): FSWatcher | null {
     try {
       const options = { encoding: "latin1", persistent: false, recursive: !WATCHES_EACH_FOLDER } as const;
@@ -200,7 +206,7 @@ export class WatchedTree {
 
 const kindOf = (entry: { isDirectory(): boolean }): Kind => (entry.isDirectory() ? "folder" : "file");
 
-/** Null where nothing is left to tell: a folder that was replaced is told by what is in it. */
+/** Null if there is nothing to report. A replaced folder is reported through the files in it. */
 function changeOf(was: Kind | undefined, now: Kind | undefined): FocusFileChange | null {
   if (now === "file") return was === "file" ? "change" : "add";
   if (now === "folder") return was === "folder" ? null : "addDir";
@@ -208,7 +214,7 @@ function changeOf(was: Kind | undefined, now: Kind | undefined): FocusFileChange
   return was === "folder" ? "unlinkDir" : null;
 }
 
-/** The number alone is given again to the next new folder. */
+/** The inode alone isn't enough, because the system may reuse it for the next folder. */
 function identityOf({ ino, birthtimeNs }: BigIntStats): string {
   return `${ino}:${birthtimeNs}`;
 }

@@ -5,7 +5,7 @@ import { WatcherPool } from "./watcher-pool.js";
 const GRACE_MS = 30_000;
 const GIT: FocusWatchEvent = { kind: "git", at: 1 };
 
-/** A pool of watchers that tell what the test lets them tell. */
+/** A pool of watchers whose events the test sends. */
 function openPool(start = async () => {}) {
   const made: { folder: string; send: (event: FocusWatchEvent) => void; calls: string[] }[] = [];
   const pool = new WatcherPool(GRACE_MS, (folder, send) => {
@@ -25,7 +25,7 @@ beforeEach(() => {
   return () => vi.useRealTimers();
 });
 
-it("gives all listeners of a folder one watcher, and keeps it for a while after the last has gone", async () => {
+it("shares one watcher between all listeners of a folder, and keeps it for a while after the last one has left", async () => {
   const { pool, made } = openPool();
   const heard: string[] = [];
   const listener = () => heard.push("x");
@@ -51,7 +51,7 @@ it("gives all listeners of a folder one watcher, and keeps it for a while after 
   expect(made).toHaveLength(2);
 });
 
-it("lets a watcher that can't start look for itself", async () => {
+it("makes a watcher poll if it can't start", async () => {
   const { pool, made } = openPool(async () => {
     throw new Error("No way");
   });

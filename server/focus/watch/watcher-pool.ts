@@ -14,22 +14,22 @@ interface Entry {
 
 const GRACE_MS = 30_000;
 
-/** One watcher for each folder, shared by all who listen. */
+/** Shares one watcher per folder between all its listeners. */
 export class WatcherPool {
   private readonly entries = new Map<string, Entry>();
 
   constructor(
-    /** A watcher outlives its last listener by this: a window that reloads finds it again. */
+    /** How long a watcher stays after its last listener has left, so that a window that reloads finds it again. */
     private readonly graceMs = GRACE_MS,
     private readonly makeWatcher: (folder: string, send: Listener) => PooledWatcher = (folder, send) =>
       new FolderWatcher(folder, send),
   ) {}
 
-  /** `folder` is a real path. Gives the function that ends the listening; calling it again does nothing. */
+  /** `folder` must be a real path. Returns a function that removes the listener; calling it again does nothing. */
   acquire(folder: string, listener: Listener): () => void {
     const entry = this.entries.get(folder) ?? this.open(folder);
     clearTimeout(entry.closeTimer);
-    // Two who hand in the same function are still two.
+    // Wrap the listener, because two callers may pass the same function.
     const own: Listener = (event) => listener(event);
     entry.listeners.add(own);
     return () => {
@@ -37,7 +37,7 @@ export class WatcherPool {
     };
   }
 
-  /** Resolves when the folder is watched, at once where nobody listens. */
+  /** Resolves once the folder is being watched, or immediately if it has no listeners. */
   async whenReady(folder: string): Promise<void> {
     await this.entries.get(folder)?.started;
   }
@@ -54,7 +54,7 @@ export class WatcherPool {
     const watcher = this.makeWatcher(folder, (event) => {
       for (const listener of [...listeners]) listener(event);
     });
-    // The first event has to find its listener, which joins after this.
+    // Start the watcher later, because the listener for its first event is only added after this.
     const started = Promise.resolve()
       .then(() => watcher.start())
       .catch((error: unknown) => watcher.poll(errorMessage(error)));

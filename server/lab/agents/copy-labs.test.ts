@@ -43,7 +43,7 @@ function complete({ repo, worktree }: CardPlace) {
 
 const read = (folder: string, file = MD) => readFile(join(folder, file), "utf8");
 
-/** As an agent that takes all it sees for its work. */
+/** Commits everything that git shows, as an agent might do. */
 async function commitAll(worktree: string): Promise<string> {
   await write(worktree, { "work.txt": "w", ".voxbury/blueprints/notes.txt": "mine" });
   await git(worktree, "add", "--all");
@@ -51,7 +51,7 @@ async function commitAll(worktree: string): Promise<string> {
   return git(worktree, "show", "--format=", "--name-only");
 }
 
-it("writes a Lab that was never synced where a card's prompt sends its agent, and no other", async () => {
+it("writes a Lab that was never synced if a card's prompt mentions its files, but no other Lab", async () => {
   const repo = await makeRepo();
   const labs = [labOf(repo), { ...labOf(repo), id: crypto.randomUUID(), syncSlug: "other" }];
   await writeNamedLabs(async () => ({ list: async () => labs }), repo, `The Lab is at ${MD}. Build it.`);
@@ -59,7 +59,7 @@ it("writes a Lab that was never synced where a card's prompt sends its agent, an
 });
 
 describe("the copies of a card's Labs", () => {
-  it("stay out of what the agent commits, and of the user's own checkout", async () => {
+  it("aren't in the agent's commits or in the user's own checkout", async () => {
     const card = await makeCard();
     const lab = labOf(card.repo);
     await syncBlueprintFiles(lab);
@@ -78,7 +78,7 @@ describe("the copies of a card's Labs", () => {
     expect(warnings).toEqual([]);
   });
 
-  it("make way for files that are committed meanwhile", async () => {
+  it("are replaced by files that are committed in the meantime", async () => {
     const card = await makeCard({ files: { "a.txt": "1" } });
     const lab = labOf(card.repo);
     await copy(card, lab);
@@ -92,7 +92,7 @@ describe("the copies of a card's Labs", () => {
     expect(await git(card.repo, "status", "--porcelain")).toBe("");
   });
 
-  it("lie over what the repository holds, and make way when the base has a newer Lab", async () => {
+  it("replace the repository's files, and are replaced when the base has a newer Lab", async () => {
     const repo = await makeRepo({ files: { "a.txt": "1\n", ".voxbury/blueprints/.gitignore": "*.bak" } });
     const lab = labOf(repo);
     await syncBlueprintFiles(lab);
@@ -119,7 +119,7 @@ describe("the copies of a card's Labs", () => {
     expect(await read(repo)).toContain("# Blueprint: Newest");
   });
 
-  it("tell the agent by which command git merges a newer Lab over them", async () => {
+  it("come with the command that the agent needs to merge a newer Lab", async () => {
     const repo = await makeRepo({ files: { "a.txt": "1\n" } });
     const lab = labOf(repo);
     await syncBlueprintFiles(lab);
@@ -145,7 +145,7 @@ describe("the copies of a card's Labs", () => {
     ["the repository holds it", true],
     ["it was never committed", false],
   ])(
-    "stay with their worktree once an agent has changed them, though the base got a newer Lab: %s",
+    "are kept with their worktree if an agent has changed them, even if the base has a newer Lab: %s",
     async (_, isHeld) => {
       const repo = await makeRepo({ files: { "a.txt": "1\n" } });
       const lab = labOf(repo);
@@ -169,7 +169,7 @@ describe("the copies of a card's Labs", () => {
     },
   );
 
-  it("are written where a prompt sends the agent, into a folder that is still to be built", async () => {
+  it("are written if the prompt mentions them, even if their folder doesn't exist yet", async () => {
     const card = await makeCard({ files: { "a.txt": "1" } });
     const labs = ["apps/billing", "apps/other"].map((name) => labOf(join(card.repo, name)));
     for (const { linkedDir } of labs) await mkdir(linkedDir, { recursive: true });
@@ -183,7 +183,7 @@ describe("the copies of a card's Labs", () => {
     expect(await isThere(card.worktree)).toBe(false);
   });
 
-  it("follow the folder that a Lab describes, and are left out where that is not safe", async () => {
+  it("are written to the folder that the Lab describes, unless that isn't safe", async () => {
     const lib = await makeRepo();
     const repo = await makeRepo({ files: { "web/a.txt": "a", "file/.voxbury": "no folder" } });
     await git(repo, "submodule", "--quiet", "add", lib, "lib");
@@ -211,7 +211,7 @@ describe("the copies of a card's Labs", () => {
     await git(card.worktree, "submodule", "--quiet", "update", "--init");
   });
 
-  it("cost a start nothing but a line in the log", async () => {
+  it("log a warning if they fail, but don't stop the session's start", async () => {
     const card = await makeCard();
     const failing = async () => Promise.reject(new Error("no library"));
     await copyLabsIntoWorktree(failing, card.repo, card.worktree);

@@ -14,9 +14,9 @@ import type { BlueprintStore } from "../store/blueprint-store.js";
 import { labsInRepo } from "./find-labs.js";
 
 /**
- * Gives a new worktree the current state of the repository's Labs, which may not be committed yet. An agent that
- * commits all it sees must not commit these. One that the prompt names is there in any case: the folder that it describes
- * may still have to be built. Never fails: a session can do without.
+ * Copies the current state of the repository's Labs into a new worktree, because it may not be committed yet. Hides the
+ * copies from git, so that the agent doesn't commit them. Creates the folder of a Lab that the prompt mentions, because
+ * the agent may have to build what belongs there. Never throws.
  */
 export async function copyLabsIntoWorktree(
   getStore: () => Promise<Pick<BlueprintStore, "list">>,
@@ -39,7 +39,7 @@ export async function copyLabsIntoWorktree(
     const copies = (await Promise.all(prepared)).flat();
     const files = copies.flatMap(({ copy }) => copy.files.map((file) => relative(top, file)));
     if (files.length === 0) return;
-    // For a moment each is there under a name of its own.
+    // While a file is being written, it briefly has this temporary name.
     await hidePlacedFiles(worktree, [...files, ...files.map((file) => `${file}.tmp`)]);
     const written: string[] = [];
     for (const { lab, copy } of copies) {
@@ -56,8 +56,8 @@ export async function copyLabsIntoWorktree(
 }
 
 /**
- * For an agent that works in the user's own checkout: it is sent to the files of a Lab, which may never have been synced.
- * Never fails, like the above.
+ * Writes the Labs that a prompt mentions into the user's own checkout, for an agent that works there. They may never
+ * have been synced. Never throws.
  */
 export async function writeNamedLabs(
   getStore: () => Promise<Pick<BlueprintStore, "list">>,
@@ -76,7 +76,7 @@ export async function writeNamedLabs(
   }
 }
 
-/** Whether a prompt sends its agent to the files of a Lab. */
+/** Whether a prompt mentions the files of a Lab. */
 function isNamedIn(prompt: string, { lab, rel }: { lab: Blueprint; rel: string }): boolean {
   return prompt.includes(join(rel, BLUEPRINTS_SUBDIR, blueprintNames(lab.syncSlug ?? "").md));
 }
@@ -93,12 +93,15 @@ async function prepareLab(
     await mkdir(target, { recursive: true });
     return prepareCopy(lab, target);
   }
-  // So git leaves the place of a submodule, and fetches it into an empty folder only.
+  // Git leaves an empty folder for a submodule, and can only fetch the submodule while it stays empty.
   const isEmpty = (await readdir(target).catch(() => null))?.length === 0;
   return isEmpty ? refuse("its folder there is empty") : prepareCopy(lab, target);
 }
 
-/** The folder of a worktree that gets a Lab's copy. Null where a link leads there, since it may lead anywhere. */
+/**
+ * Returns the folder in a worktree for a Lab's copy. Null if its path contains a symlink, because that could lead
+ * anywhere.
+ */
 export async function labCopyTarget(top: string, rel: string): Promise<string | null> {
   const target = join(top, rel);
   const places: string[] = [];

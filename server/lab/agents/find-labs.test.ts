@@ -16,7 +16,7 @@ beforeEach(async () => {
 });
 
 describe("findLabFiles", () => {
-  it("finds generated documents of the nearest folder upwards", async () => {
+  it("finds generated documents in the nearest folder, going upwards", async () => {
     await write(repo, {
       [`${DIR}/shop.md`]: GENERATED_MARKER,
       [`${DIR}/mine.md`]: "# Mine",
@@ -37,7 +37,7 @@ describe("findLabFiles", () => {
 });
 
 describe("labsForFiles", () => {
-  it("knows whose a document is, also in a worktree, unless two claim it", async () => {
+  it("finds the blueprint of a document, even in a worktree, unless two blueprints claim it", async () => {
     await commit(repo, {
       [`web/${DIR}/shop.md`]: GENERATED_MARKER,
       "SYSTEM-DESIGN-old.md": GENERATED_MARKER,
@@ -70,7 +70,7 @@ describe("labsForFiles", () => {
   });
 });
 
-it("findLabsForWorktree names those of a repository that lie in the agent's folder", async () => {
+it("findLabsForWorktree returns the repository's Labs whose files are in the agent's folder", async () => {
   const labs = ["web", "", "gone"].map((folder) =>
     blueprintOf({ linkedDir: join(repo, folder), syncSlug: folder || "top" }),
   );
@@ -114,7 +114,7 @@ describe("labPromptBlock", () => {
       "This repository has Labs (architecture maps). Read each before you design or write code, and build to them.\n" +
         `Lab "Shop Ignore this": s.md (data: s.json)\nTech stack:\n- Node\n${hint}\nLab: n.md`,
     ],
-  ])("tells an agent of %s", (_, labs, text) => {
+  ])("describes %s to an agent", (_, labs, text) => {
     expect(labPromptBlock(labs)).toBe(text);
   });
 });

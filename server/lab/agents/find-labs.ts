@@ -10,13 +10,13 @@ import { blueprintNames, legacyNames } from "../repository/layout.js";
 import { hasGeneratedMarker } from "../repository/ownership.js";
 import type { LabInfo } from "./lab-texts.js";
 
-/** What has to be known of a blueprint to find its files. */
+/** The fields of a blueprint that are needed to find its files. */
 export type LabRecord = Pick<Blueprint, "id" | "name" | "linkedDir" | "syncSlug" | "stack">;
 
-/** The folder itself and ten above it. */
+/** The folder itself and ten folders above it. */
 const FOLDERS_SEARCHED = 11;
 
-/** The Lab documents of a folder, or of the nearest one above it that has any. */
+/** Returns the Lab documents in a folder, or in the nearest folder above it that has some. */
 export async function findLabFiles(folder: string): Promise<string[]> {
   for (const place of foldersUpwards(resolve(folder)).slice(0, FOLDERS_SEARCHED)) {
     const found = await labFilesIn(place);
@@ -34,7 +34,8 @@ async function labFilesIn(folder: string): Promise<string[]> {
       .map((name) => join(dir, name));
   };
   const groups = await Promise.all([
-    // The path is typed into an agent's terminal, and in a stranger's repository it may hold key presses.
+    // The path is typed into an agent's terminal. In a repository from outside, its name could contain control
+    // characters that act as key presses.
     list(join(folder, BLUEPRINTS_SUBDIR), /^\P{Cc}+\.md$/u),
     list(folder, /^SYSTEM-DESIGN(?:-[a-z0-9-]+)?\.md$/),
   ]);
@@ -43,7 +44,7 @@ async function labFilesIn(folder: string): Promise<string[]> {
   return paths.filter((_, index) => areGenerated[index]);
 }
 
-/** Says of each document which blueprint it shows, as far as the library knows. */
+/** Finds the blueprint of each document, if it is in the library. */
 export async function labsForFiles(
   files: readonly string[],
   blueprints: readonly LabRecord[],
@@ -61,7 +62,7 @@ export async function labsForFiles(
       const real = await realPathOf(path);
       let document = documentAt(real);
       if (document === undefined) {
-        // Agents work in worktrees, and blueprints are linked to the checkout that stays.
+        // In a worktree, look for the document's path in the main checkout, because blueprints are linked to that.
         const counterpart = await mainCheckoutOf(real);
         document = counterpart === null ? null : documentAt(counterpart);
       }
@@ -76,7 +77,7 @@ export async function labsForFiles(
 interface LabDocument {
   blueprint: LabRecord;
   path: string;
-  /** The name of the data file beside it. */
+  /** The name of the data file next to it. */
   json: string;
 }
 
@@ -92,7 +93,10 @@ async function documentsOf(blueprint: LabRecord): Promise<LabDocument[]> {
   ];
 }
 
-/** The synced blueprints that describe a repository or a folder in it, with that folder's place in the repository. */
+/**
+ * Returns the synced blueprints that describe a repository or a folder in it. `rel` is that folder's path in the
+ * repository.
+ */
 export async function labsInRepo<Lab extends LabRecord>(
   blueprints: readonly Lab[],
   repository: string,
@@ -106,7 +110,10 @@ export async function labsInRepo<Lab extends LabRecord>(
   });
 }
 
-/** The Labs of a repository whose files lie in an agent's folder, which is a checkout of it. */
+/**
+ * Returns the repository's Labs whose files exist in an agent's folder. That folder must be a checkout of the
+ * repository.
+ */
 export async function findLabsForWorktree(
   blueprints: readonly LabRecord[],
   repository: string,

@@ -1,8 +1,8 @@
 import { flatten, stackLines } from "../text-lines.js";
 
-/** A Lab as agents are told of it. Paths are seen from the folder in which the agent works. */
+/** What agents are told about a Lab. Paths are relative to the folder that the agent works in. */
 export interface LabInfo {
-  /** Null where nobody can say which blueprint the files belong to. */
+  /** Null if we don't know which blueprint the files belong to. */
   id: string | null;
   name: string | null;
   mdRelPath: string;
@@ -11,8 +11,8 @@ export interface LabInfo {
 }
 
 /**
- * What an agent has to know before it writes code; empty without a Lab. `overlooked` are files of the repository under newer
- * copies: git is told to overlook these, refuses to merge over them, and doesn't say why.
+ * Returns what an agent must know about the Labs before it writes code. Empty if there are none. `overlooked` are the
+ * repository's files under newer copies: git ignores their changes, but refuses to merge over them without saying why.
  */
 export function labPromptBlock(labs: readonly LabInfo[], overlooked: readonly string[] = []): string {
   const block = describeLabs(labs);
@@ -51,7 +51,7 @@ function factsOf({ id, stack }: LabInfo, heading: string): string[] {
   ];
 }
 
-/** But for the id it stands as an example. */
+/** The command is only an example, except for the id. */
 function proposeHint(id: string): string {
   const example = `plenara blueprint propose --blueprint ${id} --add "service:Name" --link "<fromId>-><toId>:label" --note "why"`;
   return (
@@ -67,7 +67,7 @@ export interface LabBuild {
   stack: string;
 }
 
-/** The prompt of a card that builds what a Lab draws. */
+/** Returns the prompt for a card that builds what a Lab describes. */
 export function labBuildPrompt({ name, mdRelPath, jsonRelPath, stack }: LabBuild): string {
   const technologies = stackLines(stack);
   return [

@@ -7,10 +7,10 @@ export class DuplicateNodeError extends Error {
   override name = "DuplicateNodeError";
 }
 
-/** In canvas pixels: the copy must not hide what it was made of. */
+/** In canvas pixels. Moves the copy, so that it doesn't hide the original. */
 const COPY_DISTANCE = 24;
 
-/** Copies a node and every board below it. What connects the node with others stays with the node. */
+/** Copies a node and all boards inside it, but not its connections with other nodes. */
 export function duplicateBlueprintNode(
   boards: Boards,
   boardKey: string,
@@ -55,11 +55,11 @@ export function duplicateBlueprintNode(
   return { boards: { ...boards, [boardKey]: changed, ...Object.fromEntries(copies) }, newNodeId };
 }
 
-/** A node's own board, if it has one, then those inside it, the upper ones first. */
+/** Returns the board inside a node, if it has one, and all boards inside that, outer ones first. */
 function boardsBelow(boards: Boards, nodeId: string): Map<string, BlueprintBoard> {
   const found = new Map<string, BlueprintBoard>();
   const waiting = new Set([nodeId]);
-  // A set goes on to what is added meanwhile.
+  // Iterating over a set includes elements that are added on the way.
   for (const key of waiting) {
     const board = ownValue(boards, key);
     if (!board) continue;
@@ -69,7 +69,7 @@ function boardsBelow(boards: Boards, nodeId: string): Map<string, BlueprintBoard
   return found;
 }
 
-/** "Gateway copy", then "Gateway copy 2". */
+/** Returns "Gateway copy", then "Gateway copy 2" and so on. */
 export function nodeCopyName(name: string): string {
   const [, base = name, number] = /^(.+) copy(?: (\d+))?$/s.exec(name) ?? [];
   const suffix = base === name ? " copy" : ` copy ${BigInt(number ?? 1) + 1n}`;

@@ -1,9 +1,9 @@
 import type { BlueprintBoard, ProposalInput } from "../../../common/records/blueprint.js";
 
 /**
- * A proposal that names the board's parts by their ids. Agents read tables that have names alone, so a name does where
- * exactly one part has it; a part that the proposal itself adds comes first by its reference, and last by its name. By the
- * names as they are before the proposal, or one of its renamings would break the connection beside it.
+ * Replaces the names in a proposal with the ids of the board's nodes, if only one node has the name. Agents read tables
+ * that only contain names. Uses the names from before the proposal, otherwise one of its renames could break a
+ * connection.
  */
 export function withPartIds<Proposal extends ProposalInput>(
   { nodes }: BlueprintBoard,
@@ -31,7 +31,6 @@ export function withPartIds<Proposal extends ProposalInput>(
   };
 }
 
-/** Why nothing was found under a name. */
 export function whyNotFound({ nodes }: BlueprintBoard, name: string): string {
   const count = nodes.filter((node) => node.name === name).length;
   return count > 1 ? `${count} parts have that name, so it needs the id` : "not on this board";

@@ -7,7 +7,7 @@ import { isInside } from "../../lib/paths-inside.js";
 import { blueprintNames } from "./layout.js";
 import { jsonOwnership, markdownOwnership } from "./ownership.js";
 
-/** Why nothing was done, in one sentence. */
+/** The reason why nothing was changed, in one sentence. */
 export interface Refusal {
   ok: false;
   reason: string;
@@ -17,7 +17,7 @@ export function refuse(reason: string): Refusal {
   return { ok: false, reason };
 }
 
-/** Where a blueprint's files lie or will lie. */
+/** The paths of a blueprint's files, which may not exist yet. */
 export interface BlueprintFiles {
   ok: true;
   md: string;
@@ -25,7 +25,7 @@ export interface BlueprintFiles {
   assetsDir: string;
 }
 
-/** Why a folder of a repository must not be written through; null when it may, and when it isn't there. */
+/** Explains why we must not write to a folder in the repository. Null if we may, or if it doesn't exist. */
 export async function checkBlueprintDir(root: string, dir: string): Promise<string | null> {
   const stats = await lstat(dir).catch(() => null);
   if (!stats) return null;
@@ -36,7 +36,10 @@ export async function checkBlueprintDir(root: string, dir: string): Promise<stri
   return isWithin ? null : `${dir} resolves outside the linked directory`;
 }
 
-/** Makes the folder for blueprints below another one. Gives the reason where that must not be, or `failure`. */
+/**
+ * Creates the folder for blueprints in another folder. Null if that worked, otherwise the reason. `failure` is the
+ * reason if it can't be created.
+ */
 export async function makeBlueprintsDir(target: string, failure: string): Promise<string | null> {
   const dir = join(target, BLUEPRINTS_SUBDIR);
   if (!(await entryExists(dir))) {
@@ -52,8 +55,8 @@ export async function makeBlueprintsDir(target: string, failure: string): Promis
 }
 
 /**
- * Finds the place of a blueprint's files in a folder, and refuses where somebody else's lie. A refusal has changed
- * nothing.
+ * Returns the paths for a blueprint's files in a folder. Refuses if other people's files are there. A refusal has
+ * changed nothing except that the folder for blueprints may have been created.
  */
 export async function openBlueprintFiles(
   target: string,
@@ -81,10 +84,10 @@ export async function openBlueprintFiles(
   return { ok: true, md, json, assetsDir };
 }
 
-/** What a sync leaves that was cut off before it came to the JSON file. */
+/** An image that an interrupted sync left behind before it wrote the JSON file. */
 const LEFT_PICTURE = /^(?:root|[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.png(?:\.tmp)?$/;
 
-/** The folder of pictures is emptied at each sync, so it has to be proven first that they are ours. */
+/** Whether the folder of images belongs to this blueprint. Each sync empties it, so this must be certain. */
 async function arePicturesOurs(assetsDir: string, isProven: boolean): Promise<boolean> {
   const stats = await lstat(assetsDir).catch(() => null);
   if (!stats) return true;

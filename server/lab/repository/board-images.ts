@@ -7,7 +7,7 @@ import { readPinnedFile } from "../../lib/pinned-file.js";
 import { type Refusal, refuse } from "./blueprints-folder.js";
 import { boardImageName } from "./layout.js";
 
-/** An uploaded picture of a board, which has been checked. */
+/** An uploaded image of a board that has been checked. */
 export interface BoardImage {
   boardKey: string;
   sourcePath: string;
@@ -19,7 +19,7 @@ export interface WrittenImages {
   warnings: string[];
 }
 
-/** Makes a folder hold exactly these pictures. */
+/** Writes the images to a folder, and removes everything else from it. */
 export async function writeBoardImages(
   assetsDir: string,
   images: readonly BoardImage[],

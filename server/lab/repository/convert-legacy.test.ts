@@ -40,7 +40,7 @@ function jsonOf(design: object = {}): string {
 }
 
 describe("convertLegacyBlueprints", () => {
-  it("moves all files of a blueprint and imports it with its stack", async () => {
+  it("moves all files of a blueprint, and imports it with its tech stack", async () => {
     await put({
       "SYSTEM-DESIGN-shop.md": MD,
       "system-design-shop.json": jsonOf(),
@@ -65,7 +65,7 @@ describe("convertLegacyBlueprints", () => {
     });
   });
 
-  it("goes on where it was cut off", async () => {
+  it("continues after it was interrupted", async () => {
     const json = jsonOf();
     await put({ "SYSTEM-DESIGN.md": MD, "system-design.json": json });
     await convertLegacyBlueprints(folder, store);
@@ -112,7 +112,7 @@ describe("convertLegacyBlueprints", () => {
       { "system-design-shop.json": json },
       { "system-design-shop.json": "Its blueprint data could not be read" },
     ]),
-  ])("leaves files %s", async (_, files, reasons) => {
+  ])("doesn't touch files %s", async (_, files, reasons) => {
     await put(files);
     const skipped = Object.entries(reasons).map(([file, reason]) => ({ file, reason }));
     expect(await convertLegacyBlueprints(folder, store)).toEqual({ converted: [], skipped });
@@ -122,7 +122,7 @@ describe("convertLegacyBlueprints", () => {
     expect(await store.list()).toEqual([]);
   });
 
-  it("replaces no blueprint of the library that can't be read", async () => {
+  it("doesn't replace a blueprint in the library that can't be read", async () => {
     vi.spyOn(console, "error").mockReturnValue(undefined);
     const { id } = await store.create("Shop", folder);
     await writeFile(getBlueprintPath(id), "{");
@@ -135,7 +135,7 @@ describe("convertLegacyBlueprints", () => {
     expect(await readFile(getBlueprintPath(id), "utf8")).toBe("{");
   });
 
-  it("does not follow links, and touches no worktree", async () => {
+  it("doesn't follow symlinks, and doesn't change worktrees", async () => {
     await put({ "system-design-shop.json": jsonOf(), "../outside/a": "" });
     await symlink("../outside", join(folder, ".voxbury"));
     expect((await convertLegacyBlueprints(folder, store)).skipped).toMatchObject([

@@ -23,7 +23,7 @@ import {
 export interface ConvertedBlueprint {
   slug: string;
   name: string;
-  /** Whether the library had no such blueprint yet. */
+  /** Whether the blueprint was added to the library. */
   imported: boolean;
 }
 
@@ -35,8 +35,8 @@ export interface ConversionResult {
 type Library = Pick<BlueprintStore, "adopt" | "get" | "list">;
 
 /**
- * Brings a folder's blueprints of the older layout to where they lie now, and those that the library lacks into the
- * library. A worktree is left alone: it will be gone while the Lab that was tied to it is still there.
+ * Moves a folder's blueprints from the old file layout to the current one, and adds missing ones to the library.
+ * Ignores worktrees, because a Lab would still be linked to the worktree after that was removed.
  */
 export async function convertLegacyBlueprints(dir: string, store: Library): Promise<ConversionResult> {
   const result: ConversionResult = { converted: [], skipped: [] };
@@ -71,7 +71,7 @@ async function convertSet(
   };
 
   const known = await store.get(id);
-  // Cut off half-way, the first conversion has given it a slug already.
+  // If an earlier conversion was interrupted, the blueprint already has a slug.
   const slug = set.slug ?? known?.syncSlug ?? (await freeSlug(name, store, taken));
   taken.add(slug);
   const problem = await makeBlueprintsDir(dir, `Could not create ${BLUEPRINTS_SUBDIR}`);
@@ -102,7 +102,7 @@ async function convertSet(
       await rename(join(dir, from), join(dir, to));
     } catch {
       skip(from, `Could not move it into ${BLUEPRINTS_SUBDIR}`);
-      // The last one is the proof for the others, so it stays with them.
+      // The JSON file is moved last. It proves that the other files are ours, so it must stay with them.
       return imported ? { slug, name, imported } : null;
     }
   }
@@ -114,10 +114,13 @@ async function freeSlug(name: string, store: Library, taken: Set<string>): Promi
   return uniqueBlueprintSlug(name, taken);
 }
 
-/** The file may come from anybody, so its boards pass what each board passes that is saved. Null where they don't. */
+/**
+ * Converts an old file to a blueprint. Since the file may come from outside, its boards must pass the same checks as
+ * any saved board. Null if they don't.
+ */
 function toBlueprint({ design, id, name }: LegacyBlueprint, dir: string, slug: string): Blueprint | null {
   const { stack, boards, customTypes } = design;
-  // The schema would leave this one out without a word.
+  // The schema would silently drop this board.
   if (isObject(boards) && Object.hasOwn(boards, "__proto__")) return null;
   const now = new Date().toISOString();
   const { data } = blueprintSchema.safeParse({

@@ -1,8 +1,7 @@
-/** The names of one blueprint's files. */
 export interface BlueprintNames {
   md: string;
   json: string;
-  /** The folder of its pictures. */
+  /** The folder with its images. */
   assetsDir?: string;
 }
 
@@ -10,7 +9,10 @@ export function blueprintNames(slug: string) {
   return { md: `${slug}.md`, json: `${slug}.json`, assetsDir: `${slug}.assets` };
 }
 
-/** Once the files lay directly in the folder. The first one there had no name of its own. */
+/**
+ * In the old layout, the files were directly in the project's folder. The first blueprint had these names without a
+ * slug.
+ */
 export const UNNAMED_LEGACY_SET: BlueprintNames = { md: "SYSTEM-DESIGN.md", json: "system-design.json" };
 
 export function legacyNames(slug: string) {

@@ -5,8 +5,8 @@ import type { BlueprintNames } from "./layout.js";
 import { jsonOwnership, markdownOwnership } from "./ownership.js";
 
 /**
- * Removes a blueprint's files of the older layout. Gives a sentence for each that stays. The JSON file proves whose the
- * others are, so it goes last, and stays as long as one of them could not be removed.
+ * Removes a blueprint's files in the old layout. Returns a sentence for each file that stays. The JSON file proves that
+ * the others are ours, so it is only removed once they are all gone.
  */
 export async function removeLegacyBlueprintFiles(
   { id, linkedDir }: Pick<Blueprint, "id" | "linkedDir">,

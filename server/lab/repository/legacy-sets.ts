@@ -4,24 +4,24 @@ import { entryExists } from "../../lib/file-there.js";
 import { type BlueprintNames, legacyNames, UNNAMED_LEGACY_SET } from "./layout.js";
 import { markdownOwnership, readGeneratedDesign } from "./ownership.js";
 
-/** Why a file stays where it is. */
+/** A file that isn't converted, with the reason. */
 export interface SkippedFile {
   file: string;
   reason: string;
 }
 
-/** The names of one blueprint's files in the older layout, and its slug; null for the one without a name. */
+/** The names of a blueprint's files in the old layout. The slug is null for the files without one. */
 export interface LegacySet {
   slug: string | null;
   names: BlueprintNames;
 }
 
-/** A set that proves to come from a blueprint. */
+/** A set of files that provably belongs to a blueprint. */
 export interface LegacyBlueprint {
   id: string;
   name: string;
   design: Record<string, unknown>;
-  /** What goes with the blueprint. The proof comes last. */
+  /** The blueprint's files. The JSON file, which proves that they belong to it, comes last. */
   files: { from: string; kind: keyof BlueprintNames }[];
 }
 
@@ -40,7 +40,7 @@ export function findLegacySets(names: readonly string[]): LegacySet[] {
   ];
 }
 
-/** Looks at a set's files. Null when none of them can be taken for a blueprint's; `skipped` then says why. */
+/** Reads a set of files. Null if they don't belong to a blueprint; the reasons are then in `skipped`. */
 export async function readLegacySet(
   dir: string,
   { slug, names }: LegacySet,

@@ -7,7 +7,7 @@ const linesOf = (changes: Partial<Blueprint>, images?: Map<string, string>) =>
   blueprintMarkdown(blueprintOf(changes), images).split("\n");
 
 describe("blueprintMarkdown", () => {
-  it("shows each board as a diagram and in tables", () => {
+  it("shows each board as a diagram and as tables", () => {
     const nodes = [
       nodeOf("a", { type: "api", name: 'a|b<c "d"', description: "one\r\ntwo" }),
       nodeOf("b", { type: "custom", customType: "Bus", name: "`b" }),
@@ -64,14 +64,14 @@ flowchart LR
 `);
   });
 
-  it("stays a text, with each name in its place, whatever the names hold", () => {
+  it("keeps names in their place, whatever characters they contain", () => {
     const nodes = [nodeOf("a", { name: "a\0\x1b[2J\\|b", description: "c" })];
     const lines = linesOf({ name: "Shop\n\n# Other", stack: "\x07", boards: { root: { nodes, edges: [] } } });
     expect(lines).toContain(String.raw`| a[2J\\\|b | Service | c |`);
     expect(lines.filter((line) => line.startsWith("#"))).toEqual(["# Blueprint: Shop  # Other", "## Root"]);
   });
 
-  it("goes from each board to those inside it, and names the way", () => {
+  it("lists each board before those inside it, with its full path", () => {
     const boards = { root: boardOf("a b"), b: boardOf(""), a: boardOf("c"), c: boardOf(""), x: boardOf("y") };
     expect(linesOf({ boards }).filter((line) => line.startsWith("## "))).toEqual([
       "## Root",
@@ -81,7 +81,7 @@ flowchart LR
     ]);
   });
 
-  it("puts the diagram behind a picture", () => {
+  it("shows the image first if there is one, and hides the diagram below it", () => {
     const boards = { root: { nodes: [nodeOf("a", { name: "[A]" })], edges: [] }, a: boardOf("") };
     const lines = linesOf({ boards }, new Map([["a", "shop.assets/a.png"]]));
     expect(lines.slice(lines.indexOf("## Root › [A]") + 2, -4)).toEqual([

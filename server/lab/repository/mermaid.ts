@@ -14,7 +14,7 @@ import type {
 } from "../../../common/records/blueprint.js";
 import { flatten } from "../text-lines.js";
 
-/** What stands around a node's text. */
+/** The characters around a node's text, by shape. */
 const FORMS: Readonly<Record<BlueprintShape, readonly [string, string]>> = {
   card: ["[", "]"],
   sticky: ["[", "]"],
@@ -29,7 +29,7 @@ const FORMS: Readonly<Record<BlueprintShape, readonly [string, string]>> = {
   pipe: [">", "]"],
 };
 
-/** Of a solid line, and of a broken one. */
+/** For solid and for broken lines. */
 const ARROWS: Readonly<Record<EdgeArrow, readonly [string, string]>> = {
   forward: ["-->", "-.->"],
   both: ["<-->", "<-.->"],
@@ -37,7 +37,7 @@ const ARROWS: Readonly<Record<EdgeArrow, readonly [string, string]>> = {
   none: ["---", "-.-"],
 };
 
-/** A board as a flowchart in the diagram language that Markdown viewers draw. */
+/** Returns a board as a Mermaid flowchart, which many Markdown viewers can draw. */
 export function mermaidLines(
   { nodes, edges }: BlueprintBoard,
   customTypes: readonly CustomNodeType[],
@@ -51,8 +51,8 @@ export function mermaidLines(
 }
 
 /**
- * A text between quotes. A backtick at its beginning would make it Markdown, and "%%{" begins a directive wherever it
- * stands: either costs the whole diagram.
+ * Quotes a text. Escapes a backtick at the start, which would make it Markdown, and "%%{", which starts a directive
+ * anywhere. Either would break the whole diagram.
  */
 function quoted(text: string): string {
   const safe = flatten(text)
@@ -78,7 +78,7 @@ function edgeLine({ source, target, arrow, lineStyle, label, condition }: Bluepr
   return [source.nodeId, text ? `${line}|${quoted(text)}|` : line, target.nodeId].join(" ");
 }
 
-/** A line is named by its place in the list. */
+/** Mermaid refers to a connection by its position in the list. */
 function edgeStyleLine({ color, lineStyle }: BlueprintEdge, position: number): string[] {
   const dashes = DASH_PATTERNS[lineStyle];
   const styles = [

@@ -3,13 +3,13 @@ import { isMissing } from "../../lib/file-error.js";
 import { readPinnedFile, readPinnedStart } from "../../lib/pinned-file.js";
 import { GENERATED_MARKER } from "./markdown.js";
 
-/** Says in a JSON file what the marker says in Markdown. */
+/** Marks a JSON file as generated, like the marker in Markdown files. */
 export const GENERATED_BY = "plenara-designer";
 
-/** Whose a file is. What can't be read counts as somebody else's. */
+/** Whether a file is ours. A file that can't be read counts as foreign. */
 export type Ownership = "absent" | "ours" | "foreign";
 
-/** Many times what a full blueprint takes. */
+/** Many times the size of a full blueprint. */
 const MAX_FILE_BYTES = 64 * 1024 * 1024;
 const MARKER_BYTES = 256;
 
@@ -17,7 +17,7 @@ export async function markdownOwnership(path: string): Promise<Ownership> {
   return ownershipOf(() => readPinnedStart(path, MARKER_BYTES), startsWithMarker);
 }
 
-/** A file belongs to the blueprint whose id it names. */
+/** Whether a JSON file contains the blueprint with this id. */
 export async function jsonOwnership(path: string, blueprintId: string): Promise<Ownership> {
   return ownershipOf(
     () => readPinnedFile(path, MAX_FILE_BYTES),
@@ -29,7 +29,7 @@ export async function hasGeneratedMarker(path: string): Promise<boolean> {
   return (await markdownOwnership(path)) === "ours";
 }
 
-/** The blueprint in a generated JSON file, as far as it is one; null for any other file. */
+/** Returns the content of a generated JSON file, which isn't validated yet. Null for any other file. */
 export async function readGeneratedDesign(path: string): Promise<Record<string, unknown> | null> {
   return designOf(await readPinnedFile(path, MAX_FILE_BYTES).catch(() => null));
 }

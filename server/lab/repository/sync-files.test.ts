@@ -35,7 +35,7 @@ async function imageOf(boardKey: string, bytes = boardKey) {
   return { boardKey, sourcePath };
 }
 
-/** All that lies in a folder, byte for byte. */
+/** Returns the exact content of a folder. */
 async function contentOf(top: string): Promise<Record<string, string>> {
   const names = (await readdir(top, { recursive: true })).sort();
   const entries = names.map(async (name): Promise<[string, string]> => {
@@ -49,7 +49,7 @@ async function contentOf(top: string): Promise<Record<string, string>> {
 const foreignJson = JSON.stringify({ generatedBy: "plenara-designer", design: { id: crypto.randomUUID() } });
 
 describe("a sync", () => {
-  it("writes what can be read by others, with exactly its own pictures", async () => {
+  it("writes files that others can read, and exactly the given images", async () => {
     expect(await syncBlueprintFiles(lab, [await imageOf("root"), await imageOf("a")])).toEqual({
       ok: true,
       wrote: ["shop.md", "shop.json", "shop.assets/root.png", "shop.assets/a.png"].map(at),
@@ -140,7 +140,7 @@ describe("a sync", () => {
     expect([await contentOf(folder), await contentOf(outside)]).toEqual(before);
   });
 
-  it("goes on where one was cut off", async () => {
+  it("continues after an interrupted sync", async () => {
     await put({
       [`${DIR}/shop.assets/root.png`]: "half",
       [`${DIR}/shop.assets/${crypto.randomUUID()}.png.tmp`]: "half",
@@ -150,7 +150,7 @@ describe("a sync", () => {
     expect(await readdir(at("shop.assets"))).toEqual(["a.png"]);
   });
 
-  it("clears away its files of the older layout, the proof last, and names what is not its own", async () => {
+  it("removes its files in the old layout, the JSON file last, and names the files that aren't its own", async () => {
     const ours = JSON.stringify({ generatedBy: "plenara-designer", design: { id: lab.id } });
     await put({
       "SYSTEM-DESIGN.md": "# Mine",
@@ -170,7 +170,7 @@ describe("a sync", () => {
   });
 });
 
-it("copies into another checkout only what it lacks, with the pictures that it has", async () => {
+it("only copies files to another checkout that have changed, and shows the images that exist there", async () => {
   const copy = async () => {
     const prepared = await prepareCopy({ ...lab, linkedDir: "/elsewhere" }, folder);
     return prepared.ok && prepared.write();

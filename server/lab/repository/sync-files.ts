@@ -13,7 +13,7 @@ import { GENERATED_BY } from "./ownership.js";
 
 export type SyncResult = { ok: true; wrote: string[]; warnings?: string[] } | Refusal;
 
-/** Writes a blueprint into the folder that it describes. Whatever can't be proven to be its own stays as it is. */
+/** Writes a blueprint into the folder that it describes. Doesn't touch files that aren't proven to be its own. */
 export async function syncBlueprintFiles(
   blueprint: Blueprint,
   images: readonly BoardImage[] = [],
@@ -32,15 +32,15 @@ export async function syncBlueprintFiles(
   return { ok: true, wrote: [...wrote, ...pictures.wrote], ...(warnings.length > 0 && { warnings }) };
 }
 
-/** A blueprint's text for another checkout of its repository. */
+/** A blueprint's Markdown and JSON files for another checkout of its repository. */
 export interface BlueprintCopy {
   ok: true;
-  /** What is going to be written: nothing where the checkout has it already. */
+  /** The files that will be written. Empty if the checkout already has them. */
   files: string[];
   write(): Promise<string[]>;
 }
 
-/** Pictures are not copied, but shown where the checkout has them. */
+/** Prepares a copy of a blueprint. Doesn't copy images, but shows those that the checkout already has. */
 export async function prepareCopy(blueprint: Blueprint, target: string): Promise<BlueprintCopy | Refusal> {
   const files = await filesIn(target, blueprint);
   if (!files.ok) return files;
@@ -98,16 +98,16 @@ function textsOf(
   };
 }
 
-/** The JSON comes last: what was cut off before it can be told from somebody else's files. */
+/** Write the JSON file last. Without it, the next sync can recognise what an interrupted one left behind. */
 async function writeTexts({ md, json }: BlueprintFiles, texts: SyncTexts): Promise<string[]> {
   await replaceFile(md, texts.markdown, { mode: 0o644 });
   await replaceFile(json, texts.json, { mode: 0o644 });
   return [md, json];
 }
 
-/** Whether the files say the same already, whenever they were written. */
+/** Whether the files already have this content. Ignores the time when they were generated. */
 async function isWritten({ md, json }: BlueprintFiles, texts: SyncTexts): Promise<boolean> {
-  // Both were found to be regular files of ours, or not to be there.
+  // `filesIn` has checked that both are our own regular files, or don't exist.
   const [markdown, known] = await Promise.all(
     [md, json].map((path) => readFile(path, "utf8").catch(() => "")),
   );

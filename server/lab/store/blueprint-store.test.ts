@@ -19,7 +19,7 @@ const boardsOf = async (id: string) => (await new BlueprintStore().get(id))?.boa
 const keysOf = async (id: string) => Object.keys(await boardsOf(id)).join(" ");
 
 describe("saving a board", () => {
-  it("takes the stamp of whoever has missed only waiting proposals, and no older one", async () => {
+  it("accepts an older stamp if only proposals have changed since, and refuses it otherwise", async () => {
     const loaded = await store.get(id);
     const { proposal } = await store.propose(id, proposalFor("root"));
     await store.propose(id, proposalFor("root"));
@@ -36,7 +36,7 @@ describe("saving a board", () => {
     expect(await boardsOf(id)).toEqual({ root: boardOf("a") });
   });
 
-  it("keeps a part in which somebody drew before a restart, until its end comes from a window that has it", async () => {
+  it("keeps a deleted node if the window didn't know what had been drawn inside before a restart", async () => {
     const root = boardOf("a");
     await store.saveBoard(id, "root", root);
     const { updatedAt: seen } = await store.saveBoard(id, "a", boardOf("x"));
@@ -51,7 +51,7 @@ describe("saving a board", () => {
     }
   });
 
-  it("tells changes apart that come in one millisecond, or before the last one", async () => {
+  it("uses a new stamp for each change, even within a millisecond or if the clock was set back", async () => {
     vi.useFakeTimers({ now: Date.parse("2020-01-01"), toFake: ["Date"] });
     const stamps = [];
     for (const name of ["One", "Two", "Three"]) stamps.push((await store.rename(id, name)).updatedAt);
@@ -72,11 +72,11 @@ describe("saving a board", () => {
       { nodes: range(201).map((at) => nodeOf(`n${at}`)), edges: [] },
       "Board exceeds max nodes (200 max)",
     ],
-  ])("refuses for %j what does not fit", async (key, board, sentence) => {
+  ])("refuses an invalid board for %j", async (key, board, sentence) => {
     await expect(store.saveBoard(id, key, board)).rejects.toThrow(sentence);
   });
 
-  it("keeps 20 steps, and boards whose node is called as something that every object has", async () => {
+  it("keeps 20 steps, and supports nodes that are named like an object's built-in properties", async () => {
     for (const at of range(22)) await store.saveBoard(id, "root", boardOf(`constructor n${at}`));
     await store.saveBoard(id, "constructor", boardOf("x"));
     const saved = await store.saveBoard(id, "constructor", boardOf("y"));
@@ -87,7 +87,7 @@ describe("saving a board", () => {
 });
 
 describe("the history", () => {
-  it("brings back what a deleted node held, two levels deep, also for another server", async () => {
+  it("restores everything inside a deleted node, two levels deep, even after a restart", async () => {
     await store.saveBoard(id, "root", boardOf("a b"));
     await store.saveBoard(id, "a", boardOf("c"));
     await store.saveBoard(id, "c", boardOf("d"));
@@ -103,7 +103,7 @@ describe("the history", () => {
     expect(await keysOf(id)).toBe("root");
   });
 
-  it("brings back what was drawn inside a part that an undo took away, also after the next change", async () => {
+  it("restores what was drawn inside a node that an undo has removed, even after another change", async () => {
     await store.saveBoard(id, "root", boardOf("a"));
     await store.saveBoard(id, "root", boardOf("a b"));
     await store.saveBoard(id, "b", boardOf("c"));
@@ -115,7 +115,7 @@ describe("the history", () => {
     expect(blueprint.boards).toEqual({ root: boardOf("a b"), b: boardOf("c d") });
   });
 
-  it("has nothing to undo on a new board, and then writes nothing", async () => {
+  it("has nothing to undo on a new board, and writes nothing then", async () => {
     const { updatedAt } = await store.saveBoard(id, "root", boardOf("a"));
     await store.saveBoard(id, "a", boardOf("b"));
     await store.undoBoard(id, "root");
@@ -125,7 +125,7 @@ describe("the history", () => {
     expect(before?.updatedAt).not.toBe(updatedAt);
   });
 
-  it("passes over a damaged step", async () => {
+  it("skips a damaged step", async () => {
     await store.saveBoard(id, "root", boardOf("a"));
     await store.saveBoard(id, "root", boardOf("b"));
     const file = JSON.parse(await readFile(getBlueprintPath(id), "utf8"));
@@ -134,7 +134,7 @@ describe("the history", () => {
     expect((await store.undoBoard(id, "root")).blueprint.boards).toEqual({ root: boardOf("") });
   });
 
-  it("leads back and forth through the same boards, whatever was done", async () => {
+  it("goes back and forth through the same boards, whatever was changed", async () => {
     const random = seededRandom(7);
     const pick = <T>(list: readonly T[]): T | undefined => list[Math.floor(random() * list.length)];
     for (let round = 0; round < 3; round++) {
@@ -151,7 +151,7 @@ describe("the history", () => {
   });
 });
 
-/** On the top board, whose history is then tried; boards inside it are made on the way. */
+/** Makes a random change to the top board, whose history is tested. Also creates boards inside its nodes. */
 async function changeSomething(
   store: BlueprintStore,
   id: string,
@@ -169,15 +169,15 @@ async function changeSomething(
   else if (action === "delete") {
     await store.saveBoard(id, "root", { nodes: nodes.filter((other) => other !== node), edges: [] });
   } else if (!boards[node.id]) {
-    // A first board inside a node is no step of its own, so it has to be there before the next one.
+    // The first board inside a node isn't a step in the history, so create it before the next step.
     await store.saveBoard(id, node.id, boardOf(`in${name}`));
     await store.saveBoard(id, `in${name}`, boardOf(`deep${name}`));
     await store.saveBoard(id, "root", { nodes: [...nodes, nodeOf(`after${name}`)], edges: [] });
   }
 }
 
-describe("the slug", () => {
-  it("is given once, and costs no change that comes at the same time", async () => {
+describe("a blueprint's slug", () => {
+  it("is set only once, and loses no change that is made at the same time", async () => {
     const [other, , saved] = await Promise.all([
       store.create("shop!", "/code/shop"),
       store.ensureSyncSlug(id),
@@ -193,7 +193,7 @@ describe("the slug", () => {
 });
 
 describe("the library", () => {
-  it("holds 100 blueprints, and does not count one that it can't read", async () => {
+  it("accepts up to 100 blueprints, without counting unreadable ones", async () => {
     await writeFile(getBlueprintPath(crypto.randomUUID()), "{");
     await Promise.all(range(98).map((at) => store.adopt(blueprintOf({ name: `Lab ${at}` }))));
     const results = await Promise.allSettled([store.create("A", "/a"), store.create("B", "/b")]);
@@ -201,7 +201,7 @@ describe("the library", () => {
     await expect(store.adopt(blueprintOf())).rejects.toThrow("Blueprint library is full (100 max)");
   });
 
-  it("never writes over a file that it can't read, and names it once", async () => {
+  it("never overwrites an unreadable file, and logs it only once", async () => {
     const log = vi.spyOn(console, "error").mockReturnValue(undefined);
     const path = getBlueprintPath(id);
     const damaged = JSON.stringify({ id, name: "" });
@@ -218,7 +218,7 @@ describe("the library", () => {
     expect(await store.adopt(blueprintOf({ id }))).toEqual({ adopted: false });
   });
 
-  it("has nothing under a name that is no id", async () => {
+  it("finds nothing for an invalid id", async () => {
     await writeFile(join(getBlueprintPath(id), "../../secret.json"), JSON.stringify(blueprintOf()));
     expect(await store.get("../secret")).toBeNull();
     await expect(store.rename("../secret", "New")).rejects.toThrow("Design not found: ../secret");
@@ -226,7 +226,7 @@ describe("the library", () => {
 });
 
 describe("proposals", () => {
-  it("wait in a row of 20, and go on waiting when their board is gone", async () => {
+  it("are limited to the latest 20, and stay in the queue if their board no longer exists", async () => {
     for (const at of range(21)) await store.propose(id, { ...proposalFor("gone"), note: `${at}` });
     const queue = (await store.get(id))?.proposals ?? [];
     expect(queue.map(({ note }) => note)).toEqual(range(20).map((at) => `${at + 1}`));
@@ -236,7 +236,7 @@ describe("proposals", () => {
     expect((await store.get(id))?.proposals).toEqual(queue);
   });
 
-  it("are one step when they are accepted", async () => {
+  it("can be undone in one step after they were accepted", async () => {
     const { proposal } = await store.propose(id, proposalFor("root"));
     const { applied, blueprint } = await store.acceptProposal(id, proposal.id);
     expect(applied).toHaveLength(3);
@@ -245,7 +245,7 @@ describe("proposals", () => {
   });
 });
 
-it("keeps types apart by their names, and those that a node has", async () => {
+it("requires unique names for custom types, and keeps types that are in use", async () => {
   const look = { description: "", icon: "bolt", color: "sky", shape: "card", domain: "flow" } as const;
   const { customTypes } = await store.addCustomType(id, { ...look, name: " Bus " });
   const customTypeId = customTypes[0]?.id ?? "";

@@ -38,7 +38,7 @@ import { commitBoard, stepHistory, withBoards } from "./history.js";
 import { withDrawn } from "./join-drawn.js";
 import { checkStored, isCurrent, nextStamp, outlineOf, type StoredBlueprint } from "./stored-blueprint.js";
 
-/** Somebody else has changed the blueprint since the caller read it. */
+/** The blueprint has changed since the caller read it. */
 export class StaleBlueprintError extends RpcError {
   override name = "StaleBlueprintError";
 
@@ -50,25 +50,31 @@ export class StaleBlueprintError extends RpcError {
   }
 }
 
-/** Makes the changed record of the one that is stored; null when there is nothing to write. */
+/** Returns the changed record, or null if there is nothing to write. */
 type Edited = StoredBlueprint | null;
 type Edit = (blueprint: StoredBlueprint, now: string) => Edited | Promise<Edited>;
 
-/** Whatever looks at all blueprints before it writes one waits here. It comes before the queue of a single one. */
+/**
+ * The queue for changes that first check all blueprints. To avoid deadlocks, always enter it before the queue of a
+ * single blueprint.
+ */
 const SLUG_CHAIN_KEY = "__syncslug__";
 
 const isBlueprintId = (id: string) => blueprintIdSchema.safeParse(id).success;
 
 /**
- * The library of architecture boards, a file for each blueprint. Records that are handed out are shared, so they are
- * frozen, and of each step of their histories they say only that it is there.
+ * The library of architecture boards, with one file per blueprint. The returned records are shared and therefore
+ * frozen. Their histories only contain empty steps, so that callers can count them.
  */
 export class BlueprintStore {
   private readonly chains = new KeyedQueue();
   private readonly caches = new Map<string, StateCache<Blueprint>>();
-  /** When each board was last changed. Of what came before this server, only the last change of all is known. */
+  /**
+   * When each board was last changed, by blueprint. For changes before this server started, we only know the time of
+   * the blueprint's last one.
+   */
   private readonly boardChanges = new Map<string, Map<string, string>>();
-  /** Those that are there but could not be read the last time. The log has named them. */
+  /** Blueprints that couldn't be read the last time. They have already been logged. */
   private readonly unreadable = new Set<string>();
 
   async create(name: string, linkedDir: string): Promise<Blueprint> {
@@ -83,7 +89,7 @@ export class BlueprintStore {
     });
   }
 
-  /** Takes in a complete record from elsewhere, unless the library has one with its id. */
+  /** Adds a complete record from elsewhere, unless the library already has one with this id. */
   async adopt(blueprint: Blueprint): Promise<{ adopted: boolean }> {
     const record = blueprintSchema.parse(blueprint);
     const path = getBlueprintPath(record.id);
@@ -91,7 +97,7 @@ export class BlueprintStore {
       this.chains.run(record.id, async () => {
         let adopted = false;
         await updateJsonFile<object>(path, async (stored) => {
-          // One that can't be read is there all the same, and must not be replaced by an older copy.
+          // A blueprint that can't be read still exists, and must not be replaced by an older copy.
           if (stored) checkStored(stored, path);
           else await this.assertRoom();
           adopted = !stored;
@@ -106,7 +112,10 @@ export class BlueprintStore {
     return this.read(id).catch(() => null);
   }
 
-  /** Fails for one that is there but can't be read: whoever draws on it must not take it for deleted. */
+  /**
+   * Null if there is none. Throws if the file can't be read, so that a user who is drawing on it doesn't think it was
+   * deleted.
+   */
   async read(id: string): Promise<Blueprint | null> {
     if (!isBlueprintId(id)) return null;
     try {
@@ -120,7 +129,7 @@ export class BlueprintStore {
     }
   }
 
-  /** What changed last comes first. One that can't be read is left out. */
+  /** Returns the most recently changed blueprint first. Leaves out those that can't be read. */
   async list(): Promise<Blueprint[]> {
     const names = await readdir(getBlueprintsDir()).catch((error: unknown) => {
       if (isMissing(error)) return [];
@@ -143,7 +152,7 @@ export class BlueprintStore {
     return this.change(id, (blueprint) => ({ ...blueprint, linkedDir }));
   }
 
-  /** `began`: what the text was when its editing began. */
+  /** `began` is the text from when the user started editing. */
   async setStack(id: string, text: string, began?: string): Promise<Blueprint> {
     const typed = { stack: text.trimEnd() };
     return this.change(id, async (blueprint) => {
@@ -159,7 +168,7 @@ export class BlueprintStore {
     return this.change(id, (blueprint) => ({ ...blueprint, writeMode }));
   }
 
-  /** Gives a blueprint the name of its files in the repository. No two of the library have the same. */
+  /** Sets the name of the blueprint's files in the repository. It is unique in the library. */
   ensureSyncSlug(id: string): Promise<Blueprint> {
     return this.chains.run(SLUG_CHAIN_KEY, async () => {
       const known = await this.get(id);
@@ -172,7 +181,7 @@ export class BlueprintStore {
     });
   }
 
-  /** What lies in the repository stays. */
+  /** Deletes a blueprint. Its files in the repository stay. */
   async remove(id: string): Promise<void> {
     if (!isBlueprintId(id)) return;
     await this.chains.run(id, async () => {
@@ -184,8 +193,8 @@ export class BlueprintStore {
   }
 
   /**
-   * With `began`, the board as its author last had it, the server adds what they have drawn since. Without it the stamp
-   * of the record that the board was drawn on decides, so that nobody else's work is overwritten.
+   * Saves a board. With `began`, the board as the user last received it, only adds what they have drawn since.
+   * Otherwise refuses an outdated `expectedUpdatedAt`, so that nobody's work is overwritten.
    */
   saveBoard(
     id: string,
@@ -278,13 +287,13 @@ export class BlueprintStore {
     return { blueprint, ...queued };
   }
 
-  /** For a blueprint that agents may write to. */
+  /** For a blueprint that agents may change directly. */
   applyProposalNow(id: string, input: ProposalInput): Promise<ProposalOutcome & { blueprint: Blueprint }> {
     const proposal = mintProposal(input);
     return this.apply(id, (blueprint) => ({ blueprint, proposal }));
   }
 
-  /** Where it can't be done, the proposal goes on waiting. */
+  /** If the proposal can't be applied, it stays in the queue. */
   acceptProposal(id: string, proposalId: string): Promise<ProposalOutcome & { blueprint: Blueprint }> {
     return this.apply(id, (blueprint) => takeProposal(blueprint, proposalId));
   }
@@ -315,7 +324,7 @@ export class BlueprintStore {
     return this.change(id, (blueprint) => withoutCustomType(blueprint, customTypeId));
   }
 
-  /** For what waits for the user. Whoever draws a board meanwhile has missed nothing. */
+  /** Changes only the queue of proposals. Users who are drawing at the same time can still save their boards. */
   private changeQueue(id: string, edit: (blueprint: StoredBlueprint) => StoredBlueprint): Promise<Blueprint> {
     return this.write(id, (blueprint, updatedAt) => {
       const { changedAt = blueprint.updatedAt } = blueprint;
@@ -323,7 +332,7 @@ export class BlueprintStore {
     });
   }
 
-  /** The way of every other change. */
+  /** Makes any other change. */
   private change(id: string, edit: Edit): Promise<Blueprint> {
     return this.write(id, async (blueprint, now) => {
       const changed = await edit(blueprint, now);
@@ -338,7 +347,7 @@ export class BlueprintStore {
       let blueprint: StoredBlueprint | undefined;
       const { signature } = await updateJsonFile<object>(path, async (stored) => {
         if (!stored) throw notFound(id);
-        // With a long history the file takes its time to read, and as long to write.
+        // With a long history, reading and writing the file both take a while, so let other work run in between.
         await nextTurn();
         const current = checkStored(stored, path);
         const now = nextStamp(current);

@@ -35,7 +35,7 @@ export function withoutCustomType(blueprint: StoredBlueprint, id: string): Store
   return { ...blueprint, customTypes };
 }
 
-/** Copies a node with all that is inside it, as one step that can be undone. */
+/** Copies a node with everything inside it, as one step that can be undone. */
 export function withNodeCopy(
   blueprint: StoredBlueprint,
   key: string,
@@ -49,13 +49,13 @@ export function withNodeCopy(
   }
   const board = boardOf(boards, key);
   assertBoardFits(before, key, board);
-  // The copied boards come first: undone, the node goes, and they with it.
+  // Add the copied boards first. Undoing the step then removes the node and these boards with it.
   const copied = Object.entries(boards).filter(([other]) => !Object.hasOwn(before, other));
   const withInner = { ...blueprint, boards: { ...before, ...Object.fromEntries(copied) } };
   return { blueprint: commitBoard(withInner, key, board, at), newNodeId };
 }
 
-/** Does what a proposal asks for, as one step that can be undone. */
+/** Applies a proposal as one step that can be undone. */
 export function withProposal(
   blueprint: StoredBlueprint,
   proposal: BlueprintProposal,
@@ -69,8 +69,9 @@ export function withProposal(
 }
 
 /**
- * A proposal as it is to wait for the user, who may rename the parts meanwhile, and what of it would not fit if they
- * accepted all that waits: its agent is gone by then.
+ * Prepares a proposal for the queue. Replaces names with ids, because the user may rename nodes in the meantime. Also
+ * returns which changes wouldn't fit after all earlier proposals in the queue, because the agent may be gone when the
+ * user accepts this one.
  */
 export function queuedProposal(
   { boards, proposals }: StoredBlueprint,
@@ -90,7 +91,7 @@ function boardOf(boards: StoredBlueprint["boards"], key: string) {
   return board;
 }
 
-/** A proposal that waits, and the blueprint without it. */
+/** Returns a proposal from the queue, and the blueprint without it. */
 export function takeProposal(
   blueprint: StoredBlueprint,
   id: string,

@@ -8,7 +8,7 @@ import {
 } from "../../../common/records/blueprint.js";
 import type { StoredBlueprint, StoredHistory } from "./stored-blueprint.js";
 
-/** Puts a board in its place, as one step that can be undone. A new board has nothing to go back to. */
+/** Replaces a board, as one step that can be undone. Creating a board is no step. */
 export function commitBoard(
   blueprint: StoredBlueprint,
   key: string,
@@ -26,8 +26,8 @@ export function commitBoard(
 }
 
 /**
- * A change ends what could be done again. But when an undo has taken away a part, that alone holds what was drawn inside:
- * from then on it can be undone to.
+ * Returns the redo steps that must survive a new change, which clears all others. If an undo has removed a node, only
+ * its redo step has the boards that were inside it. This step then becomes an undo step.
  */
 function drawnInside({ redo }: StoredBlueprint, key: string) {
   return (ownValue(redo, key) ?? []).filter((step) => {
@@ -36,7 +36,7 @@ function drawnInside({ redo }: StoredBlueprint, key: string) {
   });
 }
 
-/** Goes one step back, or forth again; null when there is none. */
+/** Goes one step back or forward. Null if there is none. */
 export function stepHistory(
   blueprint: StoredBlueprint,
   key: string,
@@ -45,7 +45,7 @@ export function stepHistory(
 ): StoredBlueprint | null {
   const steps = [...(ownValue(blueprint[direction], key) ?? [])];
   let snapshot: BoardSnapshot | undefined;
-  // A damaged step is passed over, or it would keep all earlier ones out of reach.
+  // Skip damaged steps. Otherwise nobody could reach the steps before them.
   while (!snapshot && steps.length > 0) snapshot = boardSnapshotSchema.safeParse(steps.pop()).data;
   if (!snapshot) return null;
 
@@ -59,7 +59,7 @@ export function stepHistory(
   return withBoards({ ...blueprint, ...history }, boards);
 }
 
-/** Boards that are gone keep no history. */
+/** Replaces all boards, and deletes the history of boards that no longer exist. */
 export function withBoards(
   blueprint: StoredBlueprint,
   boards: Record<string, BlueprintBoard>,

@@ -12,7 +12,7 @@ import { type BlueprintBoard, boardSnapshotSchema } from "../../../common/record
 import { commitBoard } from "./history.js";
 import type { StoredBlueprint } from "./stored-blueprint.js";
 
-/** A board as somebody drew it, and what it was when they began. */
+/** A board as the user has drawn it, and as it was when they started. */
 export interface DrawnOn {
   began: BlueprintBoard;
   board: BlueprintBoard;
@@ -21,8 +21,8 @@ export interface DrawnOn {
 const EMPTY_BOARD: BlueprintBoard = { nodes: [], edges: [] };
 
 /**
- * Does to a board what was drawn since it was read, whatever others have done to it meanwhile. Null when that is all
- * there already, as after an answer that got lost.
+ * Applies what the user has drawn since they read the board, and keeps what others have changed in the meantime. Null
+ * if the board already contains all of it, for example because an earlier response got lost.
  */
 export function withDrawn(
   blueprint: StoredBlueprint,
@@ -40,7 +40,7 @@ export function withDrawn(
   return commitWithInner(whole, key, joined, innerOfDeleted(whole, key, back), at);
 }
 
-/** The inner boards come first: undone, the part goes, and they with it. */
+/** Adds the inner boards before the step. Undoing it then removes the node and these boards with it. */
 function commitWithInner(
   blueprint: StoredBlueprint,
   key: string,
@@ -55,7 +55,9 @@ function commitWithInner(
   return commitBoard(withInner, key, board, at);
 }
 
-/** Brings back the part that a board belongs to, with all that is inside: who draws in there goes on with it. */
+/**
+ * Restores the deleted node that contains a board, with everything inside it, because a user is still drawing there.
+ */
 function withPartOf(blueprint: StoredBlueprint, key: string, at: string): StoredBlueprint {
   const { boards } = blueprint;
   for (const parent of reachableBoards(boards)) {
@@ -78,7 +80,7 @@ function withPartOf(blueprint: StoredBlueprint, key: string, at: string): Stored
   throw new Error("The part that this board belongs to was deleted, and can't be brought back.");
 }
 
-/** The node of a board that holds another board, however deep; null for a board that lies elsewhere. */
+/** Returns the node on the board `parent` that contains another board at any depth. Null if that board is elsewhere. */
 function topOf(boards: Boards, parent: string, key: string): string | null {
   let at = key;
   for (let steps = Object.keys(boards).length; steps > 0; steps -= 1) {
@@ -90,7 +92,9 @@ function topOf(boards: Boards, parent: string, key: string): string | null {
   return null;
 }
 
-/** What was inside of parts that somebody has deleted: some stay, since another one has changed them. */
+/**
+ * Finds the boards that were inside deleted nodes. Some of these nodes come back, because the user has changed them.
+ */
 function innerOfDeleted(blueprint: StoredBlueprint, key: string, ids: readonly string[]): Boards {
   const missing = new Set(ids.filter((id) => !Object.hasOwn(blueprint.boards, id)));
   let inner: Boards = {};
@@ -102,7 +106,9 @@ function innerOfDeleted(blueprint: StoredBlueprint, key: string, ids: readonly s
   return inner;
 }
 
-/** The last one first. What an undo has taken away lies among those that can be done again. */
+/**
+ * Returns the steps of a board, latest first. Includes the redo steps, because they contain what an undo has removed.
+ */
 function* stepsOf({ undo, redo }: StoredBlueprint, key: string) {
   for (const step of [redo, undo].flatMap((history) => (ownValue(history, key) ?? []).toReversed())) {
     const { data } = boardSnapshotSchema.safeParse(step);

@@ -3,7 +3,10 @@ import { isObject } from "../../../common/json.js";
 import { type Blueprint, blueprintSchema, designIdSchema } from "../../../common/records/blueprint.js";
 import { UnreadableFileError } from "../../store/json-file.js";
 
-/** Each board's steps, the oldest first. One is checked when it is taken off: together they are most of the file. */
+/**
+ * The steps of each board, oldest first. A step is only validated when it is used, because the steps make up most of
+ * the file.
+ */
 export type StoredHistory = Readonly<Record<string, readonly unknown[]>>;
 
 export interface StoredBlueprint extends Omit<Blueprint, "undo" | "redo"> {
@@ -14,14 +17,17 @@ export interface StoredBlueprint extends Omit<Blueprint, "undo" | "redo"> {
 const history = z.record(designIdSchema, z.array(z.unknown())).default({});
 const storedBlueprintSchema = blueprintSchema.extend({ undo: history, redo: history });
 
-/** Fills in what older files lack. What is no blueprint is never taken for an empty one. */
+/**
+ * Validates a stored blueprint, and adds fields that are missing in older files. Throws if it is invalid, so that it
+ * never counts as empty.
+ */
 export function checkStored(value: unknown, path: string): StoredBlueprint {
   const { data } = storedBlueprintSchema.safeParse(value);
   if (!data) throw new UnreadableFileError(path);
   return data;
 }
 
-/** As callers get it. Of the history they need only how many steps there are, and the whole of it is megabytes. */
+/** Returns a blueprint for callers. They only need the number of steps, and the whole history takes megabytes. */
 export function outlineOf(blueprint: StoredBlueprint): Blueprint {
   return { ...blueprint, undo: countable(blueprint.undo), redo: countable(blueprint.redo) };
 }
@@ -36,15 +42,15 @@ function countable(history: StoredHistory): Blueprint["undo"] {
 }
 
 /**
- * The stamp of the next change. Stamps tell two states apart, so no two are the same, however quickly the changes come
- * and wherever the clock is set.
+ * Returns the stamp for the next change. Each state needs a unique stamp, even if changes follow quickly or the clock
+ * was set back.
  */
 export function nextStamp({ updatedAt }: Pick<Blueprint, "updatedAt">): string {
   const last = Date.parse(updatedAt);
   return new Date(Math.max(Date.now(), Number.isNaN(last) ? 0 : last + 1)).toISOString();
 }
 
-/** Whether somebody who knows a blueprint by this stamp knows its boards as they are. */
+/** Whether a caller with this stamp knows the current boards. Changes to the queue of proposals don't matter. */
 export function isCurrent({ updatedAt, changedAt = updatedAt }: Blueprint | StoredBlueprint, stamp: string) {
   return stamp === updatedAt || (stamp >= changedAt && stamp < updatedAt);
 }

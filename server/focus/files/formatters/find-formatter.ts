@@ -4,14 +4,14 @@ import { isExecutable, targetExists } from "../../../lib/file-there.js";
 import { isInside } from "../../../lib/paths-inside.js";
 import { isRegular, readRegularFile } from "../../../store/trust/regular-file.js";
 
-/** The formatter that a file's own project uses. */
+/** The formatter that the file's project uses. */
 export interface FormatterSpec {
   name: string;
-  /** It lies in the working folder, so it runs only after the user allowed it. */
+  /** Whether the program is in the working folder. It only runs after the user has allowed it. */
   local: boolean;
-  /** The folder whose configuration chose it. */
+  /** The folder whose configuration selected it. */
   cwd: string;
-  /** "stdin": takes the text and prints the formatted one; "file": rewrites the saved file. */
+  /** "stdin": reads the text and prints the formatted one. "file": rewrites the saved file. */
   mode: "stdin" | "file";
   command: string;
   args: string[];
@@ -19,12 +19,12 @@ export interface FormatterSpec {
 
 interface Search {
   root: string;
-  /** The folder that is being asked now. */
+  /** The folder whose configuration is being checked. */
   folder: string;
   file: string;
 }
 
-/** Null: the folder chooses a formatter that isn't installed. Undefined: it chooses none. */
+/** Null: the folder selects a formatter that isn't installed. Undefined: it selects none. */
 type Detector = (search: Search) => Promise<FormatterSpec | null | undefined>;
 
 const isWindows = process.platform === "win32";
@@ -43,7 +43,10 @@ const DETECTORS: ReadonlyMap<string, Detector> = new Map([
   [".go", detectForGo],
 ]);
 
-/** The nearest folder whose configuration chooses one decides. `path` is relative to the real working folder. */
+/**
+ * Finds the formatter for a file. The nearest folder that selects one decides. `root` must be the real path of the
+ * working folder, and `path` is relative to it.
+ */
 export async function findFormatter(root: string, path: string): Promise<FormatterSpec | null> {
   const file = join(root, path);
   const detect = DETECTORS.get(extname(file).toLowerCase());
@@ -73,16 +76,19 @@ async function detectForScripts(search: Search) {
   return local(search, "node_modules/.bin/biome", { name: "Biome", mode: "stdin", args });
 }
 
-/** Its settings may hold comments. What does not parse counts as switched on. */
+/**
+ * Whether Biome's formatter is enabled. Its settings may contain comments. Settings that can't be parsed count as
+ * enabled.
+ */
 function isBiomeOn(settings: string): boolean {
   const withoutComments = () => withoutBlocks(settings).replace(/^[ \t]*\/\/.*$/gm, "");
-  // As it is first: in a list of globs there is much that looks like a comment.
+  // First try the text as it is, because globs can look like comments.
   const value = parseJson(settings) ?? parseJson(withoutComments());
   const formatter = isObject(value) ? value.formatter : undefined;
   return !(isObject(formatter) && formatter.enabled === false);
 }
 
-/** Without the comments that may span lines. The text is anybody's, and an expression could take for ever. */
+/** Removes block comments. Doesn't use a regular expression, because a file from outside could make one run forever. */
 function withoutBlocks(text: string): string {
   const [first = "", ...others] = text.split("/*");
   return others.reduce((kept, piece) => {
@@ -145,7 +151,7 @@ async function pythonTool(search: Search, tool: string, chosen: Chosen): Promise
   return installed(search, tool, chosen);
 }
 
-/** The project's own copy, from the folder upwards. */
+/** Finds the project's own copy of a program, in the folder or the nearest one above it. */
 async function local(
   { root, folder }: Search,
   binary: string,
@@ -159,7 +165,9 @@ async function local(
   return null;
 }
 
-/** A search path may lead into the working folder, whose programs nobody has vouched for. */
+/**
+ * Finds a program on the search path. That may include the working folder, whose programs the user must allow first.
+ */
 async function installed(
   { root, folder }: Search,
   tool: string,

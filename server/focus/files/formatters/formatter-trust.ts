@@ -9,16 +9,16 @@ import type { FormatterSpec } from "./find-formatter.js";
 
 type Approvals = Record<string, string>;
 
-/** Whether a program of the working folder may format its files. */
+/** Whether a program in the working folder may format its files. */
 export interface FormatterTrust {
-  /** "committed": it came with the repository, so nobody chose it here. */
+  /** "committed": the program came with the repository, so it never runs. */
   state: "committed" | "trusted" | "needs-approval";
   display: string;
   real: string;
   hash: string;
 }
 
-/** An approval holds for exactly this program: a changed one needs another. */
+/** Checks whether the user has allowed a formatter. If the program changes, the user must allow it again. */
 export async function formatterTrust(root: string, { command }: FormatterSpec): Promise<FormatterTrust> {
   const real = await realpath(command);
   const shown = relative(root, command);
