@@ -104,5 +104,5 @@ export const appRouter = router({
 
 export type AppRouter = typeof appRouter;
 
-/** Calls procedures from within the process, with their checks and their errors. */
+/** Calls procedures inside this process, with the same checks and errors as a request. */
 export const createAppCaller = createCaller(appRouter);

@@ -19,7 +19,7 @@ const slug = "shop";
 const card = { slug, cardId: "abc12" };
 const template = { name: "QA", prompt: "Test it", group: null, options: null };
 
-/** What a person presses or reads that nobody but the team cloud can do. */
+/** Everything that a user does or reads on the page and that only the team cloud can do. */
 const CALLS: Record<string, () => Promise<unknown>> = {
   "a comment": () => app.board.addComment({ ...card, body: "Hi" }),
   "a deleted comment": () => app.board.deleteComment({ ...card, commentId: 1 }),
@@ -69,7 +69,7 @@ const CALLS: Record<string, () => Promise<unknown>> = {
   "the parts of the app": () => app.capabilities.features(),
   "a switched chip": () => app.capabilities.setEnabled({ id: "a", enabled: false }),
 };
-/** What the cloud has to think about. */
+/** The cloud needs more time for these. */
 const IS_LONG = new Set(["an archived memory", "an erased entry"]);
 
 const TROUBLES: [string, Replacement, { isSilent?: boolean }][] = [
@@ -80,7 +80,7 @@ const TROUBLES: [string, Replacement, { isSilent?: boolean }][] = [
 ];
 
 describe.each(TROUBLES)("after %s", (_, reply, { isSilent = false }) => {
-  it.each(Object.entries(CALLS))("%s ends with a sentence, and in time", async (name, call) => {
+  it.each(Object.entries(CALLS))("%s ends with an error message, and in time", async (name, call) => {
     const restore = cloud.replace("* /**", reply);
     const before = cloud.requests.length;
     if (isSilent) vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });

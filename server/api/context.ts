@@ -4,8 +4,8 @@ import type { FocusContext } from "../focus/context.js";
 import type { BlueprintStore } from "../lab/store/blueprint-store.js";
 
 /**
- * Everything that procedures, routes and jobs reach the system through: one object for the whole process.
- * What is asked for with `get…()` is made on first use, and the same for everybody.
+ * The object through which procedures, routes and jobs reach the system. The whole process shares it. What a `get…()`
+ * method returns is created on first use, and is then the same for all callers.
  */
 export interface ServerContext extends FocusContext, Omit<CoworkContext, keyof AgentsContext> {
   getBlueprintStore(): Promise<BlueprintStore>;

@@ -5,7 +5,7 @@ import { git, liesOfFailingGit, type Question } from "../../test/bench/index.js"
 import { openCardPlace } from "../../test/flows/card-work.fixture.js";
 import { createAppCaller } from "./app-router.js";
 
-it("takes no failure of git for an empty answer, whichever call it is", async () => {
+it("doesn't mistake a failure of git for an empty answer, whichever command fails", async () => {
   const { place, ctx, folder, slug, leave } = await openCardPlace();
   const app = createAppCaller(ctx);
   const { id: taskId, workspace } = await leave();
@@ -32,7 +32,7 @@ it("takes no failure of git for an empty answer, whichever call it is", async ()
     ["its file", () => app.insights.fileDiff({ dir: workspace, file: "b.txt" })],
     ["spare branches", () => app.project.scanStaleGit()],
   ];
-  // These two say beside their answer what could not be read.
+  // These two answers also say what couldn't be read.
   const textOf = (answer: unknown) => {
     const { filesFailure, unread } = Object(answer);
     return filesFailure || unread?.length > 0 ? undefined : JSON.stringify(answer);

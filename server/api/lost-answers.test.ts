@@ -22,7 +22,7 @@ beforeAll(async () => {
   cloud.addProject("shop");
   await site.ctx.registry.updateMeta("shop", { cloudSynced: true });
   cloud.scopes.set("shop", { scope: savedScope("shop", DOC), links: [], flags: [], match: NO_MATCH });
-  // As the team cloud does: whatever arrives is one more.
+  // Like the team cloud, this adds a record for each request.
   keep("POST /api/projects/*/cards/*/comments", "GET /api/projects/*/cards/*/comments", (rows) => rows);
   keep("POST /templates", "GET /templates", (rows) => rows);
   keep("POST /admin/users", "GET /admin/users", (rows) => rows);
@@ -45,7 +45,7 @@ function keep(post: Route, get: Route, list: (rows: Row[]) => unknown): void {
   kept.set(post, rows);
   cloud.handle(post, ({ body }: CloudRequest) => {
     const made = new Date().toISOString();
-    // Some of the cloud's times name no zone.
+    // Some of the cloud's times have no time zone.
     const bare = made.replace("T", " ").slice(0, 19);
     const row = { id: `${rows.length}`, token: "first", ...Object(body), created_at: bare, createdAt: made };
     rows.push(row);
@@ -76,7 +76,7 @@ interface Press {
 const keptWith = (route: Route, field: string) => (words: string) =>
   kept.get(route)?.filter((row) => row[field] === words).length;
 
-/** What would be there twice if a second press was another wish. */
+/** Everything that would exist twice if the cloud treated a second press as a new request. */
 const PRESSES: Record<string, Press> = {
   "a comment": {
     route: "POST /api/projects/*/cards/*/comments",
@@ -166,7 +166,7 @@ const LOSSES = {
 
 describe.each(Object.entries(LOSSES))("when %s", (loss, { change, isAwayAfter }) => {
   it.each(Object.entries(PRESSES))(
-    "%s is there once after the next press",
+    "%s exists once after the next press",
     async (_, { route, press, count }) => {
       const words = loss.replaceAll(" ", "-");
       const restore = isAwayAfter ? cloud.replace("GET /**", { status: 503 }) : () => undefined;

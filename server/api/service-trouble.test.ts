@@ -52,7 +52,7 @@ beforeAll(async () => {
 
 const projectId = 900;
 
-/** What the page shows as a list, or as the words of one thing. */
+/** What the page shows as a list, or as the text of a single item. */
 const READS: Record<string, () => Promise<unknown>> = {
   "Teamwork's projects": () => app.teamwork.listProjects(),
   "its tasklists": () => app.teamwork.listTasklists({ projectId }),
@@ -90,12 +90,12 @@ describe.each(TROUBLES)("after %s", (_, reply) => {
     }
   };
 
-  it.each(Object.entries(READS))("nobody takes %s for none", async (_, read) => {
+  it.each(Object.entries(READS))("a failure to read %s isn't mistaken for an empty list", async (_, read) => {
     await read();
     await expect(during(read)).rejects.toThrow(/\w \w/);
   });
 
-  it("no key counts as good", async () => {
+  it("no key counts as valid", async () => {
     const states = await during(() =>
       Promise.all(
         (["teamwork", "clockify", "marrowby"] as const).map((tracker) => app.time.trackerStatus({ tracker })),
@@ -105,21 +105,21 @@ describe.each(TROUBLES)("after %s", (_, reply) => {
     expect((await during(() => app.integrations.readiness())).teamwork.ok).toBe(false);
   });
 
-  it("a mail that could not be read is not said to be empty", async () => {
+  it("a mail that couldn't be read isn't reported as empty", async () => {
     const { inference, ...told } = await during(() => app.inbox.inferTask({ threadId: "t1" }));
     expect(inference).toBeNull();
     expect(told).not.toMatchObject({ error: expect.stringContaining("no readable messages") });
   });
 });
 
-describe("what Claude keeps on this machine", () => {
+describe("what Claude stores on this machine", () => {
   const project = { slug: "shop" };
   it.each<[string, string, () => Promise<unknown>]>([
     ["skills", ".claude/skills", () => app.board.listAvailableSkills(project)],
     ["commands", ".claude/commands", () => app.board.listAvailableCommands(project)],
     ["MCP servers", ".claude.json", () => app.board.listAvailableMcps(project)],
     ["conversations", ".claude/projects", () => findTranscriptById("talk")],
-  ])("%s that can't be read are not none", async (_, name, read) => {
+  ])("%s that can't be read aren't mistaken for none", async (_, name, read) => {
     await read();
     const path = join(place.home, name);
     mkdirSync(dirname(path), { recursive: true });

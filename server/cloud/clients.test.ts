@@ -46,18 +46,18 @@ describe("ScopeClient", () => {
       "unreadable",
       "The team cloud's answer could not be read.",
     ],
-  ])("tells %s", async (_, reply, trouble, message) => {
+  ])("reports %s", async (_, reply, trouble, message) => {
     cloud.replace(route, { ...reply, times: 1 });
     await expect(scope().get()).rejects.toMatchObject({ trouble, message });
   });
 
-  it("ends with the caller's patience", async () => {
+  it("stops when the caller aborts", async () => {
     cloud.replace(route, { delayMs: 2_000, json: empty, times: 1 });
     await expect(scope().get(AbortSignal.timeout(50))).rejects.toThrow("timeout");
   });
 });
 
-it("captures words for the team's memory", async () => {
+it("sends texts to the team's memory", async () => {
   const memory = new MemoryCloudClient(access);
   cloud.replace("POST /api/projects/shop/memory/capture", { json: { ok: true }, times: 1 });
   await memory.capture("shop", "decision: blue");
@@ -76,7 +76,7 @@ it.each([
   [" next.js v15.1 ", "next.js"],
   ["vue3", "vue3"],
   ["web 2 print", "web 2 print"],
-])("looks for the documentation of %j", async (keyword, name) => {
+])("searches for the documentation of %j", async (keyword, name) => {
   cloud.replace("POST /api/docs/resolve", { json: { candidates: [] }, times: 1 });
   expect(await new DocsCloudClient(access).resolve(keyword)).toEqual({ candidates: [] });
   expect(cloud.requests.at(-1)?.body).toEqual({ name });

@@ -37,7 +37,7 @@ describe("without a team cloud", () => {
     ["sow.boardScope", (app) => app.sow.boardScope({ slug }), {}],
     ["brainLoad.list", (app) => app.brainLoad.list(), { enabled: false }],
     ["brainLog.access", (app) => app.brainLog.access(), { isAdmin: false, people: [] }],
-  ])("%s has nothing", async (_, call, answer) => {
+  ])("%s returns nothing", async (_, call, answer) => {
     expect(await call(app)).toEqual(answer);
   });
 
@@ -59,7 +59,7 @@ describe("without a team cloud", () => {
     await expect(call(app)).rejects.toMatchObject({ code: "PRECONDITION_FAILED", message });
   });
 
-  it("knows no scope of a project that isn't there", async () => {
+  it("reports that a project doesn't exist", async () => {
     const missing = { code: "NOT_FOUND", message: 'Project "none" not found' };
     await expect(app.sow.boardScope({ slug: "none" })).rejects.toMatchObject(missing);
     await expect(app.sow.get({ slug: "none" })).rejects.toMatchObject(missing);
@@ -67,7 +67,7 @@ describe("without a team cloud", () => {
 });
 
 describe("usage.projectStats", () => {
-  it("passes on what the team cloud measured", async () => {
+  it("returns the team cloud's figures", async () => {
     const cloud = await openTeamCloud();
     const app = createAppCaller({
       ...ctx,

@@ -6,7 +6,7 @@ import { coreMemory } from "./memory/core-memory.js";
 import { searchMemory } from "./memory/search-memory.js";
 import { matchCardToScope, scopeSummary, traceCommits } from "./scope/card-scope.js";
 
-/** What the life of a session needs of the team cloud. */
+/** Returns the parts of the team cloud that cards' sessions use. */
 export function createCloudServices(): { brain: BrainServices; scope: ScopeServices } {
   return {
     brain: {

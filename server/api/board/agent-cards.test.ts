@@ -7,7 +7,7 @@ import { type OpenBoard, openBoard } from "./board.fixture.js";
 
 const slug = "shop";
 let site: OpenBoard;
-/** The count of a session's cards lives as long as the process. */
+/** New for each test, because the process counts the cards of each session. */
 let session: string;
 let sessions = 0;
 beforeEach(async () => {
@@ -23,7 +23,7 @@ const ask = (count: number) =>
   });
 const make = async (count: number) => (await ask(count)).created.map(({ id }) => id);
 
-/** As if it had finished. */
+/** Ends the agent as if it had finished its work. */
 async function stopAgent(cardId: string): Promise<void> {
   await site.ctx.terminalManager.killSession(cardId);
   const sessions = await site.ctx.getSessionManager(slug);
@@ -34,7 +34,7 @@ async function stopAgent(cardId: string): Promise<void> {
 }
 
 describe("agentCreateCards", () => {
-  it("makes cards in the first column, by the project's defaults", async () => {
+  it("creates cards in the first column, with the project's defaults", async () => {
     await site.ctx.registry.updateMeta(slug, { cardDefaults: { baseRef: "dev", isolation: "direct" } });
     await site.board.reorderColumns(["done", "backlog", "in-progress", "review"]);
     const { created, refused } = await site.call.agentCreateCards({
@@ -54,7 +54,7 @@ describe("agentCreateCards", () => {
     });
   });
 
-  it("holds a session to 50 cards, also when it asks several times at one moment", async () => {
+  it("limits a session to 50 cards, even if it sends several requests at once", async () => {
     const answers = await Promise.all([ask(20), ask(20), ask(20)]);
     expect(answers.map(({ created }) => created.length).sort()).toEqual([10, 20, 20]);
     expect(answers.map(({ refused }) => refused).sort()).toEqual([0, 0, 10]);
@@ -62,7 +62,7 @@ describe("agentCreateCards", () => {
     expect(await site.board.getCards()).toHaveLength(50);
   });
 
-  it("keeps what it made before a failure, and counts only that", async () => {
+  it("keeps the cards that it created before a failure, and counts only those", async () => {
     const create = site.board.createCard.bind(site.board);
     const creating = vi.spyOn(site.board, "createCard");
     creating.mockImplementationOnce(create).mockRejectedValueOnce(new Error("disk full"));
@@ -73,7 +73,7 @@ describe("agentCreateCards", () => {
     expect((await ask(20)).created).toHaveLength(9);
   });
 
-  it("begins no further card after 20 s, since some clients ask again after a minute", async () => {
+  it("creates no further card after 20 s, because some clients repeat the request after a minute", async () => {
     let now = performance.now();
     vi.spyOn(performance, "now").mockImplementation(() => now);
     const create = site.board.createCard.bind(site.board);
@@ -85,7 +85,7 @@ describe("agentCreateCards", () => {
     expect(await ask(5)).toMatchObject({ created: [{}, {}, {}], notMade: { count: 2, reason } });
   });
 
-  it("takes a base only when it names a commit", async () => {
+  it("accepts a base only if it names a commit", async () => {
     const input = { slug, session, cards: [{ title: "A", prompt: "B" }] };
     const refusal = "No branch or commit draft in the project's repository";
     await expect(site.call.agentCreateCards({ ...input, baseRef: "draft" })).rejects.toThrow(refusal);
@@ -100,7 +100,7 @@ describe("agentCreateCards", () => {
   });
 
   it.each(["acme-7", "ACME", "ACME-", "7-7"])(
-    "refuses the ticket key %s in words",
+    "explains why it refuses the ticket key %s",
     async (marrowbyIssueKey) => {
       const cards = [{ title: "A", prompt: "B", marrowbyIssueKey }];
       await expect(site.call.agentCreateCards({ slug, session, cards })).rejects.toThrow(
@@ -132,7 +132,7 @@ describe("a session's own cards", () => {
     await expect(call.agentStartCard(stranger)).rejects.toThrow(refusal(mine));
   });
 
-  it("wait for each other, but never in a circle", async () => {
+  it("can wait for each other, but not in a circle", async () => {
     const [a = "", b = "", c = ""] = await make(3);
     const wait = (cardId: string, after: string) =>
       site.call.agentAddDependency({ slug, session, cardId, after });
@@ -177,7 +177,7 @@ describe("a session's own cards", () => {
     expect(await site.columnOf(cardId)).toBe("done");
   });
 
-  it("tell their agent when completing them has changed nothing", async () => {
+  it("tell the agent if completing them has changed nothing", async () => {
     await site.ctx.registry.setRepoPath(slug, await makeRepo());
     const cardId = (await make(1))[0] ?? "";
     const agent = { slug, session, cardId };
@@ -207,7 +207,7 @@ describe("a session's own cards", () => {
     await expect(site.call.agentRunStart(agent)).rejects.toThrow(`No card ${cardId} on this board`);
   });
 
-  it("work on a card of somebody else all the same", async () => {
+  it("keep their owner if the agent works on them", async () => {
     await site.ctx.registry.updateMeta(slug, { teamworkProjectId: 1 });
     site.ctx.teamwork.me = async () => ({ id: 4, name: "Kim" });
     const [taken = "", free = ""] = await make(2);
@@ -218,7 +218,7 @@ describe("a session's own cards", () => {
   });
 });
 
-it("agentAddNote loses no note of several agents", async () => {
+it("agentAddNote keeps all notes that several agents add at once", async () => {
   const cardId = await site.add("One");
   const texts = ["first", "second", "third"];
   await Promise.all(texts.map((text) => site.call.agentAddNote({ slug, cardId, text })));

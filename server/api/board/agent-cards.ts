@@ -3,7 +3,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { readStateFile, updateJsonFile } from "../../store/json-file.js";
 import { getDataDir } from "../../store/paths.js";
 
-/** Which agent session made a card: by project slug, then by card id. */
+/** Which agent session created a card, by project slug and card id. */
 type AgentCards = Record<string, Record<string, string>>;
 
 const agentCardsPath = () => join(getDataDir(), "agent-cards.json");
@@ -15,14 +15,14 @@ export async function recordAgentCard(slug: string, session: string, cardId: str
   }));
 }
 
-/** The ids of the cards that a session made. */
+/** Returns the ids of the cards that a session has created. */
 export async function agentMadeCards(slug: string, session: string): Promise<Set<string>> {
   const { value } = await readStateFile<AgentCards>(agentCardsPath());
   const made = Object.entries(madeIn(value, slug)).filter(([, maker]) => maker === session);
   return new Set(made.map(([cardId]) => cardId));
 }
 
-/** An agent works with the cards that it made, and leaves those of people alone. */
+/** Throws if the session didn't create all of these cards, because agents must leave people's cards alone. */
 export async function assertAgentMadeCards(
   slug: string,
   session: string,
@@ -43,10 +43,13 @@ function madeIn(cards: AgentCards | null, slug: string): Record<string, string> 
 
 const MAX_CARDS_PER_SESSION = 50;
 
-/** How many cards each session has made, or is making, since this process began. */
+/** The number of cards that each session has created, or is creating, since this process started. */
 const counts = new Map<string, number>();
 
-/** Sets places aside before the cards are made: a session may ask several times at one moment. */
+/**
+ * Returns how many cards a session may create. Counts them before they exist, because a session may send several
+ * requests at once.
+ */
 export function takeCardQuota(session: string, wanted: number): number {
   const count = counts.get(session) ?? 0;
   const granted = Math.max(0, Math.min(wanted, MAX_CARDS_PER_SESSION - count));

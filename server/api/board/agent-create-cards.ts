@@ -12,7 +12,9 @@ import { giveBackCardQuota, recordAgentCard, takeCardQuota } from "./agent-cards
 import { endWishes, takeWishes } from "./agent-wishes.js";
 import { asSentence } from "./agent-words.js";
 
-/** Some clients give up after a minute, and ask for all of the cards again. */
+/**
+ * No further card is created after this time. Some clients give up after a minute, and then request all cards again.
+ */
 const LONGEST_CALL_MS = 20_000;
 
 interface AgentCardInput {
@@ -23,18 +25,18 @@ interface AgentCardInput {
 
 export interface AgentCreated {
   created: { id: string; title: string }[];
-  /** How many were asked for beyond what the session may make. */
+  /** The number of cards beyond the session's limit. */
   refused: number;
-  /** Those that came after a failure. The next try finds what of them was made all the same. */
+  /** Cards that weren't created because of a failure. If some of them exist anyway, the next attempt finds them. */
   notMade?: { count: number; reason: string };
 }
 
-/** Puts an agent's cards into the board's first column. */
+/** Creates an agent's cards in the board's first column. */
 export async function agentCreateCards(
   ctx: ServerContext,
   input: { slug: string; session: string; cards: AgentCardInput[]; baseRef?: string; ownCard?: string },
 ): Promise<AgentCreated> {
-  // The session of a card goes by the card's id, and one of Focus by its own.
+  // A card's session is named after the card's id. A session in Focus has another name, so it sends its card, too.
   const { session, cards, baseRef, ownCard = session } = input;
   const began = performance.now();
   const slug = await slugOf(ctx, input.slug);
@@ -61,13 +63,13 @@ export async function agentCreateCards(
         origin: "agent",
         wish: wishes[index],
         card: { ...card, ...place, columnId, tags: ["by-claude"] },
-        // At once: should a later card fail, the session can still run this one.
+        // Do this for each card, so that the session can run it even if a later card fails.
         complete: async (made) => void (await recordAgentCard(slug, session, made.id)),
       });
       created.push({ id, title });
     }
   } catch (error) {
-    // Whoever hears of the failure alone makes all of them again.
+    // If the agent only heard of the failure, it would create all cards again.
     if (created.length === 0) throw error;
     const reason = asSentence(errorMessage(error));
     return { created, refused, notMade: { count: granted - created.length, reason } };
@@ -80,7 +82,10 @@ export async function agentCreateCards(
 
 type Place = Pick<Card, "repos" | "repoBaseRefs"> & { baseRef?: string };
 
-/** Where several repositories lie side by side, the new cards work in those of the session's own card, else in all. */
+/**
+ * If the project has several repositories, the new cards work in the same ones as the session's own card. If it has no
+ * card, they work in all of them.
+ */
 async function placeOfCards(
   { repoPath }: ProjectMeta,
   board: ProjectBoard,

@@ -19,7 +19,9 @@ export async function listAvailableSkills(ctx: ServerContext, project: Project) 
   return listAgentSkills(await folderOf(ctx, project));
 }
 
-/** Null for a project that is only browsed, or not there: what the user has everywhere is listed all the same. */
+/**
+ * Null if the project has no folder or doesn't exist. The lists then only contain what the user has in all projects.
+ */
 async function folderOf({ registry }: ServerContext, { slug }: Project): Promise<string | null> {
   return (await registry.get(slug))?.repoPath || null;
 }

@@ -17,11 +17,11 @@ export interface AgentCardStatus {
   column: string;
   session: SessionState | null;
   activity: string | null;
-  /** The cards that have to be done first. */
+  /** The ids of the cards that must be done first. */
   waitsFor: string[];
 }
 
-/** Where the cards stand that a session made, the oldest first. */
+/** Returns the status of the cards that a session has created, oldest first. */
 export async function agentCardStatus(
   ctx: ServerContext,
   { slug: key, session }: { slug: string; session: string },
@@ -53,10 +53,13 @@ export async function agentCardStatus(
 }
 
 const MAX_SAID_CHARACTERS = 500;
-/** A question with its answers. */
+/** Enough for a question with its possible answers. */
 const MAX_SHOWN_CHARACTERS = 1_500;
 
-/** Once an agent is through, what it said last: that may be a question, which nobody else is there to read. */
+/**
+ * Returns what a card's agent is doing. If it has finished, returns what it said last, because that may be a question
+ * that nobody else reads.
+ */
 async function activityOf(ctx: ServerContext, record: Readonly<SessionRecord>): Promise<string | null> {
   const isThrough = !hasMoreToDo(record);
   const isOnScreen = ctx.terminalManager.needsInput(record.taskId) || (isThrough && !record.claudeSessionId);
@@ -66,7 +69,10 @@ async function activityOf(ctx: ServerContext, record: Readonly<SessionRecord>): 
   return said ? `Its agent said: ${said}` : (record.latestActivity?.text ?? null);
 }
 
-/** A menu, and all that an agent without conversations says, stand nowhere else. */
+/**
+ * Returns the end of the agent's screen. A menu only appears there, and so does everything that an agent without stored
+ * conversations says.
+ */
 function endOfScreen({ terminalManager }: ServerContext, cardId: string): string {
   if (!terminalManager.isAlive(cardId)) return "";
   const lines = terminalManager.screenText(cardId).split("\n").map(parseScreenLine);
@@ -75,14 +81,14 @@ function endOfScreen({ terminalManager }: ServerContext, cardId: string): string
 }
 
 async function lastWordsOf(record: Readonly<SessionRecord>): Promise<string> {
-  // Without its id, the newest conversation in that folder may be somebody else's.
+  // Without its id, we might read another person's conversation in that folder.
   if (!record.claudeSessionId) return "";
   try {
     const path = await agentTranscriptPath(record);
     const entries = path ? await lastEntries(path) : [];
     const answers = entries.filter(({ speaker, isSidechain }) => speaker === "assistant" && !isSidechain);
     const last = answers.map(wordsOf).findLast((words) => words.trim() !== "") ?? "";
-    // A question stands at the end.
+    // If there is a question, it is at the end.
     return last.trim().slice(-MAX_SAID_CHARACTERS).trimStart();
   } catch {
     return "";

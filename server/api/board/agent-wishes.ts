@@ -9,16 +9,19 @@ interface Asked {
   prompt: string;
 }
 
-/** What a card is known by while nobody knows whether it was made, by session and text. */
+/** Dedupe keys of cards that may or may not have been created, by session and text. */
 type Wishes = Record<string, string>;
 
-/** Of the calls that are under way: one that asks for the same at that moment wants cards of its own. */
+/**
+ * The keys of the requests in progress. If a second request asks for the same cards at that moment, it wants cards of
+ * its own.
+ */
 const inUse = new Set<string>();
 
 /**
- * Gives each card that a session asks for a wish, drawn by chance and kept until the card is there: the answer of the
- * team cloud, or the server itself, can be lost in between, and the session asks once more. The same text is a new card
- * as soon as the first one was made.
+ * Returns a random dedupe key for each card that a session requests. It is stored until the card exists, because the
+ * team cloud's answer or the server itself may be lost in between, and the session then repeats its request.
+ * Afterwards, the same text creates a new card.
  */
 export async function takeWishes(
   slug: string,
@@ -28,7 +31,7 @@ export async function takeWishes(
 ): Promise<string[]> {
   let taken: string[] = [];
   await updateJsonFile<Wishes>(getAgentWishesPath(), (known) => {
-    // This may run once more.
+    // This change may run twice.
     for (const wish of taken) inUse.delete(wish);
     const wishes = { ...known };
     const draw = wishDrawer(there, Object.values(wishes));
@@ -52,7 +55,7 @@ function takeFree(wishes: Wishes, name: string, draw: () => string): string {
   }
 }
 
-/** The call is over. What came true is forgotten, and the rest waits for the next try. */
+/** Ends a request. Forgets the keys of the created cards, and keeps the others for the next attempt. */
 export async function endWishes(taken: readonly string[], made: readonly string[]): Promise<void> {
   for (const wish of taken) inUse.delete(wish);
   if (made.length === 0) return;

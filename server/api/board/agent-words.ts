@@ -6,14 +6,14 @@ import type { ServerContext } from "../context.js";
 
 interface Asked {
   slug: string;
-  /** The name that the agent's session goes by, which is its card's id where it works on one. */
+  /** The name of the agent's session. If it works on a card, this is the card's id. */
   session?: string;
   cardId?: string;
 }
 
 /**
- * Steps that are for the user alone to take, and how an agent is to ask for them: it would take them at once. They can stand
- * in the middle of a text.
+ * Steps that only the user may take, and the text that agents get instead. An agent would take such a step at once. The
+ * texts can be in the middle of a message.
  */
 const FOR_THE_USER: readonly [RegExp, string][] = [
   [/Allow the folder before [\w ]{1,40} in it\./, "Ask the user to allow the folder in Plenara."],
@@ -21,7 +21,7 @@ const FOR_THE_USER: readonly [RegExp, string][] = [
     /Commit or stash them, then complete again\./,
     "Ask the user to commit or stash them, then complete again.",
   ],
-  // In the checkout where the user is in the middle of it. What is open in a card's own worktree reads otherwise.
+  // This is about the checkout that the user works in. A card's own worktree has another message.
   [
     /Finish it \(git \S+ --continue\) or abort it \(git \S+ --abort\)\.( Then complete again\.)?/,
     "Ask the user to finish it, then complete again.",
@@ -38,7 +38,7 @@ const FOR_THE_USER: readonly [RegExp, string][] = [
     /Run (`git config --global user\.name "…"` and `git config --global user\.email "…"`) with yours\./,
     "Ask the user to run $1 with theirs.",
   ],
-  // An agent would delete the lock of a git at work.
+  // Otherwise an agent would delete the lock file of a running git command.
   [
     /If none is at work there any more, delete that file\./,
     "Ask the user to delete that file if none is at work there any more.",
@@ -47,7 +47,7 @@ const FOR_THE_USER: readonly [RegExp, string][] = [
   [/Press Complete again\./, "Complete it again."],
 ];
 
-/** A refusal as an agent can go on from: the page's own ones name buttons that it doesn't have. */
+/** Rewrites an error message for an agent, because the page's messages name buttons that it doesn't have. */
 export async function forAgent<Answer>(
   ctx: ServerContext,
   asked: Asked,
@@ -66,7 +66,7 @@ export function inAgentsWords(sentence: string): string {
   return FOR_THE_USER.reduce((text, [step, request]) => text.replace(step, request), sentence);
 }
 
-/** For a reason that stands among other sentences. */
+/** Does the same for a reason inside a longer text. */
 export const asSentence = (reason: string) => inAgentsWords(withPeriod(reason));
 
 async function whatHelps(

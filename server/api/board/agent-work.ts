@@ -27,13 +27,13 @@ import { OK } from "./ok.js";
 
 interface AgentSession {
   slug: string;
-  /** The name that the agent's session goes by. */
+  /** The name of the agent's session. */
   session: string;
 }
 
 type AgentCard = AgentSession & { cardId: string };
 
-/** Lets a card wait until another one is done. */
+/** Makes a card wait until another one is done. */
 export async function agentAddDependency(
   ctx: ServerContext,
   { slug: key, session, cardId, after }: AgentCard & { after: string },
@@ -48,21 +48,22 @@ export async function agentAddDependency(
     throw new RpcError("BAD_REQUEST", `${after} already waits for ${cardId}; that would be a loop`);
   }
   const blocker = await board.getCard(after);
-  // A colleague may have deleted it. The other card would wait for ever.
+  // A colleague may have deleted the other card. This one would then wait forever.
   if (!blocker) throw new RpcError("NOT_FOUND", `Card ${after} is not on the board any more.`);
   if (blocker.columnId === TRASH_COLUMN) {
     throw new RpcError("BAD_REQUEST", `Card ${after} is in the trash. Ask the user to restore it first.`);
   }
   if (!isKnown) await board.addDependency(after, cardId);
-  // Only now: the moment in which it gets there is what starts the others, and it may have passed in between.
+  // Check this last. Waiting cards are started when the other card reaches Done, and that may have happened before this
+  // one was added.
   const isDone = (await board.getCard(after))?.columnId === DONE_COLUMN;
   return isDone ? { ...OK, isDone } : OK;
 }
 
-/** All cards that wait for one, directly or through others. */
+/** Returns the card itself and all cards that wait for it, directly or through others. */
 function waitingFor(cardId: string, dependencies: readonly Dependency[]): Set<string> {
   const found = new Set([cardId]);
-  // A set goes on to what is added while it is walked through.
+  // The loop also reaches ids that are added to the set in the meantime.
   for (const id of found) for (const { from, to } of dependencies) if (from === id) found.add(to);
   return found;
 }
@@ -80,9 +81,9 @@ export async function agentStartCard(ctx: ServerContext, { slug: key, session, c
 
 export interface AgentCompletion {
   ok: true;
-  /** Set where the base has not got the card's work, or there was none. */
+  /** Set if the base didn't get the card's work, or if there was none. */
   isUnmerged?: true;
-  /** What did not go as meant, in the words that people read. */
+  /** What the agent should know about the result. */
   note?: string;
 }
 
@@ -93,7 +94,7 @@ export async function agentCompleteCard(
   const slug = await slugOf(ctx, key);
   await assertAgentMadeCards(slug, session, [cardId]);
   const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
-  // First: whoever waits for the card's agent here would wait in vain.
+  // Check this first. If a colleague has taken over the card, its agent on this machine never finishes.
   if (card && !isClosed(card.columnId)) await assertNotTakenOver(ctx, slug, card);
   if (card?.columnId !== REVIEW_COLUMN) {
     const sentence = `Card ${cardId} is not in Review`;
@@ -106,17 +107,17 @@ export async function agentCompleteCard(
   return { ...OK, ...(!isMerged(result) && { isUnmerged: true }), ...(note && { note }) };
 }
 
-/** Why a card that isn't in Review can't be completed yet, and who can help. */
+/** Explains why a card that isn't in Review can't be completed yet. Null if there is nothing to add. */
 async function whatIsLeft(ctx: ServerContext, slug: string, card: Readonly<Card>): Promise<string | null> {
   if (!isClosed(card.columnId) && (await readAgentRun(slug, card.id))?.endedAt) {
     return "Its run has ended. If the work is done, ask the user to move the card to Done; don't start it.";
   }
-  // Whoever writes to its agent has taken it from there, also before anything is sent.
+  // A card leaves Review as soon as a user starts to write to its agent, even before they send anything.
   if (!isInProgress(card.columnId)) return null;
   return whyUnfinished(ctx, { cardId: card.id, sessions: await ctx.getSessionManager(slug) });
 }
 
-/** A person would be asked, and has buttons for the answer. */
+/** Explains what blocks the completion. A user would get buttons for this, but an agent must ask the user. */
 function whyBlocked(blocked: Blocked): string {
   switch (blocked.blocked) {
     case "untrackedFiles":
@@ -134,10 +135,12 @@ function whyBlocked(blocked: Blocked): string {
   }
 }
 
-/** Clients give up on a call that takes long, and a start may have to fetch a whole repository. */
+/**
+ * How long to wait for the starts. Clients give up on long requests, and a start may have to fetch a whole repository.
+ */
 const STARTS_MS = 20_000;
 
-/** The cards that waited for one which is done now. */
+/** Describes what has happened to the cards that waited for this one. */
 async function whatFollows(doneId: string): Promise<string> {
   const { started, refused, left, starting, failure } = await startedAfter(doneId, STARTS_MS);
   const reasons = [...refused, ...left].map((card) => `${nameOf(card)}: ${asSentence(card.reason)}`);
@@ -163,7 +166,7 @@ function namedAs(what: string, cards: readonly NamedCard[]): string {
   return cards.length > 0 ? `${what}: ${cards.map(nameOf).join(", ")}.` : "";
 }
 
-/** For an agent that works on a card by itself, without a session of the card's own. */
+/** For an agent that works on a card itself, without a session for the card. */
 export async function agentRunStart(
   ctx: ServerContext,
   { slug: key, session, cardId, agent }: AgentCard & { agent?: string },
@@ -176,7 +179,7 @@ export async function agentRunStart(
   return { startedAt };
 }
 
-/** The agent works on a card of somebody else all the same. */
+/** Makes the user responsible for the card. If a colleague is already responsible, the agent works on it anyway. */
 async function stampUnlessTaken(ctx: ServerContext, slug: string, card: Readonly<Card>): Promise<void> {
   const project = await ctx.registry.get(slug);
   if (!project) return;
@@ -204,12 +207,12 @@ export async function agentRunEnd(
   const ended = { startedAt: run.startedAt, endedAt: run.endedAt };
   const board = await ctx.getBoardManager(slug);
   if ((await board.getCard(cardId))?.columnId !== DONE_COLUMN) return ended;
-  // It got there while the run was still open, and nothing else would come to log it.
+  // The card reached Done during the run, so its time still has to be logged.
   ctx.timeAutoLog.cardDone(slug, board, cardId);
   return { ...ended, isDone: true };
 }
 
-/** Any card of the board can be noted on. */
+/** Agents can add notes to any card of the board. */
 export async function agentAddNote(
   ctx: ServerContext,
   { slug, cardId, text }: { slug: string; cardId: string; text: string },

@@ -11,12 +11,12 @@ export interface OpenBoard {
   ctx: OpenedContext;
   board: BoardStore;
   call: ReturnType<typeof boardRouter.createCaller>;
-  /** Gives the new card's id. */
+  /** Returns the new card's id. */
   add(title: string, more?: Partial<CardInput>): Promise<string>;
   columnOf(cardId: string): Promise<string | undefined>;
 }
 
-/** A project "shop" with a board of its own on this machine, whatever the team cloud is asked for. For tests. */
+/** Opens a project "shop" for tests. Its board is on this machine, even with a team cloud. */
 export async function openBoard({
   repo = "",
   meta = {},

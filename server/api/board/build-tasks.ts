@@ -10,7 +10,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import type { ServerContext } from "../context.js";
 
-/** A task as its card is to say it. */
+/** A task as its card will describe it. */
 export interface FoundTask {
   title: string;
   prompt: string;
@@ -18,12 +18,14 @@ export interface FoundTask {
 
 export interface BuildTasksInput {
   slug: string;
-  /** The page's name for this run, by which a later page asks how it ended. */
+  /** The page's own id for this run. After a reload, the page uses it to ask for the result. */
   run?: string;
   transcript: string;
   context?: string;
   defaults?: Partial<NewCard> & TitleOptions;
-  /** What an earlier run has found in the transcript, and could make no cards of. Nothing else is made then. */
+  /**
+   * Tasks that an earlier run found, but couldn't create cards for. If they are given, only these cards are created.
+   */
   tasks?: FoundTask[];
 }
 
@@ -35,22 +37,22 @@ interface TitleOptions {
 export interface BuiltTasks {
   createdCount: number;
   cardIds: string[];
-  /** The tasks that got no card, for the next try. */
+  /** The tasks without a card, for the next attempt. */
   missing?: FoundTask[];
-  /** Why the first of them has none. */
+  /** The reason why the first of them has none. */
   failure?: string;
   costUsd?: number;
   durationMs?: number;
 }
 
-/** Null after a restart, or for a run that never arrived. */
+/** Null after a restart, or if the run never started. */
 export type BuildTasksState = Pick<BackgroundJob<BuiltTasks>, "status" | "result" | "error"> | null;
 
-/** Goes with the job when that is forgotten. */
+/** An entry disappears when its job is forgotten. */
 const runs = new WeakMap<BackgroundJob, BackgroundJob<BuiltTasks>>();
 const jobOf = (run: string) => `build tasks ${run}`;
 
-/** Makes cards of what people agreed to do in a meeting. The agent reads the transcript, which takes minutes. */
+/** Creates cards for what people agreed to do in a meeting. An agent reads the transcript, which takes minutes. */
 export function buildTasks(ctx: ServerContext, input: BuildTasksInput): Promise<BuiltTasks> {
   const work = makeTasks(ctx, input);
   if (input.run) {
@@ -60,7 +62,7 @@ export function buildTasks(ctx: ServerContext, input: BuildTasksInput): Promise<
   return work;
 }
 
-/** For a page that was loaded anew while the agent read. */
+/** For a page that was reloaded while the agent was reading. */
 export function buildTasksState({ run }: { run: string }): BuildTasksState {
   const job = getJob(jobOf(run));
   const known = job && runs.get(job);
@@ -71,7 +73,7 @@ async function makeTasks(ctx: ServerContext, input: BuildTasksInput): Promise<Bu
   const { slug: key, transcript, context, defaults = {} } = input;
   const { slug, project } = await requireProjectWithSlug(ctx, key);
   const { numberPrefix, timestampSuffix, ...card } = defaults;
-  // First, since it may have to ask the user, and what the agent finds is paid for.
+  // Do this first, because it may have to ask the user. Otherwise we would pay for the agent's work in vain.
   const baseRef = card.baseRef || (await chooseBase(ctx, project, "batch"));
   const found = input.tasks
     ? { tasks: input.tasks }
@@ -111,7 +113,7 @@ async function findTasks(
   return { ...found, tasks };
 }
 
-/** "(01) Title — 2026-03-10 14:05", without what is switched off. */
+/** Returns titles such as "(01) Title — 2026-03-10 14:05", without the parts that are switched off. */
 export function taskTitles(
   titles: readonly string[],
   { numberPrefix = true, timestampSuffix = true }: TitleOptions,

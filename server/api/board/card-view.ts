@@ -1,8 +1,8 @@
 import type { Card } from "../../../common/records/board.js";
 
 /**
- * A card as procedures answer it. Records also allow fields that this version doesn't know; in the types of the
- * page's calls that would hide all the optional ones.
+ * A card as procedures return it. The records also allow fields that this version doesn't know. In the types of the
+ * page's calls, that would hide all optional fields.
  */
 export type CardView = {
   readonly [Field in keyof Card as string extends Field ? never : Field]: Card[Field];

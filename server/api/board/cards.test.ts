@@ -36,7 +36,7 @@ it("counts a board", async () => {
   expect(activeOwners[0]).toMatchObject({ primaryAssigneeName: null, primaryAssigneeSub: null });
 });
 
-it("lists cards without the texts that only their own screen needs, and copies nothing twice", async () => {
+it("lists cards without the texts that only their own screen needs, and copies no card twice", async () => {
   const cardId = await site.add("One");
   await site.board.updateCard(cardId, { notes: "Note" });
   const { id } = await site.ctx.registry.list().then(([project]) => ({ id: project?.id ?? "" }));
@@ -67,7 +67,7 @@ it("lists a card's files", async () => {
 });
 
 describe("updateCard", () => {
-  it("makes a new column a move, so that its time counts", async () => {
+  it("treats a new column as a move, so that the card's time counts", async () => {
     const cardId = await site.add("One");
     await addSession(cardId, "running");
     const update = (updates: { columnId?: string; title?: string }) =>
@@ -87,7 +87,7 @@ describe("updateCard", () => {
     ).rejects.toThrow('Card "none" not found');
   });
 
-  it("keeps what an agent noted while the user wrote", async () => {
+  it("keeps a note that an agent added while the user was writing", async () => {
     const cardId = await site.add("One");
     await site.board.updateCard(cardId, { notes: "Mine" });
     await site.call.agentAddNote({ slug, cardId, text: "Done" });
@@ -149,7 +149,7 @@ describe("updateCard", () => {
     },
   );
 
-  it.each(["Acme", "a b", "a--b", ""])("takes %j for no build folder", async (dnaOutputSlug) => {
+  it.each(["Acme", "a b", "a--b", ""])("refuses %j as a build folder", async (dnaOutputSlug) => {
     const cardId = await site.add("One");
     await expect(site.call.updateCard({ slug, cardId, updates: { dnaOutputSlug } })).rejects.toThrow(
       "not a build folder slug",
@@ -157,7 +157,7 @@ describe("updateCard", () => {
   });
 });
 
-it("leaves cards to the session in Focus that works on them", async () => {
+it("refuses to change a card that a session in Focus works on", async () => {
   const [cardId, free] = [await site.add("One"), await site.add("Two")];
   const focus = await site.ctx.getFocusStore();
   focus.list = async () => [aSession({ cardLink: { projectSlug: slug, cardId } })];
@@ -181,13 +181,13 @@ it("leaves cards to the session in Focus that works on them", async () => {
       message: "This card is managed by a Focus session — unlink it in Focus first",
     });
   }
-  // Focus links it to the task that its time is logged on.
+  // Focus itself links the card to the task on which its time is logged.
   const updates = { teamworkTicketId: 7 };
   expect(await call.updateCard({ ...card, updates })).toMatchObject(updates);
   expect(await site.board.getCards()).toHaveLength(2);
 });
 
-it("duplicates a card with its choices, and gives what a chip brought to the chip's own card alone", async () => {
+it("duplicates a card with its settings, but without those that only belong to one run of a chip", async () => {
   const choices = { mcps: ["docs"], preCommands: ["prime"], repos: ["api"], repoBaseRefs: { api: "v2" } };
   const more = { ...choices, tools: ["Bash"], tags: ["a"], notes: "Note" };
   const plain = await site.add("One", { ...more, columnId: "review", assignee: "kim" });
@@ -204,7 +204,7 @@ it("duplicates a card with its choices, and gives what a chip brought to the chi
   expect(chipCopy).not.toHaveProperty("tools");
 });
 
-it("duplicates the update of a live site with its site, and a published design without", async () => {
+it("keeps the site of a duplicated update of a live site, but not of a published design", async () => {
   const site7 = { siteId: "7", dnaOutputSlug: "acme", dnaRepoPath: "clients/acme/site" };
   const prompt = siteUpdatePrompt({ name: "Acme" }, "New phone", [], "acme");
   const copyOf = async (asked: string) => {
@@ -216,7 +216,7 @@ it("duplicates the update of a live site with its site, and a published design w
   expect(await copyOf("Design a site")).not.toHaveProperty("siteId");
 });
 
-it("names a person responsible, and nobody", async () => {
+it("sets and removes the person who is responsible for a card", async () => {
   const cardId = await site.add("One", { primaryAssigneeName: "Bo", primaryAssigneeSub: "subject of Bo" });
   await site.call.setPrimaryAssignee({ slug, cardId, userId: 4, name: "Kim" });
   const card = await site.board.getCard(cardId);
@@ -226,8 +226,8 @@ it("names a person responsible, and nobody", async () => {
   expect(await site.board.getCard(cardId)).not.toHaveProperty("primaryAssigneeName");
 });
 
-describe("cards that go", () => {
-  it("are deleted only without an open session", async () => {
+describe("removed cards", () => {
+  it("can only be deleted without an open session", async () => {
     const [open, over] = [await site.add("One"), await site.add("Two")];
     await addSession(open, "paused");
     await addSession(over, "completed");
@@ -239,7 +239,7 @@ describe("cards that go", () => {
     expect((await site.board.getCards()).map(({ id }) => id)).toEqual([open]);
   });
 
-  it("take their agent with them into the trash, and their worktree when that is emptied", async () => {
+  it("lose their agent in the trash, and their worktree when the trash is emptied", async () => {
     const repo = await makeRepo();
     await site.ctx.registry.setRepoPath(slug, repo);
     const cardId = await site.add("One", { prompt: "until: never" });
@@ -268,7 +268,7 @@ describe("cards that go", () => {
     expect(await git(repo, "branch", "--list", "plenara/*")).toBe("");
   });
 
-  it("stay with all their work when somebody takes them out while the trash is emptied", async () => {
+  it("keep all their work if a colleague restores them while the trash is emptied", async () => {
     const repo = await makeRepo();
     await site.ctx.registry.setRepoPath(slug, repo);
     const [gone, kept] = [await site.add("One"), await site.add("Two")];
@@ -286,7 +286,7 @@ describe("cards that go", () => {
     expect([await site.columnOf(kept), existsSync(join(folder, "draft.txt"))]).toEqual(["backlog", true]);
   });
 
-  it("can't be taken out once they are being deleted", async () => {
+  it("can't be restored once they are being deleted", async () => {
     const cardId = await site.add("One", { columnId: "trash" });
     const look = vi.spyOn(site.board, "getCard");
     const turn = withCard(cardId, async () => {

@@ -22,7 +22,9 @@ import { OK } from "./ok.js";
 
 export type CardPlace = doors.CardPlace;
 
-/** A board hands out the same records until its file changes, so that a poll has nothing to copy. */
+/**
+ * A board returns the same records until its file changes. Keeping the results avoids copying them for each request.
+ */
 const listed = new WeakMap<Readonly<Card>, ListedCard>();
 
 export async function getCards(
@@ -45,7 +47,7 @@ export async function getCard(ctx: ServerContext, { slug, cardId }: CardPlace): 
   return (await ctx.getBoardManager(slug)).getCard(cardId);
 }
 
-/** The files that belong to a card, by name. */
+/** Returns the files that belong to a card, sorted by name. */
 export async function cardAssets(
   ctx: ServerContext,
   { slug, cardId }: CardPlace,
@@ -72,16 +74,16 @@ export async function updateCard(
     sent = {},
   }: CardPlace & {
     updates: PageChanges;
-    /** What `began` has for notes, from pages that know of no other text. */
+    /** The earlier notes. Older pages send this instead of `began`. */
     notesBase?: string;
   } & Partial<TextOrigins>,
 ): Promise<CardView> {
-  // Focus itself links the card to the task that its time is logged on.
+  // Focus itself links the card to the task on which its time is logged.
   const isTaskLink = Object.keys(updates).join() === "teamworkTicketId";
   if (!isTaskLink) await assertNotFocusManaged(ctx, [cardId]);
   const board = await ctx.getBoardManager(slug);
   const { columnId, ...fields } = updates;
-  // A new column is a move, with all that follows from one.
+  // A new column needs everything that a move does.
   const card = columnId === undefined ? null : await board.getCard(cardId);
   if (card && columnId !== undefined && card.columnId !== columnId) {
     await changeColumn(ctx, { slug, cardId, toColumnId: columnId });
@@ -101,7 +103,7 @@ export async function setPrimaryAssignee(
   await (await ctx.getBoardManager(slug)).updateCard(cardId, {
     primaryAssigneeUserId: userId ?? undefined,
     primaryAssigneeName: name ?? undefined,
-    // It would go on naming the person who was responsible before.
+    // Otherwise it would still name the person who was responsible before.
     primaryAssigneeSub: undefined,
   });
   return OK;
@@ -118,16 +120,16 @@ export async function duplicateCard(ctx: ServerContext, { slug, cardId }: CardPl
     slug,
     origin: "copy",
     card: {
-      // What a chip brings along belongs to one run of it.
+      // The tools and folders of a chip only belong to one run of it.
       ...(card.chipId ? withoutRun : copiedFields(card)),
       ...site,
-      // By that a deploy is known, whatever its prompt says by now.
+      // A deploy is recognised by its original prompt, because users may change the current one.
       ...(siteOfDeploy(card) && { originalPrompt: card.originalPrompt }),
       title: `${card.title} (copy)`,
       prompt: card.prompt,
       columnId: BACKLOG_COLUMN,
     },
-    // The file that a deploy logs in with is called after its card.
+    // A deploy logs in with a file that is named after its card.
     ...(siteOfDeploy(card) && {
       complete: ({ id, prompt }) =>
         board.updateCard(id, { prompt: prompt.replaceAll(`${cardId}.json`, `${id}.json`) }),
@@ -135,7 +137,7 @@ export async function duplicateCard(ctx: ServerContext, { slug, cardId }: CardPl
   });
 }
 
-/** Moves a card, and tells of the work that it leaves behind. */
+/** Moves a card. If that leaves unmerged work behind, the answer names its branch. */
 export async function moveCard(
   ctx: ServerContext,
   move: CardPlace & { toColumnId: string },

@@ -50,7 +50,7 @@ export async function getDependencies(ctx: ServerContext, { slug }: Project) {
 export async function addDependency(ctx: ServerContext, { slug, fromCardId, toCardId }: Pair) {
   await assertNotFocusManaged(ctx, [fromCardId, toCardId]);
   const board = await ctx.getBoardManager(slug);
-  // A colleague may have deleted it. The other card would wait for ever.
+  // A colleague may have deleted the first card. The other one would then wait forever.
   if (!(await board.getCard(fromCardId))) {
     throw new RpcError("NOT_FOUND", "The card to wait for is not on the board any more.");
   }

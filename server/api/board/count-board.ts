@@ -11,9 +11,11 @@ export interface CardOwner {
 export interface BoardCounts {
   inProgress: number;
   review: number;
-  /** All that is not done or thrown away. */
+  /** All cards that are neither done nor in the trash. */
   total: number;
-  /** Whose the cards in progress are, then whose those in review; one entry for each card. */
+  /**
+   * The owners of the cards in progress, followed by those of the cards in review. There is one entry for each card.
+   */
   activeOwners: CardOwner[];
 }
 

@@ -20,7 +20,7 @@ beforeEach(async () => {
 });
 
 describe("createCard", () => {
-  it("makes one card of two presses, with what was typed and chosen between them", async () => {
+  it("creates one card if the user presses twice, and applies what they changed in between", async () => {
     const press = { ...card, baseRef: "", agent: "", wish: "press", dangerouslySkipPermissions: true };
     const { id, baseRef } = await site.call.createCard(press);
     const again = { ...press, prompt: "Fix all of it", dangerouslySkipPermissions: false };
@@ -30,7 +30,7 @@ describe("createCard", () => {
     expect(await site.board.getCards()).toMatchObject([{ id, baseRef, prompt, dangerouslySkipPermissions }]);
   });
 
-  it("stores what the form sends, and no switch that it leaves out", async () => {
+  it("stores what the form sends, and leaves out missing switches", async () => {
     const sourceEmail = { messageId: "m", threadId: "t", from: "a@x.test", subject: "Hi", gmailUrl: "u" };
     const created = await site.call.createCard({
       ...card,
@@ -51,7 +51,7 @@ describe("createCard", () => {
     expect(createIssueForCard).not.toHaveBeenCalled();
   });
 
-  it("makes the ticket first, and no card without it", async () => {
+  it("creates the ticket first, and no card if that fails", async () => {
     const ticketed = { ...card, marrowbyNewIssue: true, marrowbyProjectKey: "ACME" };
     await expect(site.call.createCard(ticketed)).rejects.toMatchObject({
       code: "BAD_REQUEST",
@@ -75,7 +75,7 @@ describe("createCard", () => {
     });
   });
 
-  it("makes no ticket while the project's folder has to be allowed", async () => {
+  it("creates no ticket until the user has allowed the project's folder", async () => {
     const repo = await makeRepo();
     await writeFile(join(repo, ".git/config"), "[core\n");
     await site.ctx.registry.remove(slug);
@@ -85,7 +85,7 @@ describe("createCard", () => {
     expect(createIssueForCard).not.toHaveBeenCalled();
   });
 
-  it("makes one ticket of a press whose answer got lost, or that came twice", async () => {
+  it("creates one ticket if a request is repeated or sent twice", async () => {
     vi.mocked(createIssueForCard).mockResolvedValue({ key: "ACME-8", summary: "Tax" });
     const press = () => site.call.createCard({ ...card, marrowbyNewIssue: true, wish: "a press" });
     const made = await Promise.all([press(), press()]);
@@ -94,7 +94,7 @@ describe("createCard", () => {
     expect(createIssueForCard).toHaveBeenCalledTimes(1);
   });
 
-  it("makes the person at this machine responsible for a card that starts at once", async () => {
+  it("makes this machine's user responsible for a card that starts at once", async () => {
     const cloud = await openTeamCloud();
     cloud.documents.set("/api/whoami", { name: "Kim", quellanSub: "sub-1" });
     site = await openBoard({ cloud });
@@ -107,7 +107,7 @@ describe("createCard", () => {
     expect(await primaryOf({})).toEqual([undefined, undefined]);
   });
 
-  it("lets no card of this machine wait until the team cloud tells who that is", async () => {
+  it("doesn't wait until the team cloud says who the user is", async () => {
     const cloud = await openTeamCloud();
     cloud.replace("GET /api/whoami", { json: { name: "Kim" }, delayMs: 1_500 });
     site = await openBoard({ cloud });
@@ -128,7 +128,7 @@ describe("a project with Teamwork tasks", () => {
   });
   const task = { id: 70, url: "https://x.test/70" };
 
-  it("mirrors a new card, and answers it also when that fails", async () => {
+  it("creates a task for a new card, and returns the card even if that fails", async () => {
     vi.mocked(syncCardToTeamwork).mockResolvedValueOnce(task);
     expect(await site.call.createCard(card)).toMatchObject({
       teamworkTicketId: 70,
@@ -143,7 +143,7 @@ describe("a project with Teamwork tasks", () => {
     expect(await site.board.getCards()).toHaveLength(2);
   });
 
-  it("does not wait for a silent service, whose task follows the card later", async () => {
+  it("doesn't wait for a silent service, and links the task to the card later", async () => {
     let answer = (_: typeof task) => {};
     vi.mocked(syncCardToTeamwork).mockReturnValueOnce(
       new Promise((resolve) => {
@@ -163,7 +163,7 @@ describe("a project with Teamwork tasks", () => {
       });
   });
 
-  it("leaves the task that the card was made from, and a switched-off mirror", async () => {
+  it("creates no task for a card that was made from one, or if the project has switched this off", async () => {
     expect(await site.call.createCard({ ...card, teamworkTicketId: 9 })).toMatchObject({
       teamworkTicketId: 9,
     });
@@ -172,7 +172,7 @@ describe("a project with Teamwork tasks", () => {
     expect(syncCardToTeamwork).not.toHaveBeenCalled();
   });
 
-  it("mirrors a card by hand, once", async () => {
+  it("creates a task on request, but only once", async () => {
     const cardId = await site.add("One");
     const sync = (id = cardId) => site.call.syncCardToTeamwork({ slug, cardId: id });
     await expect(sync()).rejects.toThrow(/^Teamwork is not configured on this machine\./);

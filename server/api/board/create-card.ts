@@ -21,11 +21,11 @@ type Ticket = Pick<Card, "marrowbyIssueKey" | "marrowbyIssueTitle">;
 export type CardCreateInput = Ticket &
   doors.NewCard & {
     slug: string;
-    /** Names the press: repeated after a lost answer, it makes no second card. */
+    /** Identifies a press of the button. If the answer gets lost, a repeated request doesn't create a second card. */
     wish?: string;
-    /** The agent is started next, by the person at this machine. */
+    /** Whether this machine's user starts the agent next. */
     startingNow?: boolean;
-    /** Makes a ticket for the card, in the given project of the ticket service or in the one linked to the board. */
+    /** Creates a ticket for the card, in the project `marrowbyProjectKey` or in the one that is linked to the board. */
     marrowbyNewIssue?: boolean;
     marrowbyProjectKey?: string;
   };
@@ -35,7 +35,7 @@ const presses = new KeyedQueue();
 export function createCard(ctx: ServerContext, input: CardCreateInput): Promise<CardView> {
   const { wish, marrowbyNewIssue, marrowbyIssueKey } = input;
   if (!wish || !marrowbyNewIssue || marrowbyIssueKey) return makeCard(ctx, input);
-  // The card would be found again, but only after another ticket was made.
+  // `makeCard` would also find the card of an earlier request, but only after it has created another ticket.
   return presses.run(wish, async () => (await cardOfWish(ctx, input, wish)) ?? makeCard(ctx, input));
 }
 
@@ -50,7 +50,7 @@ async function cardOfWish(
   return made ? withLateWords(board, input, made) : null;
 }
 
-/** An earlier press can have made the card, whose answer got lost, and its user has gone on writing. */
+/** Applies what the user has changed in the form since an earlier request created the card. */
 async function withLateWords(
   board: ProjectBoard,
   input: doors.NewCard,
@@ -66,7 +66,8 @@ async function makeCard(ctx: ServerContext, input: CardCreateInput): Promise<Car
   const hasNewTicket = marrowbyNewIssue && !card.marrowbyIssueKey;
   const origin = card.sourceEmail ? "mail" : "form";
   if (hasNewTicket && !card.baseRef?.trim()) {
-    // A folder that has to be allowed first refuses here, and each press would have made another ticket by then.
+    // This throws if the user must allow the folder first. Later it would be too late, because each attempt would
+    // create another ticket.
     card.baseRef = await doors.baseOfNewCard(ctx, slug, origin);
   }
   const ticket = hasNewTicket ? await createTicket(ctx, slug, card.title, marrowbyProjectKey) : {};
@@ -83,11 +84,11 @@ async function makeCard(ctx: ServerContext, input: CardCreateInput): Promise<Car
   });
   const { threadId } = card.sourceEmail ?? {};
   if (threadId) await noteMailCard(ctx, threadId, { slug, cardId: whole.id, title: whole.title });
-  // A mail is as it was: what differs was changed on the card since.
+  // A mail never changes, so all differences were made on the card itself.
   return origin === "mail" ? whole : withLateWords(await ctx.getBoardManager(slug), card, whole);
 }
 
-/** The form goes on with the ticket, so that the next try makes no other one. */
+/** The form keeps the ticket, so that the next attempt doesn't create another one. */
 function withoutCard({ marrowbyIssueKey: key, marrowbyIssueTitle: title }: Ticket, error: unknown): RpcError {
   const reason = errorMessage(error).replace(/\.$/, "");
   const sentence = `The card was not created: ${reason}. Its ticket ${key} is there, and the next try uses it.`;
@@ -108,7 +109,10 @@ async function createTicket(
   }
 }
 
-/** The card is there by now: a failure here must not make anybody create it again. */
+/**
+ * Makes this machine's user responsible for the card. Never throws, because the card exists and the user would
+ * otherwise create it again.
+ */
 async function withPrimary(ctx: ServerContext, slug: string, card: Readonly<Card>): Promise<Readonly<Card>> {
   try {
     const project = await ctx.registry.get(slug);

@@ -6,7 +6,7 @@ vi.mock("../../sites/repo/backfill-designs.js", { spy: true });
 
 const slug = "shop";
 
-it("brings what the cards of the designs have published into the shared repository", async () => {
+it("copies the published designs of cards into the shared repository", async () => {
   const { call, ctx, board, add } = await openBoard();
   await expect(call.resyncDnaRepo()).rejects.toThrow("Vediza DAV project not found.");
   await ctx.registry.rename(slug, "Vediza DAV");
@@ -22,7 +22,7 @@ it("brings what the cards of the designs have published into the shared reposito
   expect(vi.mocked(backfillDnaDesigns).mock.lastCall?.[0].map(({ id }) => id)).toEqual([published]);
 });
 
-it("publishes nothing while the organization has not set it up", async () => {
+it("publishes nothing if the organization hasn't set this up", async () => {
   const { call, add } = await openBoard();
   const cardId = await add("One");
   const notSetUp = { code: "PRECONDITION_FAILED", message: "Your organization hasn't set this up yet." };

@@ -17,7 +17,7 @@ import { requireOrgFeature } from "../../store/cloud/feature-gates.js";
 import type { ServerContext } from "../context.js";
 import { OK } from "./ok.js";
 
-/** The showcase's own failures are part of the answer: what was published stays so. */
+/** Failures of the showcase are returned, not thrown, because the design itself stays published. */
 export interface ShowcaseFailure {
   error: string;
 }
@@ -56,7 +56,7 @@ export async function setClientHidden({ key, hidden }: { key: string; hidden: bo
   return OK;
 }
 
-/** Lets several names stand for one client. */
+/** Makes several names count as one client. */
 export async function updateClientAliases({
   aliases,
   began,
@@ -68,7 +68,7 @@ export async function updateClientAliases({
   return OK;
 }
 
-/** Brings published designs that the shared repository lacks into it. */
+/** Copies published designs into the shared repository if it doesn't have them. */
 export async function resyncDnaRepo(ctx: ServerContext) {
   const projects = await ctx.registry.listWithSlugs();
   const project = projects.find(({ name }) => name === DESIGN_DNA_PROJECT_NAME);

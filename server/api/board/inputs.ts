@@ -16,7 +16,7 @@ const flag = z.boolean().optional();
 const number = z.number().optional();
 
 export const slug = z.string();
-/** Becomes a part of file names and of addresses. */
+/** Used in file names and URLs. */
 export const cardId = z.string().refine(isPlainName, "That is no id of a card.");
 
 export const project = z.object({ slug });
@@ -50,7 +50,7 @@ export const agentRunEnd = agentCard.extend({
 });
 export const agentNote = card.extend({ text: trimmed(10_000) });
 
-/** What every way to make or change cards takes alike. */
+/** The fields that all requests for creating or changing cards have in common. */
 const work = {
   autoReview: flag,
   autoCommit: flag,
@@ -71,7 +71,7 @@ export const cardCreation = project.extend({
   prompt: z.string(),
   columnId: z.string(),
   isolation: isolationSchema,
-  /** Empty where nobody chose one. */
+  /** Empty if the user hasn't chosen one. */
   baseRef: text,
   ...work,
   agent: text,
@@ -116,7 +116,7 @@ const changes = {
 
 const cardTexts = z.object({ title: text, prompt: text, notes: text }).optional();
 
-/** Pages of before an update give a single one. */
+/** Pages from before an update send a single text. */
 const sentTexts = z.union([z.string().transform((only) => [only]), z.array(z.string())]).optional();
 
 export const cardUpdate = card.extend({

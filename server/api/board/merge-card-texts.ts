@@ -7,9 +7,12 @@ import type { CardTexts } from "../../store/board/board-store.js";
 import type { PageChanges } from "../../store/board/card-fields.js";
 
 export interface TextOrigins {
-  /** What each text was when its editing began. */
+  /** The texts as they were when the user started editing. */
   began: CardTexts;
-  /** What was sent before, and got no answer: one of them may have arrived, and what was typed goes on from it. */
+  /**
+   * Texts that were sent earlier, but got no answer. One of them may have been stored, and the user has continued from
+   * there.
+   */
   sent: { [Name in keyof CardTexts]?: readonly string[] | undefined };
 }
 
@@ -17,7 +20,7 @@ type CardFields = Omit<PageChanges, "columnId">;
 
 const TEXTS = ["title", "prompt", "notes"] as const;
 
-/** The texts that say what they began from, and all else. */
+/** Separates the texts with an earlier version in `began` from all other changes. */
 export function splitTyped(changes: CardFields, began: CardTexts): { typed: CardTexts; others: CardFields } {
   const typed: CardTexts = {};
   const others = { ...changes };
@@ -29,7 +32,7 @@ export function splitTyped(changes: CardFields, began: CardTexts): { typed: Card
   return { typed, others };
 }
 
-/** What somebody typed, together with what others have made of the same texts meanwhile. */
+/** Merges what the user typed with what others have changed in the same texts. Throws if that isn't possible. */
 export async function mergeCardTexts(
   card: Readonly<Card>,
   typed: CardTexts,
@@ -62,7 +65,7 @@ interface Versions {
 
 const isContinued = (text: string, stored: string) => additionTo(text, stored) !== null;
 
-/** Null when both sides have changed it. */
+/** Returns the side that has changed. Null if both have. */
 function unlessBoth({ typed, began, stored }: Versions): string | null {
   if (stored === began || stored === typed) return typed;
   return typed === began ? stored : null;
@@ -76,7 +79,7 @@ async function mergeNotes({ typed, began, stored }: Versions): Promise<string | 
   return data && words.trim() ? `${data}\n\n${words.trimStart()}` : data + words;
 }
 
-/** Most people write on at the end, which lines alone would take for a clash with a change just before it. */
+/** Most people add text at the end. Merging by lines would treat that as a conflict with a change just before it. */
 async function mergeWords(versions: Versions): Promise<string | null> {
   const { typed, began, stored } = versions;
   const one = unlessBoth(versions);

@@ -63,7 +63,7 @@ async function moveOne(
   const reason = await whyNotMovable(ctx, from.slug, card);
   if (reason) throw new Error(reason);
   const newId = await copyCard(ctx, from, to, await leaveTickets(card));
-  // Another machine may have moved it in the same moment, and taken its copy back.
+  // Another machine may have moved the card at the same moment, and deleted its copy again.
   const made = await to.getCard(newId);
   if (!made) throw new Error("Its copy is gone again, so it stays here. Try once more.");
   const [old, copy] = [
@@ -80,13 +80,13 @@ async function moveOne(
     await takeBack(ctx, from, cardId, copy, error);
   }
   const { threadId } = card.sourceEmail ?? {};
-  // The thread follows its card, so the client's next mail is sorted to the new board as well.
+  // The mail thread follows its card, so that the client's next mail is assigned to the new board, too.
   if (threadId) await noteMailCard(ctx, threadId, { ...copy, title: card.title }, cardId);
   await rm(getCardAssetsDir(from.slug, cardId), { recursive: true, force: true }).catch(() => undefined);
   return { oldId: cardId, newId, title: card.title };
 }
 
-/** The original could not be deleted: only when it is still there is the copy one too many. */
+/** If the original couldn't be deleted and still exists, deletes the copy. */
 async function takeBack(
   ctx: ServerContext,
   from: ProjectBoard,
@@ -108,7 +108,7 @@ async function takeBack(
   throw error;
 }
 
-/** Why a card can't go to another project now, for whoever is about to choose one. */
+/** Returns why a card can't be moved now, before the user chooses a project. */
 export async function cardMoveRefusal(
   ctx: ServerContext,
   { slug: key, cardId }: CardPlace,
@@ -120,7 +120,7 @@ export async function cardMoveRefusal(
 
 interface Comments {
   copied: readonly TeamComment[];
-  /** They become notes, since a board of this machine alone has no comments. */
+  /** These become notes, because a local board has no comments. */
   noted: readonly TeamComment[];
 }
 
@@ -136,12 +136,12 @@ async function commentsFor(
 }
 
 function fieldsFor(card: Readonly<Card>, { noted }: Comments) {
-  // Repositories are those of its old project, and so is what it waits for.
+  // These fields only make sense in the old project.
   const { repos: _repos, repoBaseRefs: _refs, awaitsCloud: _waits, ...fields } = card;
   return { ...fields, notes: noted.reduce(withComment, fields.notes) };
 }
 
-/** Copies a card whole, or not at all. */
+/** Copies a card completely, or not at all. */
 async function copyCard(
   ctx: ServerContext,
   from: ProjectBoard,
@@ -154,7 +154,7 @@ async function copyCard(
     slug: to.slug,
     origin: "move",
     wish: `${from.slug}/${card.id} to ${to.slug}`,
-    // Its clock stands there until an agent comes to it.
+    // The clock of the copy only runs once an agent works on it.
     card: { ...fieldsFor(card, comments), columnId, totalTimeMs: cardWorkedMs(card, 0, Date.now()) },
     async complete({ id }) {
       await copyComments(ctx, comments.copied, { slug: to.slug, cardId: id });
@@ -172,8 +172,8 @@ async function copyCard(
 }
 
 /**
- * Others have gone on writing on the original, while it was copied or since an earlier try made the copy. What changes
- * most comes last, right before the original is deleted.
+ * Copies what others have changed on the original since it was copied. The texts that change most often come last,
+ * right before the original is deleted.
  */
 async function addLateWords(
   ctx: ServerContext,
@@ -193,7 +193,10 @@ function withComment(notes: string | undefined, comment: TeamComment): string {
   return appendCardNote(notes ?? "", body, new Date(at), author || "Team");
 }
 
-/** Brings those that are missing: a try that was cut off has left some, and another machine may be at it, too. */
+/**
+ * Adds the missing comments, and deletes duplicates. An interrupted attempt may have copied some, and another machine
+ * may be copying them, too.
+ */
 async function copyComments(
   ctx: ServerContext,
   comments: readonly TeamComment[],
@@ -212,7 +215,10 @@ async function copyComments(
   }
 }
 
-/** The comments that others don't have; of equal ones, as many of the last as are too many. */
+/**
+ * Returns the comments that `others` doesn't have. If both have equal ones, returns only the surplus ones, which are
+ * the last.
+ */
 function beyond(comments: readonly TeamComment[], others: readonly TeamComment[]): TeamComment[] {
   const left = others.map(({ body }) => body);
   return comments.filter(({ body }) => {
@@ -222,7 +228,10 @@ function beyond(comments: readonly TeamComment[], others: readonly TeamComment[]
   });
 }
 
-/** In a column that the board doesn't have the card would show nowhere. */
+/**
+ * Returns the card's column if the board has it, otherwise the first one. In an unknown column, the card would be
+ * invisible.
+ */
 async function columnFor(board: ProjectBoard, columnId: string): Promise<string> {
   const columns = await board.getColumns();
   const isThere = columnId === TRASH_COLUMN || columns.some(({ id }) => id === columnId);

@@ -17,7 +17,7 @@ describe("moveCard", () => {
     site = await openBoard({ repo: await makeRepo() });
   });
 
-  it("starts the cards that waited when one is done, and moves an unknown one nowhere", async () => {
+  it("starts waiting cards when a card is done, and ignores an unknown card", async () => {
     const [first, second] = [await site.add("One"), await site.add("Two")];
     await site.call.addDependency({ slug, fromCardId: first, toCardId: second });
     expect(await site.call.moveCard({ slug, cardId: first, toColumnId: "done" })).toEqual({ ok: true });
@@ -29,7 +29,7 @@ describe("moveCard", () => {
     expect(await site.call.moveCard({ slug, cardId: "none", toColumnId: "done" })).toEqual({ ok: true });
   });
 
-  it("leaves a card in Done whose start was under way", async () => {
+  it("keeps a card in Done that was just being started", async () => {
     const cardId = await site.add("One");
     let goOn = () => {};
     const start = withCard(cardId, async () => {
@@ -43,7 +43,7 @@ describe("moveCard", () => {
     expect(await site.columnOf(cardId)).toBe("done");
   });
 
-  it("tells the scope which commits a finished card brought, once", async () => {
+  it("reports the commits of a finished card to the scope, once", async () => {
     await site.ctx.registry.updateMeta(slug, { cloudSynced: true });
     site.ctx.getCloudConfig = () => ({ workersUrl: "http://127.0.0.1:9", apiToken: "t" });
     const trace = vi.fn(async () => undefined);
@@ -60,7 +60,7 @@ describe("moveCard", () => {
       .toMatchObject([[{ slug, cardId, commits: [{ subject: "Work" }] }]]);
   });
 
-  it("keeps a design open that exists only on its preview page", async () => {
+  it("doesn't close a design that only exists on its preview page", async () => {
     await site.ctx.registry.rename(slug, "Vediza DAV");
     const cardId = await site.add("One");
     await site.board.updateCard(cardId, { previewUrl: "https://x.test" });
@@ -101,7 +101,7 @@ describe("a card that is moved to Done without being completed", () => {
       false,
     ],
     ["has nothing of its own", async () => {}, false],
-  ])("tells its branch when it %s", async (_, work, isTold) => {
+  ])("returns its branch only for unmerged work: it %s", async (_, work, isTold) => {
     const repo = await makeRepo({ files: { "a.txt": "a" } });
     site = await openBoard({ repo });
     const cardId = await site.add("One", { columnId: "review" });
@@ -111,7 +111,7 @@ describe("a card that is moved to Done without being completed", () => {
     await (await site.ctx.getSessionManager(slug)).create(cardId, workspace);
     const answer = await site.call.moveCard({ slug, cardId, toColumnId: "done" });
     expect(answer).toEqual({ ok: true, ...(isTold && { unmergedBranch: `plenara/${cardId}` }) });
-    // It lies there since, and was told.
+    // The branch was already reported, and the card is in Done now.
     expect(await site.call.moveCard({ slug, cardId, toColumnId: "done" })).toEqual({ ok: true });
   });
 });
@@ -126,7 +126,7 @@ describe("moveCards", () => {
   const move = (cardIds: string[], destSlug = "shelf") =>
     site.call.moveCards({ sourceSlug: slug, destSlug, cardIds });
 
-  it("takes everything along except the old project's repositories", async () => {
+  it("keeps everything except the old project's repositories", async () => {
     const idea = await site.board.addColumn("Ideas", 9);
     const cardId = await site.add("One", { columnId: idea.id, repos: ["api"], repoBaseRefs: { api: "dev" } });
     const fields = {
@@ -193,7 +193,7 @@ describe("moveCards", () => {
     expect(issue).toMatchObject({ linkedTask: { provider: "github" }, notes: "" });
   });
 
-  it("takes the mail thread of a card along, unless a newer card has it", async () => {
+  it("moves a card's mail thread along, unless a newer card has it", async () => {
     const sourceEmail = { messageId: "m", threadId: "t", from: "a@x.test", subject: "Hi", gmailUrl: "u" };
     const cardId = await site.add("One", { sourceEmail });
     const { moved } = await move([cardId]);
@@ -203,7 +203,7 @@ describe("moveCards", () => {
     expect((await readTriage("gmail")).t?.card).toMatchObject(card);
   });
 
-  it("leaves cards at work and unknown ones, and moves the others, also where an agent waits for its user", async () => {
+  it("skips unknown cards and those with a working agent, and moves the others", async () => {
     const [busy, free] = [await site.add("One"), await site.add("Two", { columnId: "review" })];
     const begun = await site.add("Three");
     const sessions = await site.ctx.getSessionManager(slug);
@@ -213,7 +213,7 @@ describe("moveCards", () => {
     }
     await sessions.endTurn(free, "review");
     await sessions.create(begun, "/none");
-    // Its agent is there, and still to be told what to do.
+    // Its agent is running, but hasn't received its prompt yet.
     await sessions.setLaunched(begun, {
       ...{ claudeSessionId: null, tmuxSocket: "", brainTokenFingerprint: null, mcpTransport: "http" },
       ...{ prompts: ["Fix it"], state: "running", workspacePath: "/none" },
@@ -230,17 +230,17 @@ describe("moveCards", () => {
     expect(await shelf.getCards("review")).toHaveLength(1);
   });
 
-  it("leaves nothing half copied", async () => {
+  it("leaves no partial copy", async () => {
     const cardId = await site.add("One");
     await mkdir(getCardAssetsDir(slug, cardId), { recursive: true });
-    // A file in the place of the folder that is to take the card's files.
+    // Puts a file where the folder for the card's files would be created.
     await writeFile(dirname(getCardAssetsDir("shelf", cardId)), "");
     expect(await move([cardId])).toMatchObject({ moved: [], skipped: [{ cardId }] });
     expect(await shelf.getCards()).toEqual([]);
     expect(await site.columnOf(cardId)).toBe("backlog");
   });
 
-  it("refuses the same project under another name, and an unknown one", async () => {
+  it("refuses the same project under another name, and an unknown project", async () => {
     const cardId = await site.add("One");
     const id = (await site.ctx.registry.get(slug))?.id ?? "";
     await expect(move([cardId], id)).rejects.toThrow("Source and destination projects must be different");

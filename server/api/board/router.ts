@@ -69,7 +69,7 @@ const { card, project } = inputs;
 const inProject = procedure.input(project);
 const ofCard = procedure.input(card);
 
-/** For agents, through their board tools. What the page would tell its user is told in their words. */
+/** For agents, through their board tools. Messages for the page's user are rewritten for them. */
 const agentProcedures = {
   agentCreateCards: procedure
     .input(inputs.agentCreation)

@@ -17,7 +17,7 @@ beforeEach(async () => {
 });
 
 describe("with the team cloud", () => {
-  it("finds a card by at least three characters", async () => {
+  it("searches for a card only with at least three characters", async () => {
     cloud.documents.set("/api/cards/find", [{ id: "abc12" }]);
     expect(await site.call.findCardById({ query: "ab " })).toEqual([]);
     expect(cloud.requestsTo("GET /api/cards/find")).toEqual([]);
@@ -46,7 +46,7 @@ describe("with the team cloud", () => {
     await expect(site.call.addComment(comment)).rejects.toThrow("Sync this project to Voxbury first");
   });
 
-  it("gives a card's events in their order", async () => {
+  it("returns a card's events in their order", async () => {
     cloud.documents.set("/api/projects/shop/activity", [
       { card_id: "abc12", created_at: "2026-03-02" },
       { card_id: "other", created_at: "2026-03-01" },
@@ -60,18 +60,18 @@ describe("with the team cloud", () => {
     ["a failure", { status: 500, json: { error: "Overloaded" } }, "Overloaded"],
     ["a sign-in page", { status: 200, text: "<html>" }, "could not be read"],
     ["no list", { json: { comments: [] } }, "could not be read"],
-  ])("never takes %s for a board without comments", async (_, reply, sentence) => {
+  ])("reports %s instead of showing no comments", async (_, reply, sentence) => {
     cloud.replace("* /**", { ...reply, times: 3 });
     await expect(site.call.listComments(card)).rejects.toThrow(sentence);
     await expect(site.call.allComments({ limit: 5 })).rejects.toThrow(sentence);
     await expect(site.call.cardActivity(card)).rejects.toThrow(sentence);
   });
 
-  it("knows that a card of this machine alone has none", async () => {
+  it("returns no comments for a card that is only on this machine", async () => {
     expect([await site.call.listComments(card), await site.call.cardActivity(card)]).toEqual([[], []]);
   });
 
-  it("takes one card out of it, and never more than that", async () => {
+  it("removes only this card from the cloud, and not while a colleague works on it", async () => {
     const project = cloud.addProject(slug, { cards: [{ id: "abc12" }, { id: "other" }] });
     expect(await site.call.removeFromVoxbury(card)).toEqual({ ok: true, removed: true });
     expect(project.cards).toEqual([{ id: "other" }]);
@@ -94,14 +94,14 @@ describe("with the team cloud", () => {
   });
 });
 
-it("leaves a card of a shared board, which lies in the cloud alone", async () => {
+it("keeps a card of a shared board, which only exists in the cloud", async () => {
   const { call } = await openBoard({ cloud, meta: { cloudSynced: true } });
   const before = cloud.requests.length;
   await expect(call.removeFromVoxbury(card)).rejects.toThrow("there is no local copy that would stay");
   expect(cloud.requests.slice(before)).toEqual([]);
 });
 
-it("does without the team cloud, and names what is missing", async () => {
+it("works without the team cloud, and says what needs it", async () => {
   const { call, ctx } = await openBoard();
   expect(await call.listComments(card)).toEqual([]);
   expect(await call.removeFromVoxbury(card)).toEqual({

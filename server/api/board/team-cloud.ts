@@ -17,7 +17,7 @@ import { OK } from "./ok.js";
 
 const MIN_QUERY_CHARACTERS = 3;
 const COMMENTS_BY_DEFAULT = 200;
-/** The page asks for these again and again, over one of its six connections. */
+/** Short, because the page repeats these requests and has only six connections. */
 const LIST_SILENCE_MS = 10_000;
 const COMMENTS_NEED_CLOUD =
   "Voxbury sync is not enabled. Comments require Voxbury so the whole team can see them.";
@@ -39,7 +39,7 @@ export interface TeamComment {
   created_at: string;
 }
 
-/** A comment as the list of all projects shows it. */
+/** A comment in the list of all projects. */
 export interface ProjectComment extends TeamComment {
   author_sub: string | null;
   project_slug: string;
@@ -57,14 +57,17 @@ export interface CardEvent {
   [field: string]: unknown;
 }
 
-/** Looks for a card in all projects of the team. */
+/** Searches for a card in all projects of the team. */
 export async function findCardById(ctx: ServerContext, { query }: { query: string }): Promise<FoundCard[]> {
   const text = query.trim();
   if (text.length < MIN_QUERY_CHARACTERS) return [];
   return askCloud(requireCloud(ctx), `/api/cards/find?q=${encodeURIComponent(text)}`, aList<FoundCard>());
 }
 
-/** Takes a card out of the team cloud. Here it stays, so it has to be here: a shared board lies in the cloud alone. */
+/**
+ * Removes a card from the team cloud and keeps it on this machine. Throws for a shared board, whose cards are only in
+ * the cloud.
+ */
 export async function removeFromCloud(
   ctx: ServerContext,
   card: CardPlace,
@@ -86,7 +89,7 @@ export async function removeFromCloud(
   const path = await cardPath(ctx, card);
   const there = await nullIfMissing(askCloud(cloud, path, anObject(), { tell }));
   if (!there) return { ...OK, removed: false, reason: "This card is not in Voxbury." };
-  // For the team it is deleted, and the agent of whoever works on it ends.
+  // For the team, the card is deleted. That would end the agent of a colleague who works on it.
   await assertNobodyOfTeamWorks(ctx, project ?? { repoPath: "" }, cardFromRow(there));
   await nullIfMissing(askCloud(cloud, path, NOTHING, { method: "DELETE", tell }));
   return { ...OK, removed: true };
@@ -103,7 +106,7 @@ export async function listComments(ctx: ServerContext, card: CardPlace): Promise
   return readList(ctx, `${await cardPath(ctx, card)}/comments`);
 }
 
-/** What happened to a card, the oldest first. */
+/** Returns what happened to a card, oldest first. */
 export async function cardActivity(ctx: ServerContext, { slug, cardId }: CardPlace): Promise<CardEvent[]> {
   const events = await readList<CardEvent>(ctx, `${await projectPath(ctx, slug)}/activity?limit=500`);
   return events
@@ -122,7 +125,7 @@ export async function addComment(
   return makeOnce(cloud, {
     wish: ["comment", path, body],
     make: () => askCloud(cloud, path, anObject<TeamComment>(), request),
-    // The cloud may know the author by another name.
+    // Don't compare the authors, because the cloud may have another name for them.
     find: async (since) =>
       (await askCloud(cloud, path, aList<TeamComment>())).find(
         (comment) => isSameText(comment.body, body) && isMadeSince(comment.created_at, since),
@@ -140,7 +143,7 @@ export async function deleteComment(
   return OK;
 }
 
-/** What the cloud does not know, such as a card of this machine alone, has no such list. */
+/** Returns an empty list for anything that the cloud doesn't know, such as a card that is only on this machine. */
 async function readList<T>(ctx: ServerContext, path: string): Promise<T[]> {
   const cloud = ctx.getCloudConfig();
   const request = { silenceMs: LIST_SILENCE_MS };

@@ -5,7 +5,7 @@ import { slugOf } from "../../agents/session/card-session.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { ServerContext } from "../context.js";
 
-/** Makes a Teamwork task for a card when somebody asks for it. */
+/** Creates a Teamwork task for a card when the user asks for it. */
 export async function mirrorCardByHand(
   ctx: ServerContext,
   { slug: key, cardId }: CardPlace,

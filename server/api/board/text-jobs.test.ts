@@ -12,7 +12,7 @@ beforeEach(async () => {
 });
 const answer = (text: string) => steerAgent(site.place.agentDir, { printAnswers: [{ answer: text }] });
 
-it("numbers the titles of tasks and ends them with the time", () => {
+it("adds a number and the time to the titles of tasks", () => {
   const titles = Array.from({ length: 12 }, (_, index) => `T${index}`);
   const now = new Date(2026, 2, 1, 9, 5);
   const full = taskTitles(titles, {}, now);
@@ -21,7 +21,7 @@ it("numbers the titles of tasks and ends them with the time", () => {
 });
 
 describe("buildTasks", () => {
-  it("makes a card of each task, with its source in the notes", async () => {
+  it("creates a card for each task, with its source in the notes", async () => {
     answer('[{"title": "Tax", "prompt": "Fix it"}, {"title": "Mail", "prompt": "Send it"}]');
     const built = await site.call.buildTasks({
       slug,
@@ -44,7 +44,7 @@ describe("buildTasks", () => {
     expect(cards[0]?.notes).toBe("## Context\n\nMonday\n\n---\n\n## Source Transcript\n\nWe talked.");
   });
 
-  it("goes on after a refusal, and the next try makes only what is missing", async () => {
+  it("continues after a failure, and creates only the missing cards next time", async () => {
     answer('[{"title": "A", "prompt": "1"}, {"title": "B", "prompt": "2"}, {"title": "C", "prompt": "3"}]');
     const create = site.board.createCard.bind(site.board);
     const creating = vi.spyOn(site.board, "createCard");
@@ -61,7 +61,7 @@ describe("buildTasks", () => {
     expect(titles).toEqual(["(1) A", "(3) C", "(2) B"]);
   });
 
-  it("tells a page that was loaded anew how its run ended", async () => {
+  it("returns the result of a run to a page that was reloaded", async () => {
     const stateOf = (run: string) => site.call.buildTasksState({ run });
     answer('[{"title": "Tax", "prompt": "Fix it"}]');
     const built = site.call.buildTasks({ slug, transcript: "We talked.", run: "one" });
@@ -74,7 +74,7 @@ describe("buildTasks", () => {
     expect(await stateOf("three")).toBeNull();
   });
 
-  it("says why there are no tasks", async () => {
+  it("explains why there are no tasks", async () => {
     const input = { slug, transcript: "We talked." };
     answer("{}");
     await expect(site.call.buildTasks(input)).rejects.toMatchObject({

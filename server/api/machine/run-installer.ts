@@ -6,13 +6,13 @@ import { killGroup, spawnForm } from "../../lib/process/child-start.js";
 
 export interface InstallerRun {
   end: "exited" | "timeout" | "too-much-output" | "not-started";
-  /** -1 when it did not end by itself. */
+  /** -1 if it didn't exit by itself. */
   code: number;
   stdout: string;
   stderr: string;
-  /** Both together, as they came. */
+  /** Both outputs together, in the order in which they arrived. */
   output: string;
-  /** Why it did not start; else empty. */
+  /** Why it didn't start. Empty if it did. */
   reason: string;
 }
 
@@ -20,16 +20,16 @@ export interface InstallerOptions {
   cwd?: string;
   env?: NodeJS.ProcessEnv;
   timeoutMs: number;
-  /** Of both outputs together. */
+  /** The maximum size of both outputs together. */
   maxBytes?: number;
 }
 
-/** What an installer leaves running may hold its output open; it is not waited for. */
+/** How long we wait for the end of the output. Processes that an installer leaves running may keep it open. */
 const DRAIN_MS = 500;
 
 /**
- * Runs an installer or a package manager for minutes and keeps all that it says, since its reasons stand at the
- * end. Never fails. At its time limit it is killed with whatever it started.
+ * Runs an installer or a package manager, which can take minutes. Keeps all of its output, because the reasons for a
+ * failure are at the end. After the time limit, kills it together with everything that it started. Never throws.
  */
 export function runInstaller(
   command: string,

@@ -16,7 +16,7 @@ export interface DirectoryListing {
   parent: string;
   entries: NamedFolder[];
   mounts: NamedFolder[];
-  /** Why this is not the folder that was asked for, or not all of it. */
+  /** Why this isn't the requested folder, or not all of it. */
   error?: string;
 }
 
@@ -99,15 +99,15 @@ export async function createFolderOnDisk(input: { parent: string; name: string }
 interface LocalFolder {
   exists: boolean;
   origin: string | null;
-  /** No repository has its files, and it holds none. */
+  /** Set if no repository contains the folder, and the folder contains none. */
   isWithoutGit?: true;
-  /** The folder of the repository that it is only a part of. */
+  /** If the folder is only a part of a repository, that repository's folder. */
   partOf?: string;
 }
 
-/** What is in a folder that may become a project's. */
+/** Checks a folder that may become a project's: whether it exists, and which repository contains its files. */
 export async function checkLocalRepo({ path }: { path: string }): Promise<LocalFolder> {
-  // Without git every repository looks unreadable, and allowing the folder would not help.
+  // Without git, every repository looks unreadable. The user would be asked to allow the folder, which wouldn't help.
   if ((await gitNew(["--version"])).code !== 0) {
     throw new RpcError(
       "PRECONDITION_FAILED",

@@ -28,7 +28,7 @@ export function moveFolder(
   return asBadRequest("Failed to move folder", () => folderStore.setParent(id, newParentId, position));
 }
 
-/** What was in the folder moves to where the folder was. */
+/** Deletes a folder. Its contents move to the folder around it. */
 export async function deleteFolder({ registry, folderStore }: Context, { id }: { id: string }) {
   const { reparentedTo } = await folderStore.remove(id);
   await registry.reparentByFolder(id, reparentedTo);

@@ -19,10 +19,10 @@ import type { ServerContext } from "../context.js";
 type Context = Pick<ServerContext, "registry">;
 
 const NAME = "CLAUDE.md";
-/** As an editor would create it: others work with the repository too. */
+/** The mode that an editor would use, because others work with the repository, too. */
 const NEW_FILE_MODE = 0o644;
 
-/** The content is null only where there is no file: one that can't be read must not look like that. */
+/** `content` is only null if there is no file. Throws if the file can't be read. */
 export async function readClaudeMd(
   ctx: Context,
   { slug }: { slug: string },
@@ -41,7 +41,8 @@ export async function readClaudeMd(
 const writes = new KeyedQueue();
 
 /**
- * With the text that the editing `began` from, lines that an agent, a pull or somebody else has written since stay.
+ * `began` is the text from which the user started editing. With it, lines that an agent, a pull or a colleague has
+ * written since are kept.
  */
 export async function writeClaudeMd(
   ctx: Context,
@@ -67,8 +68,8 @@ export async function writeClaudeMd(
 }
 
 /**
- * Writes a repository's `CLAUDE.md`. It may be a link to another file of the repository, but one that leads out
- * of it, or to git's own files, would let the repository choose what is overwritten.
+ * Writes a repository's `CLAUDE.md`. It may be a link to another file in the repository. Throws if it leads out of the
+ * repository or to git's own files, because the repository could otherwise choose which file is overwritten.
  */
 export async function writeInstructionsFile(repoPath: string, content: string): Promise<void> {
   const [top, target] = await Promise.all([realPathOf(repoPath), realPathOf(join(repoPath, NAME))]);
@@ -85,7 +86,7 @@ export async function writeInstructionsFile(repoPath: string, content: string): 
   }
 }
 
-/** Gives the new text to be looked at; nothing is written. */
+/** Returns the improved text for the user to review. Writes nothing. */
 export async function enhanceClaudeMd(
   ctx: Context,
   { slug, content }: { slug: string; content: string },

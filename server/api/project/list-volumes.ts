@@ -9,11 +9,11 @@ export interface NamedFolder {
 
 interface System {
   platform?: NodeJS.Platform;
-  /** Where the system's own folders begin. */
+  /** The folder that contains the system's own folders. */
   root?: string;
 }
 
-/** The places from which people start to look for a folder. */
+/** Returns the folders from which users usually start to look for another one. */
 export async function listVolumes({
   platform = process.platform,
   root = "/",

@@ -11,7 +11,7 @@ import { type DocKeywordProposal, proposeDocKeywords } from "./doc-keywords/prop
 
 type Context = Pick<ServerContext, "registry">;
 
-/** `isUnlisted`: the team cloud doesn't have the project any more, and its board can only be read. */
+/** `isUnlisted` means that the team cloud no longer has the project, and its board is read-only. */
 export async function listProjects({
   registry,
 }: Context): Promise<(ProjectWithSlug & { isUnlisted?: boolean })[]> {
@@ -30,7 +30,7 @@ export async function getProject(
 export type LocalStatus =
   { registered: false } | { registered: true; id: string; repoPath: string; browseOnly: boolean };
 
-/** Whether a project of the team is on this machine. */
+/** Checks whether a project of the team is on this machine. */
 export async function localStatus({ registry }: Context, { slug }: { slug: string }): Promise<LocalStatus> {
   const project = await registry.get(slug);
   if (!project) return { registered: false };
@@ -55,7 +55,7 @@ export function updateProjectMeta(
   });
 }
 
-/** What became of the project's cards, newest first. */
+/** Returns what happened to the project's cards, newest first. */
 export async function projectHistory(
   { registry }: Context,
   { slug }: { slug: string },

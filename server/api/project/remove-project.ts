@@ -16,22 +16,25 @@ type Context = Pick<
 
 const TERMINALS_AT_ONCE = 8;
 
-/** Unregisters a project and deletes what is kept of it here. Its repository stays. */
+/** Removes a project and its data from this machine. Its repository stays. */
 export async function removeProject(ctx: Context, { slug: key }: { slug: string }) {
   const { registry } = ctx;
-  // A project whose meta can't be read has no other name than that of its folder.
+  // If a project's metadata can't be read, it only has the name of its folder.
   const slug = (await registry.resolveSlug(key)) ?? (registry.slugsInUse().includes(key) ? key : null);
   if (slug === null) throw unknownProject(key);
   const project = await registry.get(slug);
   if (project && isOwnRepo(project.repoPath)) await assertNothingInCowork(ctx, project.name, slug);
-  // First, since they would go on working for nobody.
+  // Do this first, otherwise the agents would keep working.
   await Promise.all([endAgents(ctx, slug), projectRuns.stop(slug)]);
   await registry.remove(slug);
   await ctx.evictBoardManager(slug);
   return { ok: true } as const;
 }
 
-/** Conversations and results of Cowork lie on the cards of such a project, which nobody made by hand. */
+/**
+ * Throws if the project's cards contain conversations or results from Cowork. Users may not know that, because they
+ * didn't create these cards.
+ */
 async function assertNothingInCowork(ctx: Context, name: string, slug: string): Promise<void> {
   const items = await (await ctx.getCoworkerStore()).readAll();
   const count = items.filter(({ links }) => linkedCard(links)?.slug === slug).length;
@@ -43,7 +46,7 @@ async function assertNothingInCowork(ctx: Context, name: string, slug: string): 
   );
 }
 
-/** Also ends agents that a command started, or that outlived an earlier server. */
+/** Also ends agents that a command or an earlier server has started. */
 async function endAgents(ctx: Context, slug: string): Promise<void> {
   const { terminalManager } = ctx;
   const cards = (await startedCards(ctx, slug)).filter(

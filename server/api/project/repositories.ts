@@ -9,12 +9,12 @@ type Context = Pick<ServerContext, "registry">;
 
 export interface ProjectShape {
   kind: "none" | "single" | "multi";
-  /** The repositories directly in the project's folder, where it is none itself. */
+  /** The repositories directly in the project's folder, if the folder isn't a repository itself. */
   repos: string[];
   branches: Record<string, BranchListing>;
-  /** The branch that cards of each repository start from, where one was chosen. */
+  /** The branch that cards start from in each repository, if the user has chosen one. */
   defaults: Record<string, string>;
-  /** What is so about the project's folder that its cards can only work there, and in no worktrees. */
+  /** Why cards can only work in the project's own folder, and not in worktrees. */
   withoutWorktrees?: string;
 }
 
@@ -22,7 +22,7 @@ export async function projectShape({ registry }: Context, { slug }: { slug: stri
   const project = await registry.get(slug);
   const shape = await repoShape(project?.repoPath);
   if (!project || shape.kind !== "multi") {
-    // Where git can't tell, the start of a card will.
+    // If git fails here, the user gets the reason when a card starts.
     const obstacle = project?.repoPath ? await worktreeObstacle(project.repoPath).catch(() => null) : null;
     const none = { repos: [], branches: {}, defaults: {} };
     return { kind: shape.kind, ...none, ...(obstacle && { withoutWorktrees: obstacle }) };

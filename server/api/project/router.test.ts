@@ -56,7 +56,7 @@ describe("one project", () => {
     expect(await project.history({ slug: "none" })).toEqual([]);
   });
 
-  it("refuses what can't be done in a sentence", async () => {
+  it("explains what it refuses", async () => {
     await ctx.registry.add("", "Shop");
     const missing = { code: "NOT_FOUND", message: 'Project "none" not found' };
     await expect(project.get({ slug: "none" })).rejects.toMatchObject(missing);
@@ -80,7 +80,7 @@ describe("project.remove", () => {
   };
   const lives = (cardId: string) => tmuxHasSession(tmuxSocket(cardId));
 
-  it("ends the project's agents first, also those that this server does not hold, and keeps its folder away", async () => {
+  it("first ends the project's agents, even those of another server, and doesn't create its folder again", async () => {
     const { id } = await ctx.registry.add("", "Shop");
     await ctx.registry.add("", "Other");
     await start("shop", "aaaaa");
@@ -122,7 +122,7 @@ describe("project.remove", () => {
 });
 
 describe("the sidebar's folders", () => {
-  it("give what they held to the folder around them", async () => {
+  it("leave their contents to the folder around them", async () => {
     const outer = await project.createFolder({ name: "Outer" });
     const inner = await project.createFolder({ name: " Inner ", parentId: outer.id });
     await ctx.registry.add("", "Shop");
@@ -133,7 +133,7 @@ describe("the sidebar's folders", () => {
     expect(await project.listFolders()).toMatchObject([{ name: "New" }]);
   });
 
-  it("say why they can't change", async () => {
+  it("explain why they can't change", async () => {
     const { id } = await project.createFolder({ name: "A" });
     await ctx.registry.add("", "Shop");
     const refusals = [
@@ -151,7 +151,7 @@ describe("the sidebar's folders", () => {
 });
 
 describe("browsing", () => {
-  it("lists folders by name, also by a link, without files and hidden ones", async () => {
+  it("lists folders by name, including links to folders, but no files or hidden folders", async () => {
     for (const name of ["b", "É", "f", ".git"]) await mkdir(join(place.tmpDir, name));
     await writeFile(join(place.tmpDir, "file"), "");
     await symlink("b", join(place.tmpDir, "link"));
@@ -187,7 +187,7 @@ describe("browsing", () => {
     });
   });
 
-  it("begins at what is mounted", async () => {
+  it("starts at the mounted volumes", async () => {
     process.env.USER = "ann";
     const folders = [
       "run/media/ann/stick",
@@ -204,7 +204,7 @@ describe("browsing", () => {
     expect(await names("win32")).toEqual(["Home", "/"]);
   });
 
-  it("makes one folder", async () => {
+  it("creates one folder", async () => {
     const parent = place.tmpDir;
     expect(await project.createDir({ parent, name: " new " })).toEqual({
       path: join(parent, "new"),
@@ -224,7 +224,7 @@ describe("browsing", () => {
     }
   });
 
-  it("tells where a repository came from, and that git is missing", async () => {
+  it("returns the origin of a repository, and reports that git is missing", async () => {
     const repo = await makeRepo({ run: ["remote add origin git@host.test:a/b.git"] });
     expect(await project.checkLocalRepo({ path: repo })).toEqual({
       exists: true,
@@ -248,7 +248,7 @@ describe("browsing", () => {
   });
 });
 
-it("keeps both of two people who are ticked one after the other, before the page knows of the first", async () => {
+it("keeps both people if the second one is ticked before the page knows about the first", async () => {
   await ctx.registry.add(await makeRepo(), "Shop");
   const tick = (id: number) => {
     const began = { teamworkDoneAssigneeIds: [1] };
@@ -263,7 +263,7 @@ it("keeps both of two people who are ticked one after the other, before the page
 describe("CLAUDE.md", () => {
   const write = (content: string) => project.writeClaudeMd({ slug: "shop", content });
 
-  it("is read and written, also through a link within the repository", async () => {
+  it("is read and written, even through a link within the repository", async () => {
     const repo = await makeRepo({ files: { "docs/agent.md": "old" } });
     await ctx.registry.add(repo, "Shop");
     const path = join(repo, "CLAUDE.md");
@@ -277,7 +277,7 @@ describe("CLAUDE.md", () => {
     expect(await readFile(join(repo, "docs/agent.md"), "utf8")).toBe("through the link");
   });
 
-  it("keeps what others wrote since the editing began, and is not written where both changed a line", async () => {
+  it("keeps what others have written during an edit, and isn't written if both changed a line", async () => {
     const repo = await makeRepo({ files: { "CLAUDE.md": "# Shop\r\n- an agent's\r\n" } });
     await ctx.registry.add(repo, "Shop");
     const save = (content: string) => project.writeClaudeMd({ slug: "shop", content, began: "# Shop\n" });
@@ -303,7 +303,7 @@ describe("CLAUDE.md", () => {
     expect(await readdir(repo)).toEqual([]);
   });
 
-  it.each(["../outside.md", ".git/config"])("is not written through a link to %s", async (target) => {
+  it.each(["../outside.md", ".git/config"])("isn't written through a link to %s", async (target) => {
     const repo = await makeRepo();
     await ctx.registry.add(repo, "Shop");
     await writeFile(join(repo, "..", "outside.md"), "kept");
@@ -313,7 +313,7 @@ describe("CLAUDE.md", () => {
     expect(await readFile(join(repo, target), "utf8")).toBe(before);
   });
 
-  it("fails where the file can't be read or there is no folder", async () => {
+  it("reports a file that can't be read, and a project without a folder", async () => {
     const repo = await makeRepo({ files: { "CLAUDE.md/x": "" } });
     await ctx.registry.add(repo, "Shop");
     await expect(project.readClaudeMd({ slug: "shop" })).rejects.toThrow("EISDIR");
@@ -328,7 +328,7 @@ describe("CLAUDE.md", () => {
 });
 
 describe("a project of several repositories", () => {
-  it("names them with their branches", async () => {
+  it("lists them with their branches", async () => {
     const api = await makeRepo({ run: ["branch draft"] });
     await ctx.registry.add(join(api, ".."), "Shop");
     const repoBaseRefs = { repo: " draft ", web: "  " };
@@ -353,7 +353,7 @@ describe("a project of several repositories", () => {
 describe("site work", () => {
   const site = { siteUrl: "https://shop.test/", loginUrl: "https://shop.test/admin" };
 
-  it("gets a folder with instructions, once", async () => {
+  it("gets a folder with instructions, but only for one project", async () => {
     await ctx.registry.add("", "Shop");
     await ctx.registry.add("", "Other");
     const repoPath = join(homedir(), "sites", "shop");
@@ -380,7 +380,7 @@ describe("site work", () => {
     expect((await project.get({ slug: "shop" })).repoPath).toBe(repoPath);
   });
 
-  it("leaves a folder as it was when it can't be prepared", async () => {
+  it("leaves a folder unchanged if it can't be prepared", async () => {
     await ctx.registry.add("", "Shop");
     const start = (folder: string) => project.startSiteWork({ slug: "shop", folder, ...site });
     const full = join(place.tmpDir, "full");
@@ -389,7 +389,7 @@ describe("site work", () => {
     await mkdir(empty);
     await writeFile(join(full, "mine"), "");
     await expect(start(full)).rejects.toMatchObject({ code: "BAD_REQUEST", message: `${full} is not empty` });
-    // A hook of the user's own refuses every commit.
+    // One of the user's own hooks refuses every commit.
     const hooks = join(place.tmpDir, "hooks");
     await mkdir(hooks);
     await writeFile(join(hooks, "pre-commit"), "#!/bin/sh\necho not today >&2\nexit 1\n", { mode: 0o755 });

@@ -9,12 +9,12 @@ import { addLogSent, readLogSent } from "./state.js";
 const MAX_SOURCES = 200;
 const MAX_RESULTS = 1_000;
 
-/** Runs whose outcomes the team cloud does not want, until this process ends. */
+/** Runs whose results the team cloud has refused. They aren't sent again until this process ends. */
 const refused = new Set<string>();
 
 export const forgetRefusedRuns = (): void => refused.clear();
 
-/** Tells the brain's log what past runs found and did not add. */
+/** Sends the brain's log the facts that past runs found but didn't add. */
 export async function backfillPastRuns(
   client: Pick<BrainLoadClient, "backfillRun" | "address">,
   clientSlug: string,
@@ -25,10 +25,10 @@ export async function backfillPastRuns(
     if (sent.has(runId) || refused.has(runId)) continue;
     try {
       const lines = await linesOfRun(clientSlug, runId);
-      // They name mails and documents, which are no business of another organization.
+      // The lines name mails and documents, which another organization must not see.
       if (lines.some(({ cloud }) => cloud && cloud !== client.address)) continue;
       for (const batch of backfillBatches(lines)) {
-        // This cloud keeps no such log.
+        // This team cloud keeps no such log.
         if (!(await client.backfillRun(clientSlug, runId, batch))) return;
       }
       await addLogSent(clientSlug, runId);
@@ -43,7 +43,7 @@ export async function backfillPastRuns(
   throw new Error(`${errors.length} not sent, the last one because: ${errorMessage(errors.at(-1))}`);
 }
 
-/** Only what left no entry in the brain: the rest it knows by itself. */
+/** Groups the results into requests. Leaves out facts that became entries, because the brain already knows those. */
 export function backfillBatches(lines: readonly BrainLoadItemLine[]): BackfillLine[][] {
   const batches: BackfillLine[][] = [];
   let results = 0;

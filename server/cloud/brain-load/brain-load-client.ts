@@ -26,7 +26,7 @@ export class RunLockedError extends Error {
   }
 }
 
-/** A later run built on the entries of the one to undo. */
+/** The run can't be undone, because a later run built on its entries. */
 export class UndoRefusedError extends Error {
   override name = "UndoRefusedError";
   readonly laterRun: string | null;
@@ -37,7 +37,7 @@ export class UndoRefusedError extends Error {
   }
 }
 
-/** A project or a client brain, in what the team's memory says about itself. */
+/** A project or a client brain, as the team's memory lists it. */
 export interface BrainOverview {
   slug: string;
   name: string;
@@ -47,7 +47,7 @@ export interface BrainOverview {
   client_brain_slug: string | null;
 }
 
-/** What a run did, as the team cloud recorded it. */
+/** Something that a run did, as the team cloud recorded it. */
 export interface RunEvent extends RunFact {
   sourceKey: string | null;
   actor: { kind: string };
@@ -63,21 +63,21 @@ export interface IngestPayload {
 }
 
 export interface IngestResult {
-  /** Of the entry in the request. */
+  /** The position of the entry in the request. */
   index: number;
   action: "ADD" | "UPDATE" | "SUPERSEDE" | "NOOP";
   reason?: string;
 }
 
 export interface RelevanceProfile {
-  /** Null when there is none yet. */
+  /** Null if there is none yet. */
   id: string | null;
   body: string;
-  /** Titles that sessions read, and titles that a person undid. */
+  /** Titles of entries that sessions read, and titles of entries that a person undid. */
   signals: { used: string[]; undone: string[] };
 }
 
-/** An outcome of a past run, for the brain's log. */
+/** What a past run found in one source, for the brain's log. */
 export interface BackfillLine {
   sourceKey: string;
   results: { outcome: string }[];
@@ -85,14 +85,16 @@ export interface BackfillLine {
 }
 
 interface ClientOptions {
-  /** The waits while the cloud's database has too much to do. */
+  /** How long to wait before each retry while the cloud's database is overloaded. */
   overloadRetryMs?: readonly number[];
 }
 
 interface Request {
   body?: object;
   silenceMs?: number;
-  /** The cloud does the same only once, however often it is asked. */
+  /**
+   * Whether to retry while the cloud is overloaded. Only for requests that change nothing more when they are repeated.
+   */
   isRetried?: boolean;
 }
 
@@ -110,7 +112,7 @@ export class BrainLoadClient {
     return withoutTrailingSlashes(this.access.workersUrl);
   }
 
-  /** Null where the organization has no client brains. */
+  /** Null if the organization doesn't use client brains. */
   async listBrains(): Promise<ClientBrain[] | null> {
     const answer = await nullIfMissing(this.ask<{ brains: ClientBrain[] }>("GET", "/api/client-brains"));
     return answer?.brains ?? null;
@@ -121,7 +123,7 @@ export class BrainLoadClient {
     return (await this.ask<{ projects: BrainOverview[] }>("GET", "/api/memory/projects", options)).projects;
   }
 
-  /** Null takes the link away. */
+  /** Null removes the link. */
   async setClientBrain(project: string, brain: string | null): Promise<void> {
     const path = `/api/projects/${addressPart(project, "project")}/client-brain`;
     await this.send("PUT", path, { body: { brain }, isRetried: true });
@@ -143,7 +145,7 @@ export class BrainLoadClient {
     const isIts = ({ mine, status, groupId, startedAt }: BrainRun, since: number) =>
       mine && status === "running" && groupId === saveTo && isMadeSince(startedAt, since);
     try {
-      // One of which nobody knows would lock out all others until its time is up.
+      // If the answer gets lost, the run would otherwise lock out all others until its lock expires.
       return await makeOnce(this.access, {
         wish: ["brain-load run", client, saveTo],
         make: async () => (await start()).run,
@@ -175,7 +177,7 @@ export class BrainLoadClient {
     return (await this.ask<{ runs: BrainRun[] }>("GET", path)).runs;
   }
 
-  /** Null when the team cloud keeps no such events; none for a run that it no longer knows. */
+  /** Null if the team cloud keeps no such events. Empty if it no longer knows the run. */
   async runEvents(client: string, runId: string): Promise<RunEvent[] | null> {
     const events: RunEvent[] = [];
     try {
@@ -195,7 +197,7 @@ export class BrainLoadClient {
     }
   }
 
-  /** False when the team cloud keeps no such events. */
+  /** Returns false if the team cloud keeps no such events. */
   async backfillRun(client: string, runId: string, lines: readonly BackfillLine[]): Promise<boolean> {
     try {
       await this.send("POST", runPath(client, runId, "/backfill"), { body: { lines }, isRetried: true });
@@ -206,7 +208,7 @@ export class BrainLoadClient {
     }
   }
 
-  /** Which sources are known in this version, and which may not be read. */
+  /** Returns which sources the team cloud already knows in this version, and which must not be read. */
   async checkItems(
     client: string,
     saveTo: string | null,

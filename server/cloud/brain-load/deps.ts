@@ -17,23 +17,23 @@ import { readSetup } from "./state.js";
 
 export type LoadContext = Pick<AgentsContext, "config" | "google" | "getCloudConfig">;
 
-/** What a run works with. */
+/** The services that a run uses. */
 export interface BrainLoadDeps extends GatherServices {
   client: Omit<Pick<BrainLoadClient, keyof BrainLoadClient>, "address">;
-  /** The client's address. */
+  /** The address of the team cloud that `client` talks to. */
   cloud?: string;
-  /** Slugs of the projects whose client the brain belongs to. */
+  /** Returns the slugs of the projects that are linked to the client's brain. */
   linkedProjects(clientSlug: string): Promise<string[]>;
-  /** What the team knows of a project. */
+  /** Returns the entries that the team's memory has about a project. */
   knowledge(projectSlug: string): Promise<Pick<MemoryEntry, "title" | "group_id">[]>;
-  /** The client's setup as it is by now; null once it was removed. */
+  /** Returns the client's current setup. Null if it has been removed. */
   readSetup(clientSlug: string): Promise<BrainLoadProfile | null>;
   agentCall: StructuredCall;
   agentAnswers: typeof agentAnswers;
   heartbeatMs?: number;
 }
 
-/** Null without a usable team cloud. */
+/** Null if no team cloud is set up. */
 export function brainLoadClientOf(config: AppConfig): BrainLoadClient | null {
   const cloud = usableCloud(cloudConfigOf(config));
   return cloud && new BrainLoadClient(cloud);
@@ -46,7 +46,7 @@ export function brainLoadDeps(ctx: LoadContext, client: BrainLoadClient): BrainL
     google: ctx.google,
     pacer: gmailPacer,
     async token() {
-      // The organization may be known to Google under a name of its own.
+      // The organization may have its own Google sign-in, which is needed to renew the token.
       if (!orgConnectionsSnapshot().known) await refreshOrgConnections(ctx);
       return ctx.google.getGmailAccessToken();
     },

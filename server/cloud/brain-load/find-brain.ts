@@ -1,7 +1,10 @@
 import type { ClientBrain } from "../../../common/records/brain-load.js";
 import type { BrainLoadClient } from "./brain-load-client.js";
 
-/** An earlier try may have made the brain, and then failed to put the projects into it, or to hear that they are. */
+/**
+ * Returns the slug of the client's brain. An earlier attempt may have created it and then failed to link its projects.
+ * So this reuses a brain of the same name, unless it has other projects.
+ */
 export async function findOrCreateBrain(
   client: Pick<BrainLoadClient, "createBrain">,
   { name, projects }: Pick<ClientBrain, "name" | "projects">,

@@ -16,11 +16,11 @@ export type SkipReason =
   "unsupported-type" | "bulk" | "no-client-domain" | "failed-permanent" | "blocked" | "already-processed";
 
 export interface Gathered {
-  /** All that was found, whatever becomes of it. */
+  /** All items that were found, including skipped ones. */
   found: BrainLoadItem[];
   toProcess: BrainLoadItem[];
   skipped: { item: BrainLoadItem; reason: SkipReason }[];
-  /** Left for a later run. */
+  /** Items that are left for a later run. */
   overCap: BrainLoadItem[];
   failures: SourceFailure[];
 }
@@ -28,14 +28,14 @@ export interface Gathered {
 export interface GatherServices extends SourceServices {
   client: Pick<BrainLoadClient, "checkItems">;
   checkRetryMs?: number;
-  /** Rejects when nothing more is to be read. */
+  /** Called before each item. Rejects if the run must stop. */
   beforeItem?: () => Promise<void>;
 }
 
 export interface GatherOptions {
   watermarks: Watermarks;
   retries: Retries;
-  /** False for an estimate, which is content with the sizes of mails. */
+  /** False for an estimate, which only needs the sizes of the mails. */
   readsMail: boolean;
 }
 
@@ -45,7 +45,7 @@ const CHECK_SIZE = 500;
 const GROUP_SIZE = 20;
 const DOWNLOADS_AT_ONCE = 4;
 
-/** The team cloud did not say which items it knows; the cause is why. */
+/** The team cloud didn't answer which items it knows. `cause` has the reason. */
 export class CheckFailedError extends Error {
   override name = "CheckFailedError";
 
@@ -54,7 +54,7 @@ export class CheckFailedError extends Error {
   }
 }
 
-/** Items already given up in this version are left alone until they change. */
+/** Checks whether an item has failed too often in this version. It is then skipped until it changes. */
 export function isGivenUp(retries: Retries, key: string, version: string | undefined): boolean {
   const record = ownValue(retries, key);
   if (!record || record.attempts < MOST_ATTEMPTS) return false;
@@ -70,14 +70,14 @@ export async function gatherItems(
   const { retries, readsMail } = options;
   const { signal } = services;
   const mail = gmailSource(services);
-  // Earlier setups may have the domain of a mail provider, at which everybody's private mails are.
+  // Older setups may contain the domain of a mail provider, which would match everybody's private mails.
   const domains = profile.domains.filter((domain) => !isFreeMailDomain(domain));
   const sources = { profile, domains, watermarks: options.watermarks };
   const { items: found, failures } = await discover(sources, mail.headers, services);
   const result: Gathered = { found, toProcess: [], skipped: [], overCap: [], failures };
   const check = checkOf(profile, services);
 
-  /** The items that no rule keeps from being processed, as far as they are known. */
+  /** Returns the items that still have to be processed. Adds the others to `skipped`. */
   async function sieve(items: readonly BrainLoadItem[]): Promise<BrainLoadItem[]> {
     const skip = (item: BrainLoadItem, reason: SkipReason) => void result.skipped.push({ item, reason });
     const kept = items.filter((item) => {
@@ -96,7 +96,8 @@ export async function gatherItems(
   }
 
   const isDocument = ({ unread }: BrainLoadItem) => unread?.source === "drive";
-  // The rules need a document's text. One that failed before it had any is known by the time of its change.
+  // All other checks need a document's text. If reading it failed earlier, the retry record has the document's
+  // modification time as its version, so a document that was given up can be skipped here.
   const waiting: BrainLoadItem[] = [];
   for (const item of found.filter(isDocument)) {
     const isSameChange = ownValue(retries, item.key)?.version === item.version;
@@ -115,7 +116,7 @@ export async function gatherItems(
     if (failure.reason === "rate-limited") isGoogleOut = true;
   }
 
-  /** Reads the next documents, of which many may turn out to be known. */
+  /** Reads the next documents together, because the brain may already know many of them. */
   async function lookAhead(start: number): Promise<void> {
     const group = queue.slice(start).filter((item) => isDocument(item) && !looked.has(item.key));
     const read: BrainLoadItem[] = [];
@@ -138,7 +139,7 @@ export async function gatherItems(
     const isFull = () => result.toProcess.length >= profile.itemCap;
     if (isDocument(item) && !looked.has(item.key) && !isFull() && !isGoogleOut) await lookAhead(index);
     const known = looked.get(item.key);
-    // It failed, or is to be skipped.
+    // Reading it failed, or it is skipped.
     if (known === null) continue;
     if (isFull() || (isDocument(item) && !known)) result.overCap.push(item);
     else if (known) result.toProcess.push(known);
@@ -156,7 +157,10 @@ export async function gatherItems(
 
 type Headers = ReturnType<typeof gmailSource>["headers"];
 
-/** All items that changed, not read yet. A source that can't be searched costs only itself. */
+/**
+ * Returns all items that have changed, without their texts. If one kind of source can't be searched, the others still
+ * are.
+ */
 async function discover(
   { profile, domains, watermarks }: { profile: BrainLoadProfile; domains: string[]; watermarks: Watermarks },
   headers: Headers,
@@ -170,11 +174,11 @@ async function discover(
     search: (since: number) => Promise<{ items: BrainLoadItem[]; failures?: SourceFailure[] }>,
   ) => {
     try {
-      // Without an account the whole source fails, and nothing is held against what lies in it.
+      // Without a Google account, the whole source fails here. Otherwise each of its items would count as failed.
       await services.token();
       const found = await search(sinceOf(watermarks, profile, kind));
       failures.push(...(found.failures ?? []));
-      // Notes of a meeting may also lie in a chosen folder.
+      // Meeting notes may also be in one of the chosen folders.
       for (const item of found.items) if (!items.has(item.key)) items.set(item.key, item);
     } catch (error) {
       services.signal?.throwIfAborted();
@@ -203,7 +207,7 @@ function skipReason(
   return participants.some((address) => isOfDomains(address, domains)) ? null : "no-client-domain";
 }
 
-/** What failed before comes first, then the oldest. */
+/** Sorts items that failed before to the start, then the oldest first. */
 function inOrder(items: readonly BrainLoadItem[], retries: Retries): BrainLoadItem[] {
   const rank = ({ key }: BrainLoadItem) => (ownValue(retries, key) ? 0 : 1);
   return items.toSorted((a, b) => rank(a) - rank(b) || a.modifiedAt - b.modifiedAt);
@@ -213,7 +217,7 @@ type Check = (
   items: readonly { sourceKey: string; version: string }[],
 ) => Promise<{ done: Set<string>; blocked: Set<string> }>;
 
-/** Asks the team cloud which items it knows, once more when it had no answer. */
+/** Returns a function that asks the team cloud which items it knows. It tries once more if there is no answer. */
 function checkOf({ clientSlug, saveTo }: BrainLoadProfile, services: GatherServices): Check {
   const { client, checkRetryMs = CHECK_RETRY_MS } = services;
   return async (items) => {

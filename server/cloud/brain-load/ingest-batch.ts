@@ -10,7 +10,7 @@ const MAX_BYTES = 900_000;
 
 export type IngestRequest = Pick<IngestPayload, "items" | "entries" | "refused">;
 
-/** An item that the team cloud has taken, with what became of all its facts. */
+/** An item that the team cloud has received, with the results of all its facts. */
 export interface IngestedItem {
   item: BrainLoadItem;
   outcomes: BrainLoadOutcome[];
@@ -18,14 +18,14 @@ export interface IngestedItem {
 
 interface IngestHandlers {
   send(request: IngestRequest): Promise<IngestResult[]>;
-  /** Gets the title of each entry that a result is about. */
+  /** Called for each result, with the title of its entry. */
   taken(title: string, result: IngestResult): void;
   settled(items: readonly IngestedItem[]): Promise<void>;
 }
 
 /**
- * Collects the facts of many items into few requests. An item with many facts fills several of them, and stands itself
- * in the last one: only then does the team cloud know it as read.
+ * Collects the facts of many items into few requests. If an item's facts need several requests, only the last one
+ * contains the item itself, because that marks it as read in the team cloud.
  */
 export class IngestBatch {
   private readonly handlers: IngestHandlers;
@@ -70,7 +70,6 @@ export class IngestBatch {
     this.bytes += size;
   }
 
-  /** Sends what has been collected. */
   async send(): Promise<void> {
     const { items, entries, refusals } = this;
     if (items.length === 0 && this.bytes === 0) return;

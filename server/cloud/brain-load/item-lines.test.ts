@@ -15,7 +15,7 @@ const line = (runId: string, key: string): BrainLoadItemLine => ({
 });
 const keys = async (runId: string) => (await linesOfRun("acme", runId)).map(({ key }) => key);
 
-it("finds a run's own lines, also beside what a killed process left", async () => {
+it("finds a run's own lines, even next to a line that a killed process left incomplete", async () => {
   openPlace({ apply: true });
   expect(await runsWithLines("acme")).toEqual([]);
   const path = getBrainLoadPath("acme", "items.jsonl");

@@ -11,7 +11,7 @@ interface Range {
   end: number;
 }
 
-/** Where the lines of each run lie, as far as the file was looked at. */
+/** The positions of each run's lines in the file, as far as it has been read. */
 interface Index {
   inode: number;
   end: number;
@@ -21,12 +21,14 @@ interface Index {
 const indexes = new Map<string, Index>();
 const queue = new KeyedQueue();
 
-/** Ids of all runs that this machine has notes of, oldest first. */
+/** Returns the ids of all runs that this machine has notes about, oldest first. */
 export async function runsWithLines(client: string): Promise<string[]> {
   return [...(await indexOf(getBrainLoadPath(client, "items.jsonl"))).runs.keys()];
 }
 
-/** What a run did with each item. The file grows for years, so only the run's own part of it is read. */
+/**
+ * Returns what a run did with each item. Reads only the run's own part of the file, because the file grows for years.
+ */
 export async function linesOfRun(client: string, runId: string): Promise<BrainLoadItemLine[]> {
   const path = getBrainLoadPath(client, "items.jsonl");
   const lines: BrainLoadItemLine[] = [];
@@ -36,7 +38,7 @@ export async function linesOfRun(client: string, runId: string): Promise<BrainLo
   return lines;
 }
 
-/** Looks only at what was added since the last time. */
+/** Reads only what was added to the file since the last call. */
 function indexOf(path: string): Promise<Index> {
   return queue.run(path, async () => {
     const found = await stat(path).catch((error: unknown) => {

@@ -6,7 +6,7 @@ import { lengthOfWords } from "../../lib/documents/page-text.js";
 export interface BrainLoadItem {
   /** "drive:<file id>", "gmail:<Message-ID>" or "gmail:id:<message id>". */
   key: string;
-  /** Tells two states of the source apart. That of a document is known once it has been read. */
+  /** Changes with the source's content. For a document, this is its modification time until its text has been read. */
   version: string;
   kind: BrainLoadKind;
   title: string;
@@ -16,24 +16,24 @@ export interface BrainLoadItem {
   modifiedAt: number;
   /** Mail addresses in lower case. */
   participants: string[];
-  /** Sent to many. */
+  /** Whether it is a mass mail, an automatic reply or an invitation without text. */
   bulk: boolean;
   text: string;
-  /** Only the beginning of the text is there. */
+  /** Whether the text was too long and has been shortened. */
   truncated: boolean;
-  /** A document without text. */
+  /** Whether it is a document in a format that we can't read. */
   unsupported?: boolean;
-  /** What is needed to read it; absent when that was done. */
+  /** What is needed to read the text. Undefined once it has been read. */
   unread?:
     | { source: "mail"; id: string; threadId: string; sizeEstimate: number }
     | { source: "drive"; file: DriveFileMeta };
 }
 
-/** What could not be looked at: an item by its key, or a whole source by its kind. */
+/** An item or a whole source that couldn't be read. `key` is the item's key or the source's kind. */
 export interface SourceFailure {
   key: string;
   error: string;
-  /** "rate-limited" when Google could not be asked: that is nothing against the item. */
+  /** "rate-limited" if Google was busy or didn't answer. That doesn't count as a failed attempt for the item. */
   reason: string;
   version?: string;
 }
@@ -42,18 +42,18 @@ export const MAX_TEXT_CHARACTERS = 150_000;
 
 export function cutText(text: string): { text: string; truncated: boolean } {
   if (lengthOfWords(text) <= MAX_TEXT_CHARACTERS) return { text, truncated: false };
-  // Where not all can be read, more words count for more than the columns of tables.
+  // Removes the spaces between table columns to make room for more words.
   return { text: text.replace(/ {2,}/g, " ").slice(0, MAX_TEXT_CHARACTERS), truncated: true };
 }
 
-// No match begins inside a word, or a long one without "@" takes time by its square.
+// A match can't start inside a word. Otherwise a long word without "@" would take quadratic time.
 const ADDRESS = /(?<![a-z0-9._%+'-])[a-z0-9._%+'-]+@[a-z0-9-]+(?:\.[a-z0-9-]+)+/gi;
 
 export function addressesIn(text: string): string[] {
   return [...new Set(text.match(ADDRESS)?.map((address) => address.toLowerCase()))];
 }
 
-/** Whether an address is one of the client's, or belongs to one of the domains or to a domain below it. */
+/** Checks whether an address is in the list, or belongs to one of its domains or to a subdomain. */
 export function isOfDomains(address: string, domains: readonly string[]): boolean {
   const wanted = address.toLowerCase();
   const domain = wanted.slice(wanted.lastIndexOf("@") + 1);
@@ -68,7 +68,7 @@ export function dayOf(time: number): string {
   return new Date(time).toISOString().slice(0, 10);
 }
 
-/** How the model gets to see it. */
+/** Formats an item for the agent's prompt. */
 export function formatSourceForModel(item: BrainLoadItem): string {
   return [
     `Source kind: ${item.kind}`,

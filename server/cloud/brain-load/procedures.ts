@@ -49,7 +49,7 @@ interface OneRun extends OneClient {
 const KNOWN_FOR_MS = 60_000;
 const RUNS_SHOWN = 100;
 
-/** Team clouds, by address and token, that had client brains when they were last asked. */
+/** When each team cloud last reported client brains, by its address and token. */
 const available = new Map<string, number>();
 
 function keyOf(ctx: LoadContext): string {
@@ -64,7 +64,10 @@ async function listBrains(ctx: LoadContext, client: BrainLoadClient): Promise<Cl
   return brains;
 }
 
-/** Pages ask for a job or a run every few seconds, so a yes holds for a while. */
+/**
+ * Throws if the organization doesn't use client brains. Remembers a yes for a while, because pages ask about a job or a
+ * run every few seconds.
+ */
 async function requireClient(ctx: LoadContext): Promise<BrainLoadClient> {
   const client = brainLoadClientOf(ctx.config);
   const isKnown = isFresh(available.get(keyOf(ctx)) ?? 0, KNOWN_FOR_MS);
@@ -103,7 +106,7 @@ interface Departments {
   mainDepartment: string | null;
 }
 
-/** Where this user may save entries to. */
+/** Returns the departments that this user may save entries to. */
 async function readDepartments({ config }: LoadContext): Promise<Departments> {
   const cloud = usableCloud(cloudConfigOf(config));
   if (!cloud) throw new Error("No cloud connection.");
@@ -112,7 +115,7 @@ async function readDepartments({ config }: LoadContext): Promise<Departments> {
   return { departments, mainDepartment: mainDepartment?.id ?? null };
 }
 
-/** All client setups with their runs. */
+/** Returns all client setups with their runs. */
 export async function listBrainLoads(ctx: LoadContext) {
   const client = brainLoadClientOf(ctx.config);
   const brains = client && (await listBrains(ctx, client));
@@ -130,7 +133,7 @@ export async function listBrainLoads(ctx: LoadContext) {
   return {
     enabled: true as const,
     configs,
-    /** Those of another organization, which don't load here. */
+    /** The clients whose setup is for another organization, and therefore doesn't run here. */
     foreign: configs.flatMap((setup) => (isSavedFor(setup, client.address) ? [] : setup.clientSlug)),
     brains,
     runs,
@@ -141,7 +144,10 @@ export async function listBrainLoads(ctx: LoadContext) {
   };
 }
 
-/** With the setup that the editing `began` from, what another window has changed since stays. */
+/**
+ * Saves a client's setup. `began` is the setup from which the user started editing. With it, changes that another
+ * window has saved since then are kept.
+ */
 export async function saveSetup(
   ctx: LoadContext,
   { projects, began, ...sent }: BrainLoadProfile & { projects: string[]; began?: object | undefined },
@@ -183,7 +189,7 @@ async function brainFor(
   return known?.slug ?? (await findOrCreateBrain(client, { name, projects }, brains));
 }
 
-/** What the next run of a setup would read, and what that costs. */
+/** Estimates what the next run of a setup would read, and what that costs. */
 export async function estimateRun(
   ctx: LoadContext,
   { config }: { config: BrainLoadProfile },
@@ -193,7 +199,7 @@ export async function estimateRun(
   assertNoMailProvider(config);
   const { clientSlug } = config;
   const deps = { ...brainLoadDeps(ctx, client), signal };
-  // Without an account every source would fail with the same words.
+  // Without a Google account, every source would fail with the same message.
   await deps.token();
   const [watermarks, retries] = clientSlug
     ? await Promise.all([readWatermarks(clientSlug, deps.cloud), readRetries(clientSlug)])
@@ -216,13 +222,13 @@ export async function estimateRun(
   return { items: toProcess.length, perSource, tokens, failed };
 }
 
-/** The last job of each client in this process. */
+/** The id of each client's last job in this process. */
 const lastJobs = new Map<string, string>();
 
 interface RunningLoad extends OneClient {
   /** Null while it starts. */
   runId: string | null;
-  /** Null for a run that the schedule began. */
+  /** Null if the schedule started the run. */
   jobId: string | null;
 }
 
@@ -231,7 +237,10 @@ function runningJob(clientSlug: string): string | null {
   return id !== undefined && getJob(id)?.status === "running" ? id : null;
 }
 
-/** The runs under way in this process, whoever began them. Pages ask every few seconds, so it asks nobody else. */
+/**
+ * Returns the runs in progress in this process, including scheduled ones. Makes no requests, because pages call this
+ * every few seconds.
+ */
 export function listRunning(): RunningLoad[] {
   const runs = new Map(activeRuns().map(({ client, runId }) => [client, runId]));
   const clients = new Set([...runs.keys(), ...lastJobs.keys()]);
@@ -301,14 +310,15 @@ export async function undoRun(ctx: LoadContext, { clientSlug, runId }: OneRun): 
   });
 }
 
-/** Lets the next run read again what a run has read. */
+/** Makes the next run read everything again that this run has read. */
 export async function reloadRun(
   ctx: LoadContext,
   { clientSlug, runId }: OneRun,
 ): Promise<{ cleared: number }> {
   const client = await requireClient(ctx);
   const { cleared, mine } = await client.reload(clientSlug, runId).catch(async (error: unknown) => {
-    // The second answer names only what the first one has not cleared. What is read in vain costs little.
+    // If the answer got lost, a second request would only name what the first one hadn't cleared. So read everything
+    // from this run again, which costs little.
     if (mayHaveHappened(error)) await lowerWatermarksForReload(clientSlug, runId);
     throw error;
   });
@@ -316,7 +326,10 @@ export async function reloadRun(
   return { cleared: cleared.length };
 }
 
-/** Without keys for all that the run has read. */
+/**
+ * Moves the client's watermarks to before the items of a run. Without `clearedKeys`, that means all items that the run
+ * has read.
+ */
 export async function lowerWatermarksForReload(
   clientSlug: string,
   runId: string,

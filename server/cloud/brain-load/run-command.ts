@@ -4,7 +4,7 @@ import { brainLoadClientOf, brainLoadDeps, type LoadContext } from "./deps.js";
 import { runBrainLoad } from "./run.js";
 import { readSetup } from "./state.js";
 
-/** Runs one client's load in the foreground, says what came of it, and gives the exit code. */
+/** Runs one client's load in the foreground, prints the result and returns the exit code. */
 export async function brainLoadRun(
   ctx: LoadContext,
   clientSlug: string,

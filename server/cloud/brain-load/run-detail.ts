@@ -20,8 +20,8 @@ const ACTIONS: Readonly<Record<string, string>> = {
 const PARTS = ["source", "unrecorded", "undo"] as const;
 
 /**
- * What a run did, source by source: what the team cloud recorded, with what only this machine noted. An older record in
- * the cloud lacks titles, or whole kinds of events.
+ * Returns what a run did, grouped by source. Adds this machine's notes to the team cloud's record, because older clouds
+ * leave out titles or whole kinds of events.
  */
 export function runGroups(
   events: readonly RunEvent[],
@@ -79,7 +79,7 @@ function factOf(event: RunEvent, title: string | null): RunFact {
   };
 }
 
-/** Titles that the events lack, from this machine's notes about the same source. */
+/** Returns titles for events that have none, from this machine's notes about the same source. */
 function titlesFor(
   events: readonly RunEvent[],
   itemLines: readonly BrainLoadItemLine[],
@@ -95,7 +95,7 @@ function titlesFor(
     };
     const isReasonOf = (event: RunEvent, { outcome }: BrainLoadOutcome) =>
       outcome === `${DROPPED}${textOf(event.detail?.reason)}`;
-    // Those that know their title first, so that none of them is given to another.
+    // Start with the events that have a title, so that no other event gets the same note.
     for (const event of refused) {
       if (event.title) take((entry) => isReasonOf(event, entry) && entry.title === event.title);
     }
@@ -116,7 +116,7 @@ function titlesFor(
   return titles;
 }
 
-/** Adds what the team cloud's events do not cover. */
+/** Adds the facts of this machine's notes that the team cloud's events don't contain. */
 function addLine(
   groups: Map<string, RunDetailGroup>,
   line: BrainLoadItemLine,

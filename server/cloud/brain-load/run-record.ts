@@ -20,7 +20,7 @@ import { advanceWatermarks, KINDS, type TrackedItem, type Watermarks } from "./w
 
 const TALLIES = { ADD: "created", UPDATE: "updated", SUPERSEDE: "superseded", NOOP: "noop" } as const;
 
-/** What a run has done so far, in its counts and in the client's files. */
+/** Records the progress of a run, in its counts and in the client's files. */
 export class RunRecord {
   readonly counts: BrainLoadCounts = {
     scanned: 0,
@@ -33,7 +33,7 @@ export class RunRecord {
     dropped: {},
     failed: [],
   };
-  /** Titles of the entries that the brain did not have yet. */
+  /** Titles of the entries that the run added or changed. */
   readonly kept: string[] = [];
   watermarks: Watermarks;
   readonly retries: Retries;
@@ -64,7 +64,7 @@ export class RunRecord {
     return new RunRecord(profile, runId, watermarks, retries, cloud);
   }
 
-  /** Takes down all that was found and will not be processed in this run. */
+  /** Records everything that was found, and why some of it won't be processed in this run. */
   async noteGathered({ found, skipped, overCap, failures }: Gathered): Promise<void> {
     const { counts } = this;
     const lines: BrainLoadItemLine[] = [];
@@ -94,7 +94,7 @@ export class RunRecord {
     }
     const known = this.tracked.has(key);
     if (!known) this.counts.scanned += 1;
-    // Nobody has looked at the item, which may be a new version of one that was given up.
+    // Google didn't answer, so this may be a new version of an item that was given up. Don't skip it.
     if (reason === "rate-limited") {
       this.counts.failed.push({ item: key, reason });
       if (!known) this.blockKindsOf(key);
@@ -106,12 +106,13 @@ export class RunRecord {
       return [this.line(key, "skipped:failed-permanent", error)];
     }
     const line = this.noteItemFailure(key, error, reason, version);
-    // Of an item that was found the time is known, and the watermark stops before it.
+    // If the item was found, its time is known and the watermark stays before it. Otherwise the watermark of the whole
+    // kind must not move.
     if (!known && line.status !== "failed-permanent") this.blockKindsOf(key);
     return [line];
   }
 
-  /** An item that was read, and then failed. */
+  /** Records that an item was read, but couldn't be processed. */
   async itemFailed(item: BrainLoadItem, error: string, reason: string): Promise<void> {
     const line = this.noteItemFailure(item.key, error, reason, item.version);
     await this.append([line]);
@@ -145,7 +146,7 @@ export class RunRecord {
     await this.append(lines);
   }
 
-  /** Puts down how far the sources have been read. */
+  /** Stores how far the sources have been read. */
   async save(): Promise<void> {
     const { clientSlug } = this.profile;
     const { profile, watermarks: seen, blocked } = this;
@@ -155,7 +156,8 @@ export class RunRecord {
       (stored) => advanceWatermarks(stored, progress),
       this.cloud,
     );
-    // From here on a reload that came meanwhile would look like an old one.
+    // Keep the number of reloads from the start of the run. Otherwise the next call would miss a reload that happened
+    // during the run.
     this.watermarks = { ...this.watermarks, reloads: seen.reloads };
     await saveRetries(clientSlug, this.retries);
   }

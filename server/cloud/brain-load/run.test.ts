@@ -42,15 +42,15 @@ interface Doc {
   download?: () => void;
 }
 
-/** Drive, the team cloud and the agent, all in memory, each with failures on demand. */
+/** Drive, the team cloud and the agent, all in memory. Tests can make each of them fail. */
 class World {
   docs = new Map<string, Doc>();
-  /** By source key, the versions that were read. */
+  /** The versions that were read, by source key. */
   done = new Map<string, { version: string; runId: string }>();
   requests: IngestPayload[] = [];
   runs: { id: string; status: string; failed: unknown[] }[] = [];
   profileText: string | null = "Known.";
-  /** What the agent was told. */
+  /** The prompts that the agent got. */
   asked: string[] = [];
   downloads: string[] = [];
   facts = 1;
@@ -237,21 +237,21 @@ beforeEach(() => {
   world = new World();
 });
 
-it("takes the oldest up to the cap, and stops the watermark before the rest", async () => {
+it("reads the oldest items up to the limit, and stops the watermark before the rest", async () => {
   for (const minute of [3, 1, 2]) world.add(`d${minute}`, minute);
   const { counts } = await world.load({ itemCap: 1 });
   expect(counts).toMatchObject({ scanned: 3, sentToLlm: 1, created: 1, skipped: { "over-cap": 2 } });
   expect(await readWatermarks("acme")).toMatchObject({ drive: START + 60_000 });
 });
 
-it("tells the agent at each step which client it is about", async () => {
+it("names the client in each of the agent's prompts", async () => {
   world.profileText = null;
   world.add("notes", 1);
   await world.load({ clientName: "Müller Bau" });
   expect(world.asked.map((text) => text.includes("Müller Bau"))).toEqual([true, true, true, true]);
 });
 
-it("sends an item's many facts in several requests, and knows it as read with the last", async () => {
+it("sends an item's many facts in several requests, and marks it as read with the last one", async () => {
   world.facts = 120;
   world.add("long", 1);
   const { runId } = await world.load();
@@ -265,12 +265,12 @@ it("sends an item's many facts in several requests, and knows it as read with th
   expect(lines[0]?.entries).toHaveLength(120);
 });
 
-describe("a failure", () => {
+describe("failures", () => {
   const outOfOrder = () => {
     throw new AgentUnavailableError("claude exited 1: too long", true);
   };
 
-  it("of the agent over one text costs only that text, and ends the run when the agent is out of order", async () => {
+  it("skips a text that the agent fails on, but ends the run if the agent isn't available", async () => {
     world.add("bad", 1);
     world.add("good", 2);
     world.agent = (source) => source.includes("bad.") && outOfOrder();
@@ -287,18 +287,18 @@ describe("a failure", () => {
     expect(await readRetries("acme")).toMatchObject({ "drive:bad": { attempts: 1 } });
   });
 
-  it("of a whole source names what its user can put right", async () => {
+  it("reports that Google isn't connected as the reason why a source failed", async () => {
     world.hasAccount = false;
     expect((await world.load()).counts.failed).toEqual([{ item: "drive", reason: "not-connected" }]);
   });
 
-  it("names a mail provider that an earlier setup wanted to read", async () => {
+  it("reports a mail provider's domain in an older setup", async () => {
     expect((await world.load({ domains: ["gmail.com"] })).counts.failed).toEqual([
       { item: "gmail.com", reason: "mail-provider" },
     ]);
   });
 
-  it("of Google is nothing against the document", async () => {
+  it("doesn't count a failure of Google as a failed attempt for the document", async () => {
     world.add("first", 1, {
       download: () => {
         world.googleIsUp = false;
@@ -309,7 +309,7 @@ describe("a failure", () => {
     expect(await readRetries("acme")).toEqual({});
   });
 
-  it("of one document is counted, until it changes", async () => {
+  it("gives up a document after three attempts, until it changes", async () => {
     world.add("bad", 1);
     world.agent = () => {
       throw new AgentOutputError("nonsense");
@@ -323,7 +323,7 @@ describe("a failure", () => {
     expect((await world.load()).counts.failed).toEqual([{ item: "drive:bad", reason: invalid }]);
   });
 
-  it("of the item check ends the run, and a refused end makes it a failed one", async () => {
+  it("ends the run if the item check fails, and reports a run as failed if the cloud refuses to complete it", async () => {
     world.add("doc", 1);
     world.cloud = (call) => {
       if (call === "check") throw refuse(503, "Busy");
@@ -342,7 +342,7 @@ describe("a failure", () => {
   });
 });
 
-it("keeps an end that did not arrive, and tells it before the next run", async () => {
+it("reports the end of a run again before the next one, if the first report got lost", async () => {
   world.cloud = (call) => {
     if (call === "finish") throw new Error("fetch failed");
   };
@@ -359,28 +359,31 @@ it.each<[string, "downloaded" | "read by the agent", Partial<BrainLoadProfile> |
   ["has lost a folder", "read by the agent", { sources: { ...profile.sources, drive: NOTHING } }],
   ["has another domain", "read by the agent", { domains: ["acme.test"] }],
   ["is gone", "read by the agent", null],
-])("sends nothing more once the setup %s while a document is %s, and leaves the rest", async (_, at, now) => {
-  // Each document fills a request.
-  world.facts = 50;
-  const change = () => {
-    world.setup = now && { ...profile, ...now };
-  };
-  world.add("first", 1);
-  world.add("second", 2, at === "downloaded" ? { download: change } : {});
-  world.add("third", 3);
-  if (at !== "downloaded") world.agent = (source) => source.includes("second.") && change();
-  const sent = () => world.requests.flatMap(({ items }) => items.map(({ sourceKey }) => sourceKey));
-  await expect(world.load()).rejects.toThrow("The setup was changed or removed, so this run has ended.");
-  expect(sent()).toEqual(at === "downloaded" ? [] : ["drive:first"]);
-  expect(world.runs[0]).toMatchObject({ status: "failed" });
-  world.agent = () => {};
-  world.docs.delete("first");
-  for (const doc of world.docs.values()) delete doc.download;
-  await world.load();
-  expect(sent().slice(-2)).toEqual(["drive:second", "drive:third"]);
-});
+])(
+  "stops sending once the setup %s while a document is %s, and leaves the rest for the next run",
+  async (_, at, now) => {
+    // Each document fills a request.
+    world.facts = 50;
+    const change = () => {
+      world.setup = now && { ...profile, ...now };
+    };
+    world.add("first", 1);
+    world.add("second", 2, at === "downloaded" ? { download: change } : {});
+    world.add("third", 3);
+    if (at !== "downloaded") world.agent = (source) => source.includes("second.") && change();
+    const sent = () => world.requests.flatMap(({ items }) => items.map(({ sourceKey }) => sourceKey));
+    await expect(world.load()).rejects.toThrow("The setup was changed or removed, so this run has ended.");
+    expect(sent()).toEqual(at === "downloaded" ? [] : ["drive:first"]);
+    expect(world.runs[0]).toMatchObject({ status: "failed" });
+    world.agent = () => {};
+    world.docs.delete("first");
+    for (const doc of world.docs.values()) delete doc.download;
+    await world.load();
+    expect(sent().slice(-2)).toEqual(["drive:second", "drive:third"]);
+  },
+);
 
-/** The same numbers for the same seed. */
+/** Decides by chance, but always the same way for the same seed. */
 function dice(seed: number): (chance: number) => boolean {
   let state = seed;
   return (chance) => {
@@ -389,7 +392,7 @@ function dice(seed: number): (chance: number) => boolean {
   };
 }
 
-it.each([1, 2])("loses nothing, whatever fails (%i)", async (seed) => {
+it.each([1, 2])("reads every document in the end, whatever fails in between (%i)", async (seed) => {
   const hits = dice(seed * 7_919);
   const folders = ["a"];
   for (let index = 0; index < 40; index++) world.add(`d${index}`, index, { folder: hits(0.3) ? "b" : "a" });
@@ -428,7 +431,7 @@ it.each([1, 2])("loses nothing, whatever fails (%i)", async (seed) => {
   );
   expect(open).toEqual([]);
   expect(drive).toBe(Math.max(...[...world.docs.values()].map(({ modifiedAt }) => modifiedAt)));
-  // Each was read in its last version.
+  // Nothing is left to read, because each document was read in its latest version.
   const again = await world.load({ ...setup(), backfillFrom: "2026-01-02", itemCap: 100 });
   expect(again.counts.sentToLlm).toBe(0);
 });

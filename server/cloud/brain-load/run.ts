@@ -34,14 +34,14 @@ export class SetupChangedError extends Error {
   }
 }
 
-/** Another organization may have a client of the same name, whose brain this client's words must not reach. */
+/** Another organization may have a client with the same name. Its brain must not get this client's data. */
 class OtherOrganizationError extends Error {
   constructor() {
     super("This was set up for another organization. Save it again to load here.");
   }
 }
 
-/** One that was saved before setups named their cloud counts for any. */
+/** Checks whether a setup was saved for this team cloud. Older setups name no cloud and count for any. */
 export function isSavedFor({ cloud }: Pick<BrainLoadProfile, "cloud">, address: string | undefined): boolean {
   return !cloud || cloud === address;
 }
@@ -51,7 +51,7 @@ export interface RunResult {
   counts: BrainLoadCounts;
 }
 
-/** Reads what is new in a client's mails and documents into the client's brain. */
+/** Reads a client's new mails and documents, and adds their facts to the client's brain. */
 export async function runBrainLoad(
   profile: BrainLoadProfile,
   trigger: BrainLoadTrigger,
@@ -59,14 +59,14 @@ export async function runBrainLoad(
 ): Promise<RunResult> {
   const { clientSlug } = profile;
   if (!isSavedFor(profile, deps.cloud)) throw new OtherOrganizationError();
-  // What can't be read has to be told before anything begins.
+  // If these files can't be read, throw before the run starts.
   await Promise.all([readWatermarks(clientSlug), readRetries(clientSlug)]);
   if (isShuttingDown()) throw new ShutDownError();
   await sendUnfinishedFinishes(deps.client, clientSlug, deps.cloud);
   return new LoadRun(profile, trigger, deps).work();
 }
 
-/** One run, from its lock in the team cloud to its end there. */
+/** One run, from taking its lock in the team cloud to reporting its end there. */
 class LoadRun {
   private readonly profile: BrainLoadProfile;
   private readonly trigger: BrainLoadTrigger;
@@ -74,7 +74,7 @@ class LoadRun {
   private record: RunRecord | null = null;
   private heartbeat: NodeJS.Timeout | undefined;
   private starting: Promise<string> | null = null;
-  /** Its end, on the way to the team cloud or there. */
+  /** The end of the run, once we have started to report it to the team cloud. */
   private ending: { status: "done" | "failed"; told: Promise<void> } | null = null;
   private stopping: Promise<void> | null = null;
 
@@ -89,7 +89,8 @@ class LoadRun {
   }
 
   async work(): Promise<RunResult> {
-    // Nothing may be awaited between this look and the note of the run, or a stop could pass between them.
+    // Don't await anything between this check and `trackRun`. Otherwise the app could stop in between without stopping
+    // this run.
     if (isShuttingDown()) throw new ShutDownError();
     const entry = trackRun(() => this.stop(), this.client);
     try {
@@ -164,7 +165,7 @@ class LoadRun {
     });
   }
 
-  /** Null when the item failed; an agent that does not answer at all ends the run. */
+  /** Null if the item failed. Throws if the agent isn't available, which ends the run. */
   private async extract(
     item: BrainLoadItem,
     relevance: string,
@@ -178,7 +179,7 @@ class LoadRun {
       const reason = await this.agentFailure(error);
       this.assertRunning();
       if (reason === null) {
-        // What was found so far is not lost; if that fails too, the items are read again.
+        // Save what was found so far. If that fails too, the next run reads these items again.
         await batch.send().catch(() => undefined);
         throw error;
       }
@@ -188,8 +189,8 @@ class LoadRun {
   }
 
   /**
-   * The word for a failure that is the fault of what the agent was asked; null when the agent itself is out of order.
-   * A text may bring it to its limit each time, and must not end every run.
+   * Returns the reason if the agent failed because of this prompt. Null if the agent itself isn't available. A text
+   * that the agent can't handle fails each time, and must not end every run.
    */
   private async agentFailure(error: unknown): Promise<string | null> {
     if (error instanceof AgentOutputError) return "agent-output-invalid";
@@ -198,7 +199,10 @@ class LoadRun {
     return answers ? "agent-output-invalid" : null;
   }
 
-  /** What matters to this client, as earlier runs have learnt it. */
+  /**
+   * Returns what earlier runs have learnt about what matters to this client. If there is nothing yet, has the agent
+   * write a first profile.
+   */
   private async openProfile(runId: string, record: RunRecord) {
     const { client, linkedProjects, knowledge, agentCall } = this.deps;
     const { saveTo } = this.profile;
@@ -225,7 +229,10 @@ class LoadRun {
     return { body: first, signals };
   }
 
-  /** Nothing of the run is lost when this fails. */
+  /**
+   * Improves the profile with the results of this run. If that fails, the run still succeeds, because its facts are
+   * already saved.
+   */
   private async renewProfile(
     runId: string,
     { counts, kept }: RunRecord,
@@ -253,7 +260,10 @@ class LoadRun {
     }
   }
 
-  /** Tells the team cloud that the run has ended, now or later. */
+  /**
+   * Reports the end of the run to the team cloud. If there is no answer, stores the report, and a later run sends it
+   * again.
+   */
   private async finish(runId: string, { counts }: RunRecord, status: "done" | "failed"): Promise<void> {
     const told = this.deps.client.finishRun(this.client, runId, status, counts);
     this.ending = { status, told };
@@ -266,7 +276,7 @@ class LoadRun {
     }
   }
 
-  /** Ends the run as failed, unless it has ended, and gives the error to throw. */
+  /** Ends the run as failed, unless it has already ended. Returns the error to throw. */
   private async fail(runId: string, record: RunRecord, error: unknown): Promise<unknown> {
     if (this.ending) return error;
     if (this.stopping) return new ShutDownError();
@@ -284,8 +294,8 @@ class LoadRun {
   }
 
   /**
-   * A run can take hours. What it finds must not go on to a department, or come from a folder, that somebody has taken
-   * out of the setup meanwhile.
+   * Throws if the setup has changed since the run started. A run can take hours, and must not read from a folder or
+   * save to a department that a user has removed in the meantime.
    */
   private async assertSetup(): Promise<void> {
     this.assertRunning();
@@ -294,7 +304,10 @@ class LoadRun {
     if (!now || !isDeepStrictEqual(reachOf(now), reachOf(this.profile))) throw new SetupChangedError();
   }
 
-  /** For the end of the app, which waits only for moments. From the first call on the run does nothing more. */
+  /**
+   * Stops the run because the app is closing, which waits only briefly. From the first call on, the run does nothing
+   * more.
+   */
   private stop(): Promise<void> {
     this.stopping ??= this.endWithApp();
     return this.stopping;
@@ -309,7 +322,7 @@ class LoadRun {
     const status = this.ending?.status ?? "failed";
     if (!isOver) record.counts.failed.push({ item: "app", reason: "shutdown" });
     const { counts } = record;
-    // First of all: without an answer of the team cloud the process ends before the request has failed.
+    // Do this first. If the team cloud doesn't answer, the process ends before the request fails.
     await addUnfinished(this.client, { runId, status, counts, cloud: this.deps.cloud });
     if (!isOver) await record.save().catch(() => undefined);
     try {
@@ -322,5 +335,5 @@ class LoadRun {
   }
 }
 
-/** What a setup reads, and where it sends that. */
+/** Returns what a setup reads, and where it saves the entries. */
 const reachOf = ({ saveTo, sources, domains }: BrainLoadProfile) => ({ saveTo, sources, domains });

@@ -1,4 +1,4 @@
-/** A run of Load the Brain that is under way. */
+/** A run of Load the Brain that is in progress. */
 export interface BrainLoadRun {
   /** The slug of the client's brain. */
   client: string;
@@ -9,7 +9,7 @@ export interface BrainLoadRun {
 const running = new Map<() => Promise<void>, BrainLoadRun>();
 let isStopping = false;
 
-/** Notes a run with the way to stop it, which also has to work while the run starts. */
+/** Registers a run with a function that stops it. That function must also work while the run is starting. */
 export function trackRun(
   stop: () => Promise<void>,
   client: string,
@@ -25,7 +25,7 @@ export function activeRuns(): BrainLoadRun[] {
   return [...running.values()].map((run) => ({ ...run }));
 }
 
-/** Lets no new run start and resolves when those under way have stopped. */
+/** Prevents new runs, and resolves when all current ones have stopped. */
 export async function stopRuns(): Promise<void> {
   isStopping = true;
   await Promise.all([...running.keys()].map((stop) => stop()));
@@ -35,7 +35,7 @@ export function isShuttingDown(): boolean {
   return isStopping;
 }
 
-/** The desktop stops and boots a server more than once in one process. */
+/** Allows runs again, because the desktop application can stop and start the server several times in one process. */
 export function allowRuns(): void {
   isStopping = false;
 }

@@ -19,11 +19,14 @@ it.each([
   ["weekly", "2026-02-03T05:00", "2026-02-10T04:59", false],
   ["weekly", "2026-02-03T05:00", "2026-02-10T05:00", true],
   ["manual", null, "2026-02-03T09:00", false],
-] as const)("a %s setup, last begun at %s, is due at %s: %s", (schedule, last, now, expected) => {
-  expect(isDue({ schedule }, last && at(last).getTime(), at(now))).toBe(expected);
-});
+] as const)(
+  "checks whether a %s setup that last ran at %s is due at %s: %s",
+  (schedule, last, now, expected) => {
+    expect(isDue({ schedule }, last && at(last).getTime(), at(now))).toBe(expected);
+  },
+);
 
-it("counts only the user's own runs for the same department, and none that was undone", () => {
+it("counts only the user's own runs for the same department, and no undone ones", () => {
   const run: BrainRun = {
     id: "1",
     clientSlug: "acme",
@@ -60,7 +63,7 @@ const line: BrainLoadItemLine = {
   ],
 };
 
-it("tells the log only what left no entry, in batches that the cloud takes", () => {
+it("sends the brain's log only facts that became no entry, in batches that the cloud accepts", () => {
   const lines = Array.from({ length: 201 }, (_, index) => ({ ...line, key: `drive:${index}` }));
   const batches = backfillBatches([{ ...line, entries: line.entries.slice(0, 1) }, line, ...lines]);
   expect(batches.map((batch) => batch.length)).toEqual([200, 2]);
@@ -70,7 +73,7 @@ it("tells the log only what left no entry, in batches that the cloud takes", () 
   });
 });
 
-it("tells a team cloud of its own runs alone, and keeps what another organization's has to hear", async () => {
+it("reports runs only to the team cloud that they were for, and keeps the other reports", async () => {
   openPlace({ apply: true });
   const [ours, theirs] = ["https://ours.example", "https://theirs.example"];
   const tallies = { scanned: 0, sentToLlm: 0, created: 0, updated: 0, superseded: 0, noop: 0 };
@@ -113,11 +116,11 @@ describe("runGroups", () => {
       facts.map(({ action, title }) => `${action} ${title}`),
     ]);
 
-  it("shows this machine's notes where the cloud has nothing", () => {
+  it("shows this machine's notes if the cloud has no events", () => {
     expect(facts([])).toEqual([["source", ["added New", "known Old", "blocked null", "refused Guess"]]]);
   });
 
-  it("completes the cloud's events, and repeats none of them", () => {
+  it("adds missing facts to the cloud's events without repeating any", () => {
     expect(runGroups([event], [line])[0]).toMatchObject({ title: "Mail", url: null, kind: "email" });
     expect(facts([event])).toEqual([["source", ["refused Guess", "known Old", "blocked null"]]]);
     const known = { ...event, id: "x:0", action: "known", backfilled: true };
@@ -127,7 +130,7 @@ describe("runGroups", () => {
     ]);
   });
 
-  it("puts what belongs to no source last, and says what failed", () => {
+  it("puts facts without a source last, and shows why a source failed", () => {
     const undo = { ...event, sourceKey: null, actor: { kind: "person" } };
     const failed = { ...line, key: "drive:x", status: "failed-permanent", reason: "Broken", entries: [] };
     const groups = runGroups([undo, { ...undo, actor: { kind: "load" } }], [failed]);

@@ -17,14 +17,14 @@ const DAILY_HOUR = 6;
 const WEEK_MS = 7 * 24 * 3_600_000;
 const TAG = "brain-load";
 
-/** Setups that the team cloud refused, by client. A changed one is tried again. */
+/** Setups that the team cloud refused, by client. Each is tried again once it changes. */
 const refusedSetups = new Map<string, string>();
 
 export const forgetRefusedSetups = (): void => refusedSetups.clear();
 
 type Tick = (ctx: LoadContext, trigger: BrainLoadTrigger, now: Date) => Promise<void>;
 
-/** Starts runs when they are due, and gives the way to stop that. */
+/** Starts runs when they are due. Returns a function that ends this. */
 export function startScheduler(ctx: LoadContext, tick: Tick = checkDue): () => void {
   let isBusy = false;
   const check = async (trigger: BrainLoadTrigger) => {
@@ -44,7 +44,10 @@ export function startScheduler(ctx: LoadContext, tick: Tick = checkDue): () => v
   return () => clearInterval(timer);
 }
 
-/** Runs the setups that are due, one after another, and brings the team cloud what it missed. */
+/**
+ * Runs the due setups one after another. First sends the team cloud the reports about earlier runs that it hasn't
+ * received.
+ */
 export async function checkDue(ctx: LoadContext, trigger: BrainLoadTrigger, now: Date): Promise<void> {
   const client = brainLoadClientOf(ctx.config);
   const setups = client ? await listSetups() : [];
@@ -68,7 +71,7 @@ async function checkSetup(
   await backfillPastRuns(client, clientSlug).catch((error: unknown) => {
     logWarning(TAG, `${clientSlug}: past runs for the brain log: ${errorMessage(error)}`);
   });
-  // The clients before this one may have taken hours.
+  // Read the setup only now, because the clients before this one may have taken hours.
   const setup = await readSetup(clientSlug);
   if (!setup || setup.schedule === "manual" || !isSavedFor(setup, client.address)) return;
   const fingerprint = await fingerprintOf(setup);
@@ -104,7 +107,7 @@ async function fingerprintOf(setup: BrainLoadProfile): Promise<string> {
   return `${mtimeMs}:${JSON.stringify(setup)}`;
 }
 
-/** Times of day are the user's own. */
+/** Uses the user's local time. */
 export function isDue(
   { schedule }: Pick<BrainLoadProfile, "schedule">,
   lastStartMs: number | null,
@@ -116,7 +119,7 @@ export function isDue(
   return lastStartMs === null || new Date(lastStartMs).toDateString() !== now.toDateString();
 }
 
-/** When the user last began a run of this setup, on whichever machine. */
+/** Returns when the user last started a run of this setup, on any machine. Null if there is no run. */
 export function lastStart(
   runs: readonly BrainRun[],
   { saveTo }: Pick<BrainLoadProfile, "saveTo">,

@@ -12,7 +12,7 @@ import { appendJsonLines } from "../../store/json-lines.js";
 import { type BrainLoadFile, getBrainLoadDir, getBrainLoadPath } from "../../store/paths.js";
 import type { Watermarks } from "./watermarks.js";
 
-/** Tries of an item that failed. */
+/** How often an item has failed, and why. */
 export interface RetryRecord {
   attempts: number;
   reason: string;
@@ -22,12 +22,12 @@ export interface RetryRecord {
 /** By the item's key. */
 export type Retries = Record<string, RetryRecord>;
 
-/** The end of a run that the team cloud does not know of yet. */
+/** A run that has ended, but whose end the team cloud doesn't know yet. */
 export interface UnfinishedRun {
   runId: string;
   status: "done" | "failed";
   counts: BrainLoadCounts;
-  /** The address of that cloud. */
+  /** The address of the team cloud that the run was for. */
   cloud?: string | undefined;
 }
 
@@ -35,7 +35,7 @@ async function read<T extends object>(client: string, file: BrainLoadFile): Prom
   return (await readStateFile<T>(getBrainLoadPath(client, file))).value;
 }
 
-/** Null without one. */
+/** Null if there is none. */
 export async function readSetup(client: string): Promise<BrainLoadProfile | null> {
   const stored = await read(client, "config.json");
   return stored && brainLoadProfileSchema.parse(stored);
@@ -45,12 +45,12 @@ export async function saveSetup(setup: BrainLoadProfile): Promise<void> {
   await writeJsonFile(getBrainLoadPath(setup.clientSlug, "config.json"), setup);
 }
 
-/** What was read so far stays known. */
+/** Removes only the setup, and keeps the record of what has been read. */
 export async function removeSetup(client: string): Promise<void> {
   await rm(getBrainLoadPath(client, "config.json"), { force: true });
 }
 
-/** The setups of all clients; one that can't be read is left out. */
+/** Returns the setups of all clients, except those that can't be read. */
 export async function listSetups(): Promise<BrainLoadProfile[]> {
   const names = await readdir(getBrainLoadDir()).catch((error: unknown) => {
     if (isMissing(error)) return [];
@@ -68,7 +68,10 @@ export async function listSetups(): Promise<BrainLoadProfile[]> {
   return setups.filter((setup) => setup !== null);
 }
 
-/** With a team cloud: what was read for this one. Old watermarks name none. */
+/**
+ * Returns a client's watermarks. With `cloud`, ignores those of another team cloud. Old watermarks name no cloud and
+ * always count.
+ */
 export async function readWatermarks(client: string, cloud?: string): Promise<Watermarks> {
   return ofCloud(await read<Watermarks>(client, "watermarks.json"), cloud);
 }
@@ -122,7 +125,7 @@ export async function removeUnfinished(client: string, runId: string): Promise<v
   );
 }
 
-/** Runs whose outcomes the brain's log has. */
+/** Returns the ids of the runs whose results are already in the brain's log. */
 export async function readLogSent(client: string): Promise<string[]> {
   return (await read<string[]>(client, "log-sent.json")) ?? [];
 }

@@ -5,7 +5,7 @@ import { readUnfinished, removeUnfinished, type UnfinishedRun } from "./state.js
 
 const TAG = "brain-load";
 
-/** Tells the team cloud of ended runs whose end did not reach it. */
+/** Reports the end of earlier runs again, if the team cloud hasn't received it. */
 export async function sendUnfinishedFinishes(
   client: Pick<BrainLoadClient, "finishRun">,
   clientSlug: string,
@@ -20,7 +20,7 @@ export async function sendUnfinishedFinishes(
     return;
   }
   for (const { runId, status, counts, cloud: own } of unfinished) {
-    // Another organization's cloud has no such run, and the note would be gone.
+    // Another organization's cloud would refuse an unknown run, and we would then delete the report.
     if (cloud && own && own !== cloud) continue;
     try {
       await client.finishRun(clientSlug, runId, status, counts);

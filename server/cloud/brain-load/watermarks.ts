@@ -4,26 +4,26 @@ import type { BrainLoadKind, BrainLoadProfile } from "../../../common/records/br
 export const KINDS: readonly BrainLoadKind[] = ["gemini", "drive", "gmail"];
 
 /**
- * Up to when each kind of source has been read, in milliseconds since the epoch. That holds only for the setup it was
- * read with: a folder that is added later brings its older documents too.
+ * The time up to which each kind of source has been read, in milliseconds since the epoch. It only counts for the
+ * settings that it was read with, because a folder that is added later also brings older documents.
  */
 export interface Watermarks extends Partial<Record<BrainLoadKind, number>> {
   setups?: Partial<Record<BrainLoadKind, unknown>>;
-  /** The team cloud that got what was read. Another one has none of it. */
+  /** The address of the team cloud that got the facts. Another cloud has none of them. */
   cloud?: string;
-  /** Grows with each reload, so that a run notices one that happens meanwhile. */
+  /** Increases with each reload, so that a run notices one that happens in the meantime. */
   reloads?: number;
 }
 
-/** An item of a run, as far as its kind's watermark is concerned. */
+/** What the watermarks need to know about an item of a run. */
 export interface TrackedItem {
   kind: BrainLoadKind;
   modifiedAt: number;
-  /** Nothing is left to do with it. */
+  /** Whether the item needs no more work. */
   isSettled: boolean;
 }
 
-/** What decides which items of a kind there are. */
+/** Returns the settings that decide which items of a kind are found. */
 function setupOf({ sources, domains, backfillFrom }: BrainLoadProfile, kind: BrainLoadKind): unknown {
   const { geminiNotes, drive, gmail } = sources;
   switch (kind) {
@@ -46,7 +46,9 @@ function setupOf({ sources, domains, backfillFrom }: BrainLoadProfile, kind: Bra
   }
 }
 
-/** Undefined where there is none, or one of another setup. One without a note of its setup holds. */
+/**
+ * Undefined if there is none, or if the settings have changed since. An old watermark without settings always counts.
+ */
 function validWatermark(
   watermarks: Watermarks,
   profile: BrainLoadProfile,
@@ -57,21 +59,21 @@ function validWatermark(
   return holds ? watermarks[kind] : undefined;
 }
 
-/** From when on a kind is read. */
+/** Returns the time from which a kind of source is read. */
 export function sinceOf(watermarks: Watermarks, profile: BrainLoadProfile, kind: BrainLoadKind): number {
   return validWatermark(watermarks, profile, kind) ?? new Date(`${profile.backfillFrom}T00:00:00`).getTime();
 }
 
 export interface Progress {
   profile: BrainLoadProfile;
-  /** As the run last read or wrote them. */
+  /** The watermarks as the run last read or wrote them. */
   seen: Watermarks;
   items: readonly TrackedItem[];
-  /** Kinds of which something may be missing among the items. */
+  /** Kinds whose items may be incomplete. */
   blocked: ReadonlySet<BrainLoadKind>;
 }
 
-/** The stored watermarks after a run has got so far. None passes an item that still needs work. */
+/** Returns the watermarks to store after a run. They never pass an item that still needs work. */
 export function advanceWatermarks(
   stored: Watermarks,
   { profile, seen, items, blocked }: Progress,
@@ -80,7 +82,8 @@ export function advanceWatermarks(
   const hasReloaded = (stored.reloads ?? 0) !== (seen.reloads ?? 0);
   for (const kind of KINDS) {
     const wasLowered = (stored[kind] ?? 0) < (seen[kind] ?? 0);
-    // What was just made to be read again must not be passed by a run that had looked at it before.
+    // A reload wants items to be read again. This run read them before the reload, so it must not move the watermark
+    // past them.
     if (hasReloaded || wasLowered) continue;
     const current = validWatermark(seen, profile, kind);
     const reached = blocked.has(kind) ? undefined : newestBeforeUnsettled(items, kind);
@@ -105,7 +108,7 @@ function newestBeforeUnsettled(items: readonly TrackedItem[], kind: BrainLoadKin
   return newest;
 }
 
-/** Puts the watermarks before items that are to be read again. */
+/** Moves the watermarks to before these items, so that the next run reads them again. */
 export function lowerWatermarks(
   stored: Watermarks,
   items: readonly Pick<TrackedItem, "kind" | "modifiedAt">[],

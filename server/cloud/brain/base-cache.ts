@@ -8,12 +8,15 @@ import { readJsonFile } from "../../store/json-file.js";
 import { getBrainBaseDir, getSharedBrainBaseDir } from "../../store/paths.js";
 import { isTextOf, type Mark, readMark, writeMark } from "./mark.js";
 
-/** A first sync marks hundreds of files, one right after the other. */
+/** A first sync sets hundreds of marks in quick succession, so they are saved together. */
 const SAVE_AFTER_MS = 25;
 
 type Marks = Map<string, string>;
 
-/** What a workspace had in common with the cloud, by key. Writes that fail only cost the next sync a download. */
+/**
+ * The base of each file: the text that a workspace and the cloud last had in common. Ignores failed writes, because
+ * they only cost the next sync a download.
+ */
 export class BaseCache {
   private readonly folders = new Map<string, Promise<unknown>>();
   private readonly settling: Promise<unknown>[] = [];
@@ -25,7 +28,7 @@ export class BaseCache {
   private constructor(
     private readonly folder: string,
     private readonly marks: Marks,
-    /** Null in a new workspace, which need not look for hundreds of files. */
+    /** Null in a new workspace, which has no bases yet. This saves looking for hundreds of files. */
     private readonly readBase: ((key: string) => Promise<Buffer | null>) | null,
     private readonly neighbour: Neighbour | null,
   ) {}
@@ -50,7 +53,7 @@ export class BaseCache {
     return markIn(this.marks, key);
   }
 
-  /** The cloud's text of an etag, if this machine has had it before. */
+  /** Returns the cloud's text with this etag if this machine already has it, and null otherwise. */
   async textOf(key: string, etag: string, base: Buffer | null): Promise<Buffer | null> {
     if (isTextOf(this.markOf(key), etag)) return base;
     const { folder, marks } = this.neighbour ?? {};
@@ -58,7 +61,10 @@ export class BaseCache {
     return readFile(join(folder, key)).catch(() => null);
   }
 
-  /** Whether that is new. Without a mark the next sync asks the cloud again. */
+  /**
+   * Sets a file's mark, or removes it if `mark` is null. Returns whether that changed anything. Without a mark, the
+   * next sync asks the cloud again.
+   */
   mark(key: string, mark: Mark | null): boolean {
     const line = mark && writeMark(mark);
     if (line === (this.marks.get(key) ?? null)) return false;
@@ -69,23 +75,26 @@ export class BaseCache {
     return true;
   }
 
-  /** Keeps a text that both sides have now. Nobody has to wait for it; `finish` does. */
+  /** Stores a text that both sides now have as the base. Callers needn't wait for that, because `finish` does. */
   settle(key: string, before: Buffer | null, text: string, mark: Mark | null): void {
     this.settling.push(this.keep(key, before, text, mark));
   }
 
-  /** What may settle a text later. `finish` waits for it, too. */
+  /** Makes `finish` wait for work that may still call `settle`. */
   after(work: Promise<unknown>): void {
     this.settling.push(work);
   }
 
   async finish(): Promise<void> {
-    // Each may bring another one.
+    // The loop also reaches work that is added in the meantime.
     for (const work of this.settling) await work;
     await this.saved();
   }
 
-  /** Never may a mark stand beside another text than its own. */
+  /**
+   * Removes the old mark before it writes a new text, and sets the new mark afterwards. Otherwise a crash could leave a
+   * mark next to the wrong text.
+   */
   private async keep(key: string, before: Buffer | null, text: string, mark: Mark | null): Promise<void> {
     if (!before?.equals(Buffer.from(text))) {
       if (before && this.markOf(key)?.state !== "sending" && this.mark(key, null)) await this.saved();
@@ -102,7 +111,8 @@ export class BaseCache {
   }
 
   /**
-   * Says what is about to be sent. Ended before the answer comes, the next sync would take these texts for a teammate's.
+   * Notes texts before they are sent. If the process ends before the cloud answers, the next sync would otherwise think
+   * that a teammate had sent them.
    */
   async announce(texts: readonly { key: string; text: string | Buffer }[]): Promise<void> {
     const areNew = texts.map(({ key, text }) =>
@@ -111,7 +121,7 @@ export class BaseCache {
     if (areNew.includes(true)) await this.saved();
   }
 
-  /** Resolves when all marks are on the disk. Of many that come at once only the last state is written. */
+  /** Resolves when all marks are on the disk. If it is called many times at once, it only writes the last state. */
   private saved(): Promise<void> {
     clearTimeout(this.soon);
     this.soon = undefined;
@@ -139,7 +149,7 @@ export class BaseCache {
   }
 }
 
-/** The workspace of the project that was synced last. A new one mostly has the same files. */
+/** The project's workspace that was synced last. A new workspace usually has the same files. */
 interface Neighbour {
   folder: string;
   marks: Marks;

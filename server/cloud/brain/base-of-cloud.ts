@@ -8,8 +8,8 @@ import { normalizeWorkersUrl } from "../../store/projects/cloud-binding.js";
 const looks = new KeyedQueue();
 
 /**
- * Forgets what a project's workspaces had in common with another organization's cloud. Taken for this one's, it would
- * make this cloud's texts look newer than what lies here, and they would replace it without a copy.
+ * Forgets what a project's workspaces had in common with another organization's cloud. Otherwise this cloud's texts
+ * would look newer than the local ones, and replace them without a copy.
  */
 export function keepBaseOfCloud(slug: string, workersUrl: string): Promise<void> {
   return looks.run(slug, async () => {
@@ -17,9 +17,9 @@ export function keepBaseOfCloud(slug: string, workersUrl: string): Promise<void>
     const address = normalizeWorkersUrl(workersUrl);
     const known = await readFile(path, "utf8").catch(() => "");
     if (known === address) return;
-    // Without a name it is from before clouds were told apart, and the project has had no other since.
+    // Older versions of Plenara stored no address. If there is none, the project has always used this cloud.
     if (known) await rm(dirname(path), { recursive: true, force: true });
-    // Not written down, it is only looked at again.
+    // If this fails, the next sync tries it again.
     await mkdir(dirname(path), { recursive: true })
       .then(() => replaceFile(path, address))
       .catch(() => undefined);

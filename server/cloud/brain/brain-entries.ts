@@ -32,7 +32,7 @@ export function requireMemoryClient({ config }: Context): MemoryCloudClient {
   return client;
 }
 
-/** What the team knows of a project and of its client, newest first. */
+/** Returns the entries about a project and its client, newest first. */
 export async function listEntries(
   ctx: Context,
   input: EntriesQuery,
@@ -101,12 +101,12 @@ function fits(entry: MemoryEntry, { pinned, type, since }: EntriesQuery): boolea
   return since === undefined || createdAt(entry) >= since;
 }
 
-/** Clouds give milliseconds, or a date as text. */
+/** Some clouds send milliseconds, others a date as text. */
 function createdAt({ created_at: created = 0 }: MemoryEntry): number {
   return new Date(created).getTime() || 0;
 }
 
-/** The cloud's own word on whether it did so. */
+/** Pins or unpins an entry. `ok` says whether the cloud has done so. */
 export async function pinEntry(
   ctx: Context,
   { id }: { id: string },

@@ -29,14 +29,14 @@ function toEntry(entry: unknown): BrainIndexEntry[] {
   return [{ key, etag, uploaded: typeof uploaded === "string" ? uploaded : "" }];
 }
 
-/** Null when the cloud has no such file. */
+/** Null if the cloud has no such file. */
 export async function getBrainFile(slug: string, key: string, cloud: CloudAccess): Promise<string | null> {
   return download(slug, key, cloud).catch((error: unknown) => {
     throw new Error(`read ${key}: ${errorMessage(error)}`);
   });
 }
 
-/** Gives the new etag, if the cloud names it. */
+/** Returns the new etag. Null if the cloud doesn't send one. */
 export async function putBrainFile(
   slug: string,
   key: string,
@@ -48,7 +48,7 @@ export async function putBrainFile(
   });
 }
 
-/** As `getBrainFile`, for callers who say themselves which file it was. */
+/** Like `getBrainFile`, but its errors don't name the file, because the caller does. */
 export async function download(
   slug: string,
   key: string,
@@ -73,7 +73,7 @@ export async function upload(
   return typeof answer?.etag === "string" ? answer.etag : null;
 }
 
-/** Keeps every character, a byte-order mark too: a text has to equal the file that it was made from. */
+/** Keeps every character, even a byte-order mark, because the text must equal the file that it was made from. */
 export function toText(bytes: Buffer): string {
   if (!isUtf8(bytes)) throw new Error("This is not UTF-8 text.");
   return bytes.toString("utf8");
@@ -87,7 +87,8 @@ function contentTypeOf(key: string): string {
 function pathOf(slug: string, key: string): string {
   const folder = `/api/brain/${addressPart(slug)}/`;
   const path = folder + key.replace(/[%#?]/g, encodeURIComponent);
-  // Addresses have no place for a backslash or a line break, for instance. It would be another file's.
+  // Some characters, such as a backslash or a line break, don't survive in a URL. The request would then be for another
+  // file.
   if (!decodeURIComponent(new URL(path, "http://cloud").pathname).endsWith(`/${key}`)) {
     throw new Error("No address can hold this name.");
   }

@@ -15,7 +15,7 @@ import { askCloud, CLOUD_LONG_LIMIT_MS } from "../../store/cloud/ask-cloud.js";
 import { isRefusal } from "../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../store/context.js";
 
-/** The team cloud has no such log yet. */
+/** The team cloud is too old to have this log. */
 export class BrainTooOldError extends Error {
   override name = "BrainTooOldError";
 
@@ -31,7 +31,10 @@ export interface EventPage {
 
 type Query = Readonly<Record<string, string | number | undefined>>;
 
-/** What happened to the entries of the organization's brain, and what an admin may do about it. */
+/**
+ * Reads the log of the organization's brain, which says what happened to its entries. Admins can also remove, allow or
+ * erase them.
+ */
 export class BrainLogClient {
   private readonly access: CloudAccess;
 
@@ -53,7 +56,7 @@ export class BrainLogClient {
     return this.show("/events", filter);
   }
 
-  /** Ids of the refused facts that were let in since a time. */
+  /** Returns the ids of the refused facts that an admin has allowed since a time. */
   async allowedFacts(since: number): Promise<string[]> {
     const mark = "allowed:";
     const events = await allPages((after) => this.events({ action: "allowed", since, after }));

@@ -12,7 +12,9 @@ import { BrainLogClient, BrainTooOldError } from "./brain-log-client.js";
 
 type Context = Pick<StoreContext, "config">;
 
-/** Whether the user may read the log of the organization's brain, and whose entries it holds. */
+/**
+ * Returns whether the user may read the log of the organization's brain, and the names of the organization's members.
+ */
 export async function brainLogAccess({
   config,
 }: Context): Promise<{ isAdmin: boolean; people: string[]; peopleFailure?: string }> {
@@ -22,7 +24,7 @@ export async function brainLogAccess({
   const tell: TellRefusal = (status) => `/api/whoami answered ${status}`;
   const { isAdmin } = await askCloud(cloud, "/api/whoami", anObject(), { tell });
   if (isAdmin !== true) return nobody;
-  // The log can be read without them.
+  // The log also works without the names.
   return askCloud(cloud, "/api/members", membersSchema).then(
     (people) => ({ isAdmin: true, people: people.map(({ name }) => name) }),
     (error: unknown) => ({ isAdmin: true, people: [], peopleFailure: errorMessage(error) }),
@@ -48,7 +50,7 @@ export async function readBrainLog<T>(
   }
 }
 
-/** The same for a change: without an answer nobody knows whether it was made. */
+/** The same for a change. Without an answer from the cloud, the error says that the change may have been made. */
 export async function changeBrainLog<T>(
   ctx: Context,
   change: (client: BrainLogClient) => Promise<T>,
@@ -56,7 +58,7 @@ export async function changeBrainLog<T>(
   try {
     return await readBrainLog(ctx, change);
   } catch (error) {
-    // A cloud that says itself that it is too busy has done nothing.
+    // If the cloud itself says that it is too busy, it has changed nothing.
     const isBusy = isRefusal(error, 503) && error.body !== null;
     if (!(error instanceof CloudError) || !error.mayHaveHappened || isBusy) throw error;
     throw new RpcError(
@@ -69,7 +71,7 @@ export async function changeBrainLog<T>(
 
 function refusalOf(error: unknown): unknown {
   if (error instanceof BrainTooOldError) return new RpcError("PRECONDITION_FAILED", error.message);
-  // Whoever asked for the change has more to say.
+  // `changeBrainLog` explains this case.
   if (mayHaveHappened(error)) return error;
   const refusal = brainRefusalToRpcError(error);
   const isGone =

@@ -12,8 +12,8 @@ import { runSync } from "./sync-run.js";
 const WAIT_LIMIT_MS = 10_000;
 
 /**
- * Brings a repository's memory files in step with the team cloud, for somebody who waits for it. Failures stand in the
- * result's `errors`.
+ * Syncs a repository's memory files with the team cloud while an agent or a user waits. Failures are in the result's
+ * `errors`.
  */
 export function syncBrain(
   slug: string,
@@ -26,7 +26,7 @@ export function syncBrain(
   return syncInTurn({ slug, folder, cloud, syncExtra, phase, ...limit });
 }
 
-/** The same behind the one queue of this process. */
+/** The same for syncs that nobody waits for. These run one after another. */
 export function queueBrainSync(
   slug: string,
   folder: string,
@@ -47,7 +47,7 @@ export interface BrainSync {
   cloud: CloudAccess;
   syncExtra: readonly string[];
   phase: BrainSyncPhase;
-  /** After this time the sync ends as it is, and writes nothing more. */
+  /** After this time, the sync returns what it has done so far, and writes nothing more. */
   limitMs?: number;
 }
 

@@ -35,13 +35,13 @@ it.each([
   ["acme-shop", "client-acme"],
   ["acmeshop", "client-acme"],
   ["client-x", null],
-  // Projects are called after the kind of work.
+  // "relaunch" names the kind of work, not the client.
   ["relaunch-bistro", null],
   ["acme-zen", null],
   ["mueller-bau-website", "client-mueller-bau-gmbh"],
   ["mueller-dental", null],
   ["schmidt-gmbh-co-kg", null],
-])("for %s suggests %s", (project, brain) => {
+])("suggests for %s the client brain %s", (project, brain) => {
   const brains = [
     { slug: "client-acme", name: "Acme", projects: ["relaunch-acme"] },
     { slug: "client-zen", name: "Zen", projects: [] },
@@ -50,7 +50,7 @@ it.each([
   expect(suggestBrain(project, brains)).toBe(brain);
 });
 
-it("refuses without a team cloud", async () => {
+it("refuses requests without a team cloud", async () => {
   const offline = createAppCaller(createServerContext(defaultConfig()));
   const refusal = { code: "FORBIDDEN", message: "The brain is not connected." };
   await expect(offline.brain.projects()).rejects.toMatchObject(refusal);
@@ -63,7 +63,7 @@ describe("client brains", () => {
     cloud.brains.memories.set("shop", [entry("a", 1), entry("c", 3, { pinned: 1 })]);
   });
 
-  it("are made once, also when the link fails at first", async () => {
+  it("are created once, even if linking the project fails at first", async () => {
     cloud.replace("PUT /api/projects/shop/client-brain", { status: 500, json: { error: "Oh" }, times: 1 });
     const input = { project: "shop", name: " Acme " };
     await expect(app.brain.createClientBrain(input)).rejects.toThrow(
@@ -108,7 +108,7 @@ describe("the brain's log", () => {
     [{ status: 404, json: { error: "Entry not found" } }, "NOT_FOUND", "This entry is not in the brain"],
     [{ status: 403, json: { error: "Admins only" } }, "FORBIDDEN", "Admins only"],
     [{ drop: true }, "INTERNAL_SERVER_ERROR", "The team cloud could not be reached."],
-  ])("tells %j", async (reply, code, message) => {
+  ])("explains the cloud's answer %j", async (reply, code, message) => {
     cloud.replace(`GET ${path}`, reply);
     await expect(app.brainLog.entry({ id: "e" })).rejects.toMatchObject({
       code,
@@ -116,7 +116,7 @@ describe("the brain's log", () => {
     });
   });
 
-  it("says when nobody knows whether a change was made", async () => {
+  it("reports that a change may have been made", async () => {
     cloud.replace(`POST ${path}/allow`, { drop: true });
     await expect(app.brainLog.allowEntry({ id: "e" })).rejects.toMatchObject({
       code: "BAD_GATEWAY",
@@ -137,7 +137,7 @@ describe("the brain's log", () => {
     expect(await app.brainLog.allowedFacts({ since: 0 })).toEqual(["1", "2"]);
   });
 
-  it("names people to admins only", async () => {
+  it("shows people's names only to admins", async () => {
     expect(await app.brainLog.access()).toEqual({ isAdmin: false, people: [] });
     cloud.replace("GET /api/whoami", { json: { isAdmin: true } });
     cloud.replace("GET /api/members", { json: { members: [{ name: "Ana" }] } });
@@ -164,7 +164,7 @@ describe("Load the Brain", () => {
   };
   const saved = () => app.brainLoad.save(setup);
 
-  it("saves a setup under its brain, which a failed try does not make twice", async () => {
+  it("saves a setup with a new client brain, and doesn't create a second one after a failure", async () => {
     cloud.replace("PUT /api/client-brains/client-acme/projects", { status: 500, json: {}, times: 1 });
     await expect(saved()).rejects.toThrow("HTTP 500");
     expect(await saved()).toMatchObject({ clientSlug: "client-acme" });
@@ -179,7 +179,7 @@ describe("Load the Brain", () => {
     await expect(saved()).rejects.toThrow("Pick a department to save to.");
   });
 
-  it("keeps what another window has changed in a setup since it was opened", async () => {
+  it("keeps changes that another window has made to a setup since it was opened", async () => {
     const { projects, ...began } = { ...setup, ...(await saved()) };
     const save = (change: object) => app.brainLoad.save({ ...began, ...change, projects, began });
     await save({ schedule: "daily", domains: ["acme.test", "theirs.test"] });
@@ -190,7 +190,7 @@ describe("Load the Brain", () => {
     await expect(save({ itemCap: 7 })).rejects.toMatchObject({ code: "CONFLICT" });
   });
 
-  it("reads no mail provider, where everybody has an address", async () => {
+  it("refuses a mail provider's domain, because it would match everybody's mails", async () => {
     const config = { ...setup, domains: ["acme.test", "Gmail.com"] };
     const sentence = "Gmail.com is a mail provider. Enter the person's address instead.";
     await expect(app.brainLoad.save(config)).rejects.toThrow(sentence);

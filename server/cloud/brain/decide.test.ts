@@ -83,12 +83,12 @@ describe("decide", () => {
     ["that both have in their own form", merged(true, true), false, { ...unchanged, base: "r" }],
     ["new to both, of a tracked bug log", merged(false, false), true, push("m")],
     ["that the cloud has, of a tracked bug log", merged(false, true), true, { ...unchanged, base: "r" }],
-  ])("settles a merged text %s", (_, text, isTracked, expected) => {
+  ])("handles a merged text %s", (_, text, isTracked, expected) => {
     const circumstances = { ...plain, isBugLog: true, isTracked, merged: text };
     expect(decide(sides("b", "l", "r"), circumstances)).toEqual(expected);
   });
 
-  it("never touches a tracked bug log that can't be merged", () => {
+  it("never changes a tracked bug log that can't be merged", () => {
     expect(decide(sides("b", "b", "r"), { ...plain, isBugLog: true, isTracked: true })).toEqual(leftAlone);
   });
 });

@@ -1,44 +1,47 @@
-/** A file's text in common at the last sync, in the workspace, and in the cloud; null where there is none. */
+/**
+ * The texts of a file: the one that both sides had after the last sync, the workspace's and the cloud's. Each is null
+ * if there is none.
+ */
 export interface Sides {
   base: string | null;
   local: string | null;
   remote: string | null;
 }
 
-/** Both sides' text by the rules of a memory file's format. */
+/** The texts of both sides, merged by the rules of the file's format. */
 export interface MergedText {
   text: string;
-  /** Whether a side says the same already, in whatever form. */
+  /** Whether the workspace already has this content, in whatever form. `isRemote` is the same for the cloud. */
   isLocal: boolean;
   isRemote: boolean;
 }
 
 export interface Circumstances {
   isBugLog: boolean;
-  /** Null where the format has no rules, or they failed. */
+  /** Null if the format has no rules, or if merging failed. */
   merged: MergedText | null;
-  /** In git's index or its HEAD. */
+  /** Whether git's index or HEAD has the file. */
   isTracked: boolean;
-  /** The local text is that of HEAD. */
+  /** Whether the local text is the one in HEAD. */
   isHead: boolean;
-  /** The cloud's text was committed once and replaced since. */
+  /** Whether the cloud's text is an older version from git's history. */
   isRemoteOutdated: boolean;
-  /** The sync runs by itself: then git alone carries what it tracks from one workspace to the other. */
+  /** Whether the sync runs by itself. It then never overwrites tracked files, because git brings their changes. */
   isAutomatic: boolean;
 }
 
-/** What is to be done, in this order. */
+/** What to do with a file. The steps are in this order. */
 export interface Decision {
   outcome: "unchanged" | "pulled" | "pushed" | "merged" | "conflicts";
-  /** The losing text, to be laid beside the file. */
+  /** The losing text, to be saved next to the file. */
   aside?: string;
-  /** The file's new text. */
+  /** The new text for the workspace. */
   here?: string;
-  /** The cloud's new text. */
+  /** The new text for the cloud. */
   there?: string;
-  /** What both sides have in common from now on. */
+  /** The text that both sides have in common afterwards. */
   base?: string;
-  /** The sides differ and stay so until one of them changes. */
+  /** The sides differ, and stay different until one of them changes. */
   isLeftAlone?: true;
 }
 
@@ -76,7 +79,7 @@ function settleMerge(remote: string, { text, isLocal, isRemote }: MergedText): D
 
 interface Verdict {
   winner: "local" | "remote";
-  /** Both sides changed, as far as anybody knows: the losing text is kept. */
+  /** Whether both sides may have changed. The losing text is then kept. */
   isConcurrent: boolean;
 }
 
@@ -92,12 +95,12 @@ function chooseSide(sides: BothSides, circumstances: Circumstances): Decision {
   if (winner === "local") {
     return { outcome: isConcurrent ? "conflicts" : "pushed", ...kept, there: local, base: local };
   }
-  // Two cards would take back each other's commits.
+  // Otherwise two cards would undo each other's commits.
   if (circumstances.isTracked && circumstances.isAutomatic) return LEFT_ALONE;
   return { outcome: isConcurrent ? "conflicts" : "pulled", ...kept, here: remote, base: remote };
 }
 
-/** What git's history says of two texts, if it says anything. */
+/** Returns what git's history says about the two texts. Null if it says nothing. */
 function decideGitTrackedWinner(
   { base }: Sides,
   { isHead, isRemoteOutdated }: Circumstances,
@@ -111,7 +114,7 @@ function decideBrainWinner({ base, local, remote }: Sides): Verdict {
   return { winner: "local", isConcurrent: remote !== base };
 }
 
-/** An emptied file is rather a mishap than somebody's text. */
+/** Lets an empty text lose, because the file was probably emptied by accident. */
 function preferNonEmpty({ local, remote }: BothSides, verdict: Verdict): Verdict {
   const [winner, loser] = verdict.winner === "local" ? [local, remote] : [remote, local];
   if (!isBlankBrainContent(winner) || isBlankBrainContent(loser)) return verdict;

@@ -5,27 +5,30 @@ import { gitRead } from "../../agents/git/run-git.js";
 import { entryExists } from "../../lib/file-there.js";
 import { foldersUpwards } from "../../lib/paths-inside.js";
 
-/** A file as the repository in which it lies knows it. */
+/** A file's repository, and its path there. */
 export interface GitFile {
   repo: string;
   path: string;
 }
 
 export interface GitState {
-  /** In the index or in HEAD: after `git rm` only the latter has it. */
+  /** Whether the index or HEAD has the file. After `git rm`, only HEAD has it. */
   isTracked: boolean;
-  /** Empty when HEAD lacks the file. */
+  /** Empty if HEAD doesn't have the file. */
   headBlob: string;
 }
 
 export const UNTRACKED: GitState = { isTracked: false, headBlob: "" };
-/** What the branch that everybody's work goes into is called where the repository doesn't say. */
+/** Names to try if the repository doesn't say which branch is the default one. */
 const USUAL_BRANCHES = ["main", "master"];
 const SUBMODULE = "160000";
-/** Windows takes no longer command lines. */
+/** Windows doesn't accept much longer command lines. */
 const MAX_ARGUMENT_CHARACTERS = 24_000;
 
-/** Finds the repository of each file by its real path: links and cards in several repositories lead elsewhere. */
+/**
+ * Returns a function that finds a file's repository. It needs the file's real path, because a link can lead into
+ * another repository.
+ */
 export function repositoryFinder(): (place: string) => Promise<GitFile | null> {
   const known = new Map<string, Promise<string | null>>();
   const find = (folder: string): Promise<string | null> => {
@@ -44,12 +47,12 @@ export function repositoryFinder(): (place: string) => Promise<GitFile | null> {
   };
 }
 
-/** What a repository says of its files, asked with one signal. Whatever it can't say is an error, and never a no. */
+/** Asks repositories about their files. Throws if git can't answer, because that must never count as a no. */
 export class GitSide {
   private readonly options: { signal?: AbortSignal; env: NodeJS.ProcessEnv };
 
   constructor(signal?: AbortSignal) {
-    // A partial clone would ask the network for old texts.
+    // Otherwise git would download old texts in a partial clone.
     this.options = { env: { ...process.env, GIT_NO_LAZY_FETCH: "1" }, ...(signal && { signal }) };
   }
 
@@ -66,7 +69,7 @@ export class GitSide {
     return new Map(paths.map((path) => [path, states.get(path) ?? UNTRACKED]));
   }
 
-  /** Those of the untracked paths that were in the repository once. The team moved or deleted these files. */
+  /** Returns those of the untracked paths that git used to track. The team has moved or deleted these files. */
   async formerFiles(repo: string, paths: readonly string[]): Promise<Set<string>> {
     const head = paths.length > 0 ? await this.commitOf(repo, "HEAD") : null;
     if (!head) return new Set();
@@ -79,7 +82,7 @@ export class GitSide {
     }
     keepDeletions(head, known);
     const former = paths.filter((path) => known.get(path));
-    // The team took ignored files out of the repository on purpose, to have them all the same.
+    // The team removed ignored files from git on purpose, but still uses them.
     const ignored = await ignoredAmong(repo, former, this.options.signal);
     return new Set(former.filter((path) => !ignored.includes(path)));
   }
@@ -116,7 +119,7 @@ export class GitSide {
     return ids;
   }
 
-  /** Empty when no branch is checked out. */
+  /** Empty if no branch is checked out. */
   async branchOf(repo: string): Promise<string> {
     return (await gitRead(repo, ["symbolic-ref", "--quiet", "--short", "HEAD"], this.options)).stdout.trim();
   }
@@ -137,12 +140,12 @@ export class GitSide {
     return ["main-worktree/HEAD"];
   }
 
-  /** Whether HEAD holds just this text. */
+  /** Checks whether HEAD has exactly this text. */
   async isHead({ repo, path }: GitFile, { headBlob }: GitState, text: string): Promise<boolean> {
     return headBlob !== "" && (await this.blobOf(repo, path, text)) === headBlob;
   }
 
-  /** How two texts of a file stand to its history. */
+  /** Checks whether HEAD has the local text, and whether the cloud's text is an older version from the history. */
   async compareWithGitHistory(
     file: GitFile,
     state: GitState,
@@ -159,7 +162,7 @@ export class GitSide {
     return { isHead, isRemoteOutdated };
   }
 
-  /** The submodules in which the paths would lie, whether they are fetched or not. */
+  /** Returns the submodules that contain the paths, even if they haven't been fetched. */
   async submodulesAround(repo: string, paths: readonly string[]): Promise<string[]> {
     const folders = new Set(paths.flatMap((path) => foldersUpwards(dirname(path))));
     folders.delete(".");
@@ -210,7 +213,7 @@ export class GitSide {
     return (await gitRead(repo, args, options)).stdout.trim();
   }
 
-  /** Answers at once, while reading a history takes half a second in a large repository. */
+  /** A quick check, because searching the history takes half a second in a large repository. */
   private async mayHave(repo: string, blob: string): Promise<boolean> {
     return (await gitRead(repo, ["cat-file", "-e", blob], this.options)).code !== 1;
   }
@@ -241,7 +244,7 @@ function inPortions(paths: readonly string[]): string[][] {
 
 const HEADS_KEPT = 50;
 
-/** By commit: the history before it never changes, and reading it takes long. */
+/** For each commit, whether a path was deleted before it. This never changes, and takes long to read. */
 const deletions = new Map<string, Map<string, boolean>>();
 
 function keepDeletions(head: string, known: Map<string, boolean>): void {

@@ -10,7 +10,7 @@ import { BRAIN_SYNC_HEARTBEAT_MS, enqueueBrainSync } from "./sync-queue.js";
 afterEach(() => void vi.useRealTimers());
 
 describe("the heartbeat of a card", () => {
-  it("syncs while the agent lives, and ends with it", async () => {
+  it("syncs while the agent runs, and stops with it", async () => {
     vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
     const cloud = await openTeamCloud();
     const folder = await makeRepo();
@@ -39,7 +39,7 @@ describe("the heartbeat of a card", () => {
 });
 
 describe("the queue", () => {
-  it("goes on after a sync that hangs", async () => {
+  it("continues after a sync that hangs", async () => {
     vi.useFakeTimers();
     const order: string[] = [];
     void enqueueBrainSync(() => new Promise(() => order.push("hangs")));
@@ -71,7 +71,7 @@ describe("the log of syncs", () => {
   };
   const lines = () => readFileSync(getBrainSyncLogPath(), "utf8").trimEnd().split("\n").length;
 
-  it("has a line for each run that moved something, and one for each reason to wait", async () => {
+  it("has a line for each sync that changed something, and one for each new reason to wait", async () => {
     const waiting = { ...entry, deferred: ["b", "a"] };
     await noteBrainSyncRun(waiting, "rebase");
     await noteBrainSyncRun({ ...entry, deferred: ["a", "b"] }, "rebase");
@@ -83,7 +83,7 @@ describe("the log of syncs", () => {
     expect(lines()).toBe(4);
   });
 
-  it("rolls over before it passes 4 MiB", async () => {
+  it("starts a new file before it exceeds 4 MiB", async () => {
     const path = getBrainSyncLogPath();
     mkdirSync(dirname(path), { recursive: true });
     const lineLength = JSON.stringify({ ...entry, pulled: ["a"] }).length + 1;

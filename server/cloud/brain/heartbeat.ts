@@ -8,7 +8,7 @@ const TAG = "brain-sync:heartbeat";
 
 const timers = new Map<string, NodeJS.Timeout>();
 
-/** Syncs a card's folder every few minutes for as long as its agent lives. */
+/** Syncs a card's folder every few minutes while its agent runs. */
 export function startBrainSyncHeartbeat(heartbeat: BrainHeartbeat): void {
   const { cardId, slug, folder } = heartbeat;
   if (timers.has(cardId)) return;
@@ -23,7 +23,7 @@ export function startBrainSyncHeartbeat(heartbeat: BrainHeartbeat): void {
   }, BRAIN_SYNC_HEARTBEAT_MS);
   timer.unref();
   timers.set(cardId, timer);
-  // An earlier completion may have begun to clear the folder away.
+  // An earlier completion may have started to clear the folder, which stops syncs from writing there.
   reopenWorkspace(folder).catch((error: unknown) => logFailure(TAG, `${slug} gets nothing new`, error));
 }
 
@@ -32,7 +32,9 @@ export function stopBrainSyncHeartbeat(cardId: string): void {
   timers.delete(cardId);
 }
 
-/** Before the server stops: the next one in this process follows the same agents, maybe for somebody else. */
+/**
+ * Called before the server stops. The next server in this process starts its own heartbeats, possibly for another user.
+ */
 export function stopAllBrainSyncHeartbeats(): void {
   for (const cardId of timers.keys()) stopBrainSyncHeartbeat(cardId);
 }
@@ -60,7 +62,7 @@ async function beat({
   }
 }
 
-/** Empty when nothing moved. */
+/** Empty if there is nothing to report. */
 function countsOf({ pulled, pushed, merged, conflicts, deferred }: BrainSyncResult): string {
   const counts = Object.entries({ pulled, pushed, merged, conflicts, deferred });
   if (counts.every(([, keys]) => keys.length === 0)) return "";

@@ -2,12 +2,15 @@ import type { FileSignature } from "../../lib/atomic-write.js";
 
 const WORKSPACES_KEPT = 50;
 
-/** By workspace and key, how a file looked when it was found to equal its base. It need not be read again. */
+/**
+ * The signatures of files that were equal to their base, by workspace and key. While a file's signature stays the same,
+ * it isn't read again.
+ */
 const workspaces = new Map<string, Map<string, FileSignature>>();
 
 export function knownFilesOf(workspace: string): Map<string, FileSignature> {
   const known = workspaces.get(workspace) ?? new Map<string, FileSignature>();
-  // The last one to be used is the last one to go.
+  // Moves the workspace to the end, because the first one is removed when there are too many.
   workspaces.delete(workspace);
   workspaces.set(workspace, known);
   const [oldest = ""] = workspaces.keys();

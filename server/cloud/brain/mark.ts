@@ -1,9 +1,9 @@
 /**
- * How a workspace last settled a file with the cloud, as its line in the list of etags says.
- * - The plain etag: the base is the cloud's text of that etag.
- * - "seen": so too, and the workspace has the same in a form of its own, known by its hash.
- * - "left-alone": the cloud's text of that etag differs, and git carries the file.
- * - "sending": an upload began. Only the next look tells whether it arrived.
+ * How the last sync left a file, as the list of etags stores it:
+ * - Only an etag: the base is the cloud's text with that etag.
+ * - "seen": the same, but the workspace has this content in its own form, identified by its hash.
+ * - "left-alone": the cloud's text with that etag differs from the workspace's, and git brings the changes.
+ * - "sending": an upload has started. The next sync finds out whether it arrived.
  */
 export type Mark =
   | { state: "settled"; etag: string }
@@ -28,7 +28,7 @@ export function writeMark(mark: Mark): string {
   return `${mark.state} ${mark.etag} ${mark.headBlob || NO_BLOB} ${mark.localHash}`;
 }
 
-/** Whether the base beside a mark is the cloud's text of an etag. */
+/** Checks whether the base is the cloud's text with this etag. */
 export function isTextOf(mark: Mark | null, etag: string): boolean {
   return (mark?.state === "settled" || mark?.state === "seen") && mark.etag === etag;
 }

@@ -5,7 +5,7 @@ import { guardMergeResult } from "../../agents/memory/merge-memory-file.js";
 import { isBugLogPath } from "../../agents/memory/synced-paths.js";
 import type { MergedText } from "./decide.js";
 
-/** Null for a file without rules of its own, and where these fail. */
+/** Merges two texts by the rules of the file's format. Null if it has no rules, or if merging fails. */
 export async function mergeTexts(key: string, local: string, remote: string): Promise<MergedText | null> {
   if (isBugLogPath(key)) {
     const text = guardMergeResult(await mergeBugLog(local, remote), local, remote);
@@ -23,7 +23,10 @@ function mergeOf(key: string): ((local: string, remote: string) => string | null
   return key.endsWith(".skerrow/voxbury.md") ? mergeVoxbury : null;
 }
 
-/** As the file is to be written: a bug log in its own order, so that its diff shows the changed rows alone. */
+/**
+ * Returns the text as it must be written to the file. A bug log keeps its own order, so that its diff only shows the
+ * changed rows.
+ */
 export function inLocalForm(key: string, local: string | null, text: string): Promise<string> | string {
   return local !== null && isBugLogPath(key) ? localOrderBugLog(local, text) : text;
 }

@@ -7,8 +7,8 @@ import { clearSyncedFiles } from "../../agents/memory/clear-synced-files.js";
 import { syncBrain } from "./brain-sync.js";
 
 /**
- * Machines and cards write, sync, finish and are killed at random, and no word may be gone afterwards. A few rounds are
- * enough to notice a slip; after a change to the sync, play a hundred games of 30 rounds by hand.
+ * Machines and cards write, sync, finish and get killed at random, and no word may be lost. A few rounds find most
+ * mistakes. After a change to the sync, run a hundred games of 30 rounds by hand.
  */
 const GAMES: [setting: Setting, seed: number, rounds: number][] = [
   ["no git", 1, 20],
@@ -18,10 +18,10 @@ const GAMES: [setting: Setting, seed: number, rounds: number][] = [
 
 type Setting = "no git" | "untracked" | "ignored" | "tracked";
 
-/** A kill lets nothing more through from a certain step on. */
+/** Simulates a killed process: after a number of steps, nothing is written or sent any more. */
 const life = vi.hoisted(() => ({
   stepsLeft: Number.POSITIVE_INFINITY,
-  /** What somebody else does between two steps of the sync. */
+  /** What another process does between two steps of the sync. */
   between: () => {},
   step() {
     this.stepsLeft -= 1;
@@ -54,7 +54,7 @@ const KEYS = [
 ];
 const PHASES: BrainSyncPhase[] = ["start", "heartbeat", "end", "sync-now"];
 
-/** A file with one more entry, as an agent writes it. */
+/** Returns the file's text with one more entry, as an agent would write it. */
 function withEntry(key: string, text: string, word: string): string {
   if (key.endsWith(".json")) {
     const { bugs = [] } = text ? JSON.parse(text) : {};
@@ -83,7 +83,7 @@ function textsBelow(folder: string): string[] {
 
 interface Workspace {
   folder: string;
-  /** The repository, when this is a card's worktree. */
+  /** If this is a card's worktree, the repository that it belongs to. */
   repo?: string;
 }
 
@@ -113,7 +113,9 @@ function randomFrom(seed: number): (below: number) => number {
   };
 }
 
-/** Gives the words that are nowhere any more, what does not come to rest, and the whole story. */
+/**
+ * Plays one game. Returns the lost words, the requests that still transfer files in the end, and a log of all steps.
+ */
 async function play(setting: Setting, seed: number, rounds: number) {
   const random = randomFrom(seed);
   const pick = <T>(list: readonly T[]): T => {
@@ -138,7 +140,8 @@ async function play(setting: Setting, seed: number, rounds: number) {
   };
   const edit = ({ folder }: Workspace) => {
     const key = pick(KEYS);
-    // While this lies there, the sync may have looked at the file for the last time.
+    // While this temporary file exists, the sync may already have checked the original for the last time, and would
+    // overwrite an edit.
     if (existsSync(join(folder, key.replace(/(\.\w+)$/, ".conflict.part$1")))) return;
     addEntry(folder, key, newWord(key, folder));
   };
@@ -150,10 +153,10 @@ async function play(setting: Setting, seed: number, rounds: number) {
 
   cloud.handle("* /api/brain/shop/**", ({ method, text }, key = "") => {
     if (key === "_index") looks += 1;
-    // After the second look at the index nobody can tell any more.
+    // After the sync has read the index a second time, it can't notice further changes.
     else if (method === "GET" && looks === 1 && !isOver && random(10) === 0) editInCloud();
     if (life.step()) return undefined;
-    // What was cut off may have arrived all the same.
+    // The last upload before a kill may have arrived anyway.
     if (method === "PUT" && life.stepsLeft === -1 && random(2) === 0) cloud.brain.put("shop", key, text);
     return { drop: true };
   });
@@ -168,7 +171,7 @@ async function play(setting: Setting, seed: number, rounds: number) {
     const result = await syncBrain("shop", workspace.folder, access, EXTRA, phase).catch(String);
     life.stepsLeft = Number.POSITIVE_INFINITY;
     life.between = () => {};
-    // The next process would wait for these until they are old.
+    // Otherwise the next process would wait until these locks are old.
     rmSync(join(dataDir, "locks"), { recursive: true, force: true });
     const moved = JSON.stringify(result, (name, value) => (name === "unchanged" ? undefined : value));
     story.push(`${phase} of ${workspace.folder}, ${steps} steps: ${moved}`);
@@ -208,7 +211,10 @@ async function play(setting: Setting, seed: number, rounds: number) {
   return { lost: words.filter((word) => !all.includes(word)), restless, story };
 }
 
-it.each(GAMES)("loses no text, and comes to rest: %s", async (setting, seed, rounds) => {
-  const { lost, restless, story } = await play(setting, seed, rounds);
-  expect({ lost, restless }, story.join("\n")).toEqual({ lost: [], restless: [] });
-});
+it.each(GAMES)(
+  "loses no text, and has nothing left to transfer in the end: %s",
+  async (setting, seed, rounds) => {
+    const { lost, restless, story } = await play(setting, seed, rounds);
+    expect({ lost, restless }, story.join("\n")).toEqual({ lost: [], restless: [] });
+  },
+);

@@ -16,10 +16,10 @@ export interface BrainProject {
   pinned: number;
   /** The client brain that the project is linked to. */
   clientBrain: string | null;
-  /** The one that it seems to belong to, for a project without a link. */
+  /** The client brain that a project without a link seems to belong to. */
   suggested: string | null;
   onMachine: boolean;
-  /** Null for a project that is not on this machine. */
+  /** Null if the project isn't on this machine. */
   syncSkerrow: boolean | null;
 }
 
@@ -61,9 +61,9 @@ export async function listProjectBrains(ctx: Pick<StoreContext, "config" | "regi
 }
 
 /**
- * The only brain whose client the project is called after, by all words of the client's name: "Müller Bau" and "Müller
- * Dental" are two clients. Null when none is, or several. Its projects say nothing: most teams name those by the kind of
- * work, for all clients alike.
+ * Returns the client brain that the project is named after. All words of the client's name must match, because "Müller
+ * Bau" and "Müller Dental" are two clients. Null if there is none, or several. The brain's other projects don't help,
+ * because most teams name projects after the kind of work.
  */
 export function suggestBrain(project: string, brains: readonly ClientBrain[]): string | null {
   const words = wordsOf(project);

@@ -15,7 +15,7 @@ async function openJoined(files: Record<string, string>) {
   };
 }
 
-it("brings the memory, and nothing else that somebody put into the cloud", async () => {
+it("downloads the memory, and no other files from the cloud", async () => {
   const { cloud, repo, pull } = await openJoined({ "lib/CLAUDE.md": "committed" });
   const others = [".git/config", ".claude/settings.json", ".env", "harness/skills/dna/SKILL.md", "run.sh"];
   for (const key of ["CLAUDE.md", "lib/CLAUDE.md", ...others]) cloud.brain.put("shop", key, "team");
@@ -25,7 +25,7 @@ it("brings the memory, and nothing else that somebody put into the cloud", async
   expect((await pull()).filesUpdated).toEqual([".skerrow/voxbury.md"]);
 });
 
-it("loses nothing of a folder that has a memory of its own", async () => {
+it("keeps the texts of a folder that already has its own memory", async () => {
   const { cloud, repo, read, pull } = await openJoined({ "lib/CLAUDE.md": "committed" });
   const bugs = (id: string) => JSON.stringify({ version: 1, bugs: [{ id }] });
   writeFileSync(join(repo, "CLAUDE.md"), "mine");
@@ -45,7 +45,7 @@ it("loses nothing of a folder that has a memory of its own", async () => {
   expect(JSON.parse(read(".skerrow/buglog.json")).bugs).toEqual([{ id: "mine" }, { id: "team" }]);
 });
 
-it("takes no sign-in page for the memory", async () => {
+it("doesn't mistake a sign-in page for the memory", async () => {
   const { cloud, repo, pull } = await openJoined({});
   cloud.replace("* /api/**", { text: "<html>Sign in</html>" });
   expect(await pull()).toEqual({ filesUpdated: [], errors: [expect.stringMatching(/^index: /)] });

@@ -20,7 +20,7 @@ import { FILES_IN_FLIGHT, listedKeys, openSync } from "./sync-run.js";
 import { noteSyncedBugRows } from "./synced-bug-rows.js";
 import { layAside, readSyncedFile, writeSyncedFile } from "./workspace-files.js";
 
-/** Only downloads: for a project that this machine has just joined. */
+/** Downloads the memory files of a project that this machine has just joined. Sends nothing. */
 export function pullBrain(
   slug: string,
   folder: string,
@@ -46,7 +46,7 @@ export function pullBrain(
 
 async function openWanted(sync: OpenSync): Promise<OpenFile[]> {
   const { workspace } = sync;
-  // The folder of the old memory tool comes with its files.
+  // Creates the folder of the old memory tool if the cloud has files for it.
   const rules = { skerrowDirExists: true, buglogDirExists: await entryExists(join(workspace, BUGLOG_DIR)) };
   const keys = [...new Set([...CORE_BRAIN_FILES, ...listedKeys(sync)])].filter(
     (key) => isSyncedBrainPath(key, []) && mayMaterializeRemoteOnly(key, rules),
@@ -71,7 +71,7 @@ async function openWanted(sync: OpenSync): Promise<OpenFile[]> {
   ];
 }
 
-/** Whether the file has another text now. */
+/** Writes the cloud's text into the file. Returns whether the file has changed. */
 async function pullFile({ slug, cloud, signal, git }: OpenSync, file: OpenFile): Promise<boolean> {
   const { workspace, key, inGit, state } = file;
   const remote = await download(slug, key, cloud, signal);

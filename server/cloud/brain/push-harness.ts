@@ -17,7 +17,7 @@ const HARNESS_BRAIN_PATHS = [
   "skills/dna/data/animation-craft.yml",
 ];
 
-/** Gives the cloud the design files that ship with the app, once for each version of it. */
+/** Sends the cloud the design files that come with the app, once for each version of the app. */
 export async function pushHarness({ slug, cloud, signal, result }: SyncJob): Promise<void> {
   const stamp = getHarnessPushedVersionPath(slug);
   const version = getPkgVersion();

@@ -10,8 +10,8 @@ export async function readIndex({ slug, cloud, signal }: Source): Promise<BrainI
 }
 
 /**
- * Reads the index again for those who are about to send something, or just have. One look serves all who wait for it,
- * but only a look that begins after their question: an earlier one may have missed what a teammate sent.
+ * Returns a function that reads the index again, just before or after an upload. Callers that wait at the same time
+ * share one request. It must start after they called, because an earlier one may have missed a teammate's upload.
  */
 export function latestIndexOf(source: Source, first: BrainIndex | null): () => Promise<BrainIndex | null> {
   let running: Promise<unknown> = Promise.resolve();

@@ -21,7 +21,7 @@ const onProject = procedure.input(
   z.object({ project: z.string().regex(/^[a-z0-9-]{1,64}$/, "Invalid project slug") }),
 );
 
-/** With an agent and a clock of the caller's choice. */
+/** Tests can pass their own agent and clock. */
 export function createBrainRouter(options: ScanOptions = {}) {
   const scans = new SortingScans(options);
   return router({

@@ -16,10 +16,10 @@ export interface BrainSyncLogEntry
 
 const MAX_LOG_BYTES = 4 * 1024 * 1024;
 
-/** What was last logged as deferred, by workspace: a rebase that lasts an hour is worth one line. */
+/** The last logged reason for deferred files, by workspace. A rebase that lasts an hour is only logged once. */
 const deferrals = new Map<string, string>();
 
-/** Logs a run that did something, or left something alone for a reason that is not in the log yet. */
+/** Logs a sync that changed something, or that deferred files for a reason that isn't logged yet. */
 export async function noteBrainSyncRun(entry: BrainSyncLogEntry, marker: string | null): Promise<void> {
   const { slug, workspace, pulled, merged, conflicts, deferred } = entry;
   const place = JSON.stringify([slug, workspace]);

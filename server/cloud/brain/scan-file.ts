@@ -2,22 +2,22 @@ import { isObject } from "../../../common/json.js";
 import { appendJsonLines, readJsonLines } from "../../store/json-lines.js";
 import { getBrainScanPath } from "../../store/paths.js";
 
-/** What the agent thinks of one entry of a project's brain, and what became of that. */
+/** The agent's judgement of an entry in a project's brain, and what has happened to the entry since. */
 export interface ScanLine {
   runId: string;
-  /** Of the entry. */
+  /** The id of the entry. */
   id: string;
   title: string;
-  /** It belongs into the client's own brain. */
+  /** Whether it belongs in the client's brain. */
   clientFact: boolean;
   reason: string;
   at: number;
   moved?: boolean;
-  /** The entry is gone. */
+  /** Whether the entry no longer exists. */
   stale?: boolean;
 }
 
-/** The last line about each entry. */
+/** Returns the last line about each entry. */
 export async function readScan(project: string): Promise<Map<string, ScanLine>> {
   const lines = new Map<string, ScanLine>();
   await readJsonLines(getBrainScanPath(project), ({ value }) => {
@@ -30,7 +30,7 @@ export async function appendScan(project: string, lines: readonly ScanLine[]): P
   await appendJsonLines(getBrainScanPath(project), lines);
 }
 
-/** Client facts that nobody has moved yet, the newest judgement first. */
+/** Returns the facts about the client that nobody has moved yet, the newest judgement first. */
 export async function readSuggestions(project: string): Promise<ScanLine[]> {
   const lines = [...(await readScan(project)).values()];
   return lines

@@ -30,9 +30,9 @@ export interface ScanStatus {
   state: "idle" | "running" | "done" | "stopped";
   judged: number;
   total: number;
-  /** Suggestions that wait for a person. */
+  /** The number of suggestions that a user still has to decide on. */
   found: number;
-  /** Why it stopped. */
+  /** The reason why the scan stopped. */
   reason?: string;
 }
 
@@ -69,7 +69,9 @@ const replySchema = z.object({
   results: z.array(z.object({ id: z.string(), clientFact: z.boolean(), reason: z.string().max(200) })),
 });
 
-/** Finds entries of projects' brains that belong into their clients' brains. One scan of a project at a time. */
+/**
+ * Finds entries in projects' brains that belong in their clients' brains. Only one scan of a project runs at a time.
+ */
 export class SortingScans {
   private readonly scans = new Map<string, Scan>();
   private readonly agentCall: StructuredCall;
@@ -82,7 +84,7 @@ export class SortingScans {
     this.now = now;
   }
 
-  /** Returns at once; the scan goes on by itself. */
+  /** Returns at once, while the scan continues. */
   start(ctx: Context, { project }: OfProject): { runId: string } {
     const memory = requireMemoryClient(ctx);
     if (this.scans.get(project)?.state === "running") {
@@ -116,7 +118,7 @@ export class SortingScans {
     }
   }
 
-  /** Nothing for a group that the agent can't cope with: a later scan asks again. */
+  /** Returns nothing for a group that the agent can't handle. A later scan tries it again. */
   private async judge(group: readonly MemoryEntry[], runId: string): Promise<ScanLine[]> {
     const shown = group.map(({ id, type, title, body }) => ({
       id,
@@ -196,7 +198,7 @@ export class SortingScans {
   }
 }
 
-/** The project's own entries that no scan has judged yet. */
+/** Returns the project's own entries that no scan has judged yet. */
 async function unjudged(project: string, scan: Scan, memory: MemoryCloudClient): Promise<MemoryEntry[]> {
   const judged = await readScan(project);
   const found: MemoryEntry[] = [];

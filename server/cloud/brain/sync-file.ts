@@ -10,7 +10,7 @@ import { layAside, writeSyncedFile } from "./workspace-files.js";
 
 const TRIES = 3;
 
-/** Settles one file between workspace and cloud, and says how. */
+/** Syncs one file between the workspace and the cloud, and returns the result. */
 export async function syncBrainFile(sync: OpenSync, file: OpenFile): Promise<Decision["outcome"]> {
   const { key } = file;
   let entry = sync.index?.get(key);
@@ -20,8 +20,8 @@ export async function syncBrainFile(sync: OpenSync, file: OpenFile): Promise<Dec
     if (decision.aside !== undefined) await layAside(file, decision.aside);
     if (decision.there === undefined) return carryOut(sync, file, decision, entry);
     await sync.cache.announce([{ key, text: decision.there }]);
-    // A teammate may have sent theirs since we looked. Ours would replace it, and soon on their machine too. So this is the
-    // last thing before it goes: whatever came in between would go unseen.
+    // A teammate may have sent another text since we read the index, and ours would replace it. So check this last,
+    // directly before the upload.
     const latest = await sync.latestIndex();
     if (!latest || latest.get(key)?.etag === entry?.etag) return carryOut(sync, file, decision, entry);
     entry = latest.get(key);
@@ -41,7 +41,7 @@ async function decideFile(
   const isBugLog = isBugLogPath(key);
   const areBoth = local !== null && remote !== null;
   const merged = areBoth && (isBugLog || local !== remote) ? await mergeTexts(key, local, remote) : null;
-  // Where only the workspace has changed, its text wins whatever the history says.
+  // If only the workspace has changed, its text wins, and git's history doesn't matter.
   const isOpen = areBoth && !merged && local !== remote && remote !== base;
   const history =
     isOpen && inGit ? await sync.git.compareWithGitHistory(inGit, state, local, remote) : NO_HISTORY;
@@ -55,12 +55,12 @@ async function sidesOf(sync: OpenSync, file: OpenFile, entry: BrainIndexEntry | 
   const base = file.base?.toString() ?? null;
   const local = file.local && toText(file.local);
   const remote = await remoteSideFor(sync, file, entry);
-  // An upload that was cut off did arrive: this is our own text, and no teammate's.
+  // An interrupted upload has arrived after all, so this is our own text and not a teammate's.
   const isOwn = mark?.state === "sending" && remote !== null && digestOf(remote) === mark.localHash;
   return { base: isOwn ? remote : base, local, remote };
 }
 
-/** Downloads a text only when this machine has not had it yet. */
+/** Returns the cloud's text. Downloads it only if this machine doesn't have it yet. */
 async function remoteSideFor(
   { index, cache, slug, cloud, signal }: OpenSync,
   { key, base }: OpenFile,
@@ -71,7 +71,10 @@ async function remoteSideFor(
   return known ? known.toString() : download(slug, key, cloud, signal);
 }
 
-/** The losing text lies aside by now. In an order that loses no text, and that the next sync can take up wherever it is cut off. */
+/**
+ * Carries out a decision. The losing text has already been saved. The steps are in an order that loses no text if the
+ * process is killed in between, and the next sync can continue.
+ */
 async function carryOut(
   sync: OpenSync,
   file: OpenFile,
@@ -104,14 +107,17 @@ async function carryOut(
     return outcome;
   }
   const sent = await upload(slug, key, there, cloud, signal);
-  // Both sides keep their old common text where ours is gone, and the next sync finds that both have changed. No file
-  // waits for that: this look is also the one that the next upload begins with.
+  // If a teammate has replaced our text, both sides keep the old base, and the next sync finds that both have changed.
+  // No file waits for this check, because the next upload needs it anyway.
   const isThere = sent === null ? Promise.resolve(true) : isStillThere(sync, key, sent);
   cache.after(isThere.then((isOurs) => isOurs && settle(sent)));
   return outcome;
 }
 
-/** A teammate who looked when we did may have put theirs in the place of ours. */
+/**
+ * Checks whether the cloud still has our upload. A teammate who checked at the same time as we did may have replaced
+ * it.
+ */
 async function isStillThere({ latestIndex }: OpenSync, key: string, etag: string): Promise<boolean> {
   const latest = await latestIndex().catch(() => undefined);
   return latest === null || latest?.get(key)?.etag === etag;

@@ -11,11 +11,11 @@ export interface SyncJob {
   workspace: string;
   cloud: CloudAccess;
   syncExtra: readonly string[];
-  /** It runs by itself, and then it never writes what git tracks. */
+  /** Whether it runs by itself. It then never overwrites files that git tracks. */
   isAutomatic: boolean;
-  /** Ends the sync: from then on it writes nothing. */
+  /** Aborts the sync, which then writes nothing more. */
   signal: AbortSignal;
-  /** Grows while the sync runs, so that one which is cut off has something to tell. */
+  /** Filled while the sync runs, so that an aborted sync has a result, too. */
   result: BrainSyncResult;
 }
 
@@ -27,15 +27,15 @@ export type BrainIndex = ReadonlyMap<string, BrainIndexEntry>;
 
 /** What all files of a sync share. */
 export interface OpenSync extends SyncJob {
-  /** Null when the cloud refused it. */
+  /** Null if the cloud refused to send it. */
   index: BrainIndex | null;
-  /** The index as it was a moment ago. */
+  /** Returns the current index, which may have changed since the sync started. */
   latestIndex(): Promise<BrainIndex | null>;
   cache: BaseCache;
   git: GitSide;
 }
 
-/** A file that has to be settled anew. */
+/** A file that needs to be synced. */
 export interface OpenFile extends LocatedFile {
   local: Buffer | null;
   base: Buffer | null;

@@ -6,14 +6,14 @@ const LONGEST_TURN_MS = 3 * BRAIN_SYNC_HEARTBEAT_MS;
 
 const workspaces = new KeyedQueue();
 
-/** Two syncs of one workspace would mix up what each of them last saw. */
+/** Runs only one sync of a workspace at a time. Otherwise two syncs would mix up what each of them last saw. */
 export function inTurnOfWorkspace<T>(workspace: string, sync: () => Promise<T>): Promise<T> {
   return workspaces.run(resolve(workspace), sync);
 }
 
 let lastTurn: Promise<unknown> = Promise.resolve();
 
-/** Runs the syncs that nobody waits for one after another. One that hangs gives its turn up after a while. */
+/** Runs the syncs that nobody waits for one after another. If one hangs, the next one starts after a while. */
 export function enqueueBrainSync<T>(job: () => Promise<T>): Promise<T> {
   const result = lastTurn.then(job);
   lastTurn = lastTurn.then(() => endOfTurn(result));

@@ -25,8 +25,8 @@ import type { BrainIndex, OpenFile, OpenSync, SyncJob } from "./sync-job.js";
 export const FILES_IN_FLIGHT = 8;
 
 /**
- * Brings a workspace's memory files in step with the cloud. Whatever fails is told in the job's result. Gives the git
- * command that was found unfinished there, if any.
+ * Syncs a workspace's memory files with the cloud. Adds all failures to the job's result. Returns the unfinished git
+ * command that was found there. Null if there is none.
  */
 export async function runSync(job: SyncJob): Promise<string | null> {
   const { slug, workspace, syncExtra, result } = job;
@@ -53,26 +53,26 @@ export async function runSync(job: SyncJob): Promise<string | null> {
   return unfinished;
 }
 
-/** Null when the sync has to end: nobody knows who answered, or whether anybody did. */
+/** Null if the cloud didn't answer, or if something else answered in its place. The sync must then end. */
 export async function openSync(job: SyncJob): Promise<OpenSync | null> {
   const cache = keepBaseOfCloud(job.slug, job.cloud.workersUrl).then(() =>
     BaseCache.open(job.slug, job.workspace),
   );
-  // Awaited below, unless nobody answers.
+  // Awaited below, unless the function returns before that.
   cache.catch(() => undefined);
   let index: BrainIndex | null = null;
   try {
     index = await readIndex(job);
   } catch (error) {
     job.result.errors.push(`index: ${errorMessage(error)}`);
-    // Refused by the cloud itself: each file can still be asked for.
+    // The cloud itself refused, so it can still be asked for each file.
     if (!isRefusal(error)) return null;
   }
   const latestIndex = latestIndexOf(job, index);
   return { ...job, index, latestIndex, cache: await cache, git: new GitSide(job.signal) };
 }
 
-/** What the cloud lists and a repository can hold. */
+/** Returns the keys that the cloud lists, except those that lead out of the workspace. */
 export function listedKeys({ slug, workspace, index }: OpenSync): string[] {
   return [...(index?.keys() ?? [])].filter((key) => {
     if (isRepoContainedKey(workspace, key)) return true;

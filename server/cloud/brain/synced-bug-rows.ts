@@ -7,7 +7,7 @@ import { getSyncWrittenDir } from "../../store/paths.js";
 
 type Kind = "keys" | "removed";
 
-/** The rows of a workspace's bug log that the sync wrote there, and not the session, by their keys. */
+/** Returns the keys of the rows in a workspace's bug log that the sync wrote, and not the session. */
 export function readSyncWrittenBugKeys(workspace: string, bugLogPath: string): Promise<ReadonlySet<string>> {
   return readKeys("keys", workspace, bugLogPath);
 }
@@ -16,7 +16,10 @@ export function readSyncRemovedBugKeys(workspace: string, bugLogPath: string): P
   return readKeys("removed", workspace, bugLogPath);
 }
 
-/** To be called before the file is written: after a crash in between, a teammate's rows would pass for the session's. */
+/**
+ * Call this before writing the file. After a crash in between, a teammate's rows would otherwise count as the
+ * session's.
+ */
 export async function noteSyncedBugRows(
   workspace: string,
   key: string,
@@ -45,7 +48,7 @@ const fileOf = (kind: Kind, workspace: string, key: string) =>
 async function readKeys(kind: Kind, workspace: string, path: string): Promise<Set<string>> {
   const files = [
     fileOf(kind, workspace, path),
-    // A card in several repositories is synced as the folder above them.
+    // A card with several repositories is synced from the folder that contains them.
     fileOf(kind, dirname(workspace), join(basename(workspace), path)),
   ];
   return new Set((await Promise.all(files.map(readList))).flat());

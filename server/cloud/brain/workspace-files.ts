@@ -13,14 +13,14 @@ import { readPinnedFile } from "../../lib/pinned-file.js";
 
 const MAX_FILE_BYTES = 32 * 1024 * 1024;
 
-/** A synced file: its path in the workspace, and where that leads. */
+/** A synced file. `key` is its path in the workspace, and `place` is its real path. */
 export interface SyncedFile {
   workspace: string;
   key: string;
   place: string;
 }
 
-/** Null when there is none. */
+/** Null if there is none. */
 export async function readSyncedFile({ place }: Pick<SyncedFile, "place">): Promise<Buffer | null> {
   try {
     return await readPinnedFile(place, MAX_FILE_BYTES);
@@ -31,8 +31,8 @@ export async function readSyncedFile({ place }: Pick<SyncedFile, "place">): Prom
 }
 
 /**
- * Puts a text in the place of the one that the decision was made on; false when somebody has written there since, or
- * nobody waits for the sync any more.
+ * Replaces the text that the decision was based on. Returns false if the file has changed since, or if the sync was
+ * aborted.
  */
 export function writeSyncedFile(
   { workspace, key, place }: SyncedFile,
@@ -46,7 +46,7 @@ export function writeSyncedFile(
     const signature = await replaceFile(place, text, {
       mode,
       exactMode: known !== null,
-      // A leftover would be cleared away like a conflict copy.
+      // If this temporary file is left over, it is cleaned up like a conflict copy.
       temporary: conflictName(place, HALF_WRITTEN),
       async mayRename() {
         const current = await readSyncedFile({ place });
@@ -57,7 +57,7 @@ export function writeSyncedFile(
   });
 }
 
-/** One by one from the workspace on, which is never made: it may have been removed just now. */
+/** Creates the folders one by one. Never creates the workspace itself, because it may just have been removed. */
 async function makeFolders(workspace: string, folder: string): Promise<void> {
   let path = await realpath(workspace);
   for (const name of relative(path, folder).split(sep).filter(Boolean)) {
@@ -68,7 +68,7 @@ async function makeFolders(workspace: string, folder: string): Promise<void> {
   }
 }
 
-/** Keeps the losing text beside its file. One that lies there already is enough: a failed sync is tried again. */
+/** Saves the losing text in a copy next to its file. An existing copy is enough, because a failed sync is repeated. */
 export async function layAside(
   { workspace, key }: Pick<SyncedFile, "workspace" | "key">,
   text: string,
@@ -89,7 +89,7 @@ export async function layAside(
   );
 }
 
-/** To be noted before they are made. What is noted and never made does no harm. */
+/** Notes files before they are created. It does no harm if one is never created. */
 export async function noteMadeFiles(workspace: string, keys: readonly string[]): Promise<void> {
   const known = new Set((await syncedWorkspace(workspace))?.made);
   const made = keys.filter((key) => !known.has(key));

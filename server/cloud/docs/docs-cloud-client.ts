@@ -11,7 +11,7 @@ export interface DocsCandidate {
 }
 
 export interface LibraryDocs {
-  /** Every other one is a failure. */
+  /** All other values mean a failure. */
   status: "ready" | "indexing" | (string & {});
   markdown?: string;
   retryAfterMs?: number;
@@ -21,11 +21,11 @@ export interface LibraryDocs {
 export interface DocsQuestion {
   id: string;
   topic: string;
-  /** How long the answer may be. */
+  /** The maximum length of the answer. */
   tokens?: number;
 }
 
-/** The documentation of libraries, which the team cloud reads and keeps. */
+/** Asks the team cloud for the documentation of libraries. */
 export class DocsCloudClient {
   private readonly access: CloudAccess;
 
@@ -36,13 +36,13 @@ export class DocsCloudClient {
     this.access = { workersUrl, apiToken };
   }
 
-  /** Looks for a library; the team cloud begins to read the documentation of what it finds. */
+  /** Searches for a library. The team cloud then starts to read the documentation of what it finds. */
   async resolve(keyword: string): Promise<{ candidates: DocsCandidate[] }> {
     const { candidates } = await this.post("/resolve", { name: withoutVersion(keyword) });
     return { candidates: Array.isArray(candidates) ? candidates.filter(isCandidate) : [] };
   }
 
-  /** Null where the team cloud answers such questions elsewhere. */
+  /** Null if the team cloud doesn't support this request. */
   async get(question: DocsQuestion): Promise<LibraryDocs | null> {
     const answer = await nullIfMissing(this.post("/get", question));
     if (!answer) return null;

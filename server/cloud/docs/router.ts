@@ -11,7 +11,7 @@ interface Libraries {
   libraries: unknown[];
 }
 
-/** The libraries whose documentation the team cloud has read. */
+/** Returns the libraries whose documentation the team cloud has read. */
 async function listLibraries({ config }: Pick<AgentsContext, "config">): Promise<Libraries> {
   const cloud = usableCloud(platformCloudConfig(config));
   if (!cloud) return { enabled: false, libraries: [] };

@@ -22,18 +22,18 @@ import { claimTicketServiceToken } from "./ticket-token.js";
 
 const RETRY_MS = 250;
 const WHOAMI_MS = 10_000;
-/** Longer than a request may take: who waits here must not believe that the holder is gone. */
+/** Longer than any request takes. Otherwise a waiting process would think that the lock's holder is gone. */
 const CLAIM_LOCK = { staleMs: 30_000, patienceMs: 60_000 };
 
 const NO_STORE =
   "quellan: not claiming credentials: the token store (the login Keychain on macOS) could not be read at startup, so this machine's tokens are unknown. Cloud features stay off until Plenara restarts with the Keychain unlocked.";
 
 export interface ClaimOptions {
-  /** Leaves what this machine has already. */
+  /** Keeps the tokens that this machine already has. */
   onlyMissing?: boolean;
 }
 
-/** Gets this machine its tokens from a sign-in. Never fails: each problem is a line of the log. */
+/** Uses a sign-in to get the tokens for this machine. Never throws, but logs each problem. */
 export async function claimDeviceCredentials(
   { baseUrl }: QuellanSettings,
   accessToken: string,
@@ -65,7 +65,7 @@ interface BrainClaim {
   log(line: string): void;
 }
 
-/** One after another on this machine, since each claim revokes the token of the one before. */
+/** Runs one claim at a time on this machine, because each claim revokes the previous token. */
 function claimBrainCredential(claim: BrainClaim): Promise<ClaimState> {
   return withNamedLock("quellan-claim", () => claimInTurn(claim), CLAIM_LOCK);
 }
@@ -78,7 +78,7 @@ async function claimInTurn({ onlyMissing, log, ...request }: BrainClaim): Promis
       if (!(await heldBrainTokenRejected())) return "held";
       log("quellan: the Worker rejected this machine's brain token as invalid; claiming a new one");
     }
-    // Somebody has switched this cloud off.
+    // The user has switched this cloud off.
     if (hasAddress && cloud?.enabled === false) return "unclaimed";
   }
   const answer = await requestProvisionedCredential(request);
@@ -122,7 +122,7 @@ export async function heldBrainTokenRejected(): Promise<boolean> {
   return isTokenRefusedBy(cloud?.workersUrl ?? "", getBrainToken());
 }
 
-/** Only a clear word counts: a cloud that doesn't answer has refused nothing. */
+/** Only an explicit refusal counts. A cloud that doesn't answer hasn't refused the token. */
 export async function isTokenRefusedBy(address: string, token: string): Promise<boolean> {
   const workersUrl = address.trim().replace(/\/+$/, "");
   if (!workersUrl || !token) return false;

@@ -6,7 +6,7 @@ const MAX_DEVICE_TEXT = 59;
 
 export const deviceLabel = (): string => hostname();
 
-/** The same for all processes of this machine, whichever asks first. */
+/** Returns the same id in all processes of this machine, even if several ask at once. */
 export async function getDeviceId(): Promise<string> {
   const known = (await loadConfig()).cloud?.deviceId;
   if (known) return known;
@@ -18,7 +18,7 @@ export async function getDeviceId(): Promise<string> {
   return config.cloud?.deviceId ?? randomUUID();
 }
 
-/** The name of this machine and enough of its id to tell it from another of that name. */
+/** Adds the start of the machine's id to its name, because another machine may have the same name. */
 export function deviceText(deviceId: string, label: string): string {
   const id = deviceId.replaceAll("-", "").slice(0, 8);
   const name = label
@@ -28,7 +28,9 @@ export function deviceText(deviceId: string, label: string): string {
   return name ? `${name} ${id}` : id;
 }
 
-/** Tokens of two organizations for one device would revoke each other under one id. */
+/**
+ * Returns a different id for each organization. With the same id, each organization's token would revoke the other's.
+ */
 export function organizationDeviceId(deviceId: string, organization: string): string {
   return createHash("sha256").update(`${deviceId}\n${organization}`).digest("hex").slice(0, 40);
 }

@@ -15,13 +15,13 @@ interface Credential {
   scope: "personal" | "organization";
   disposition: Disposition;
   note: string;
-  /** Issued to this machine, so its value is of no use elsewhere. */
+  /** Issued to this machine, so the value is of no use elsewhere. */
   minted?: true;
 }
 
 export interface ExportedKey extends Credential {
   value?: string;
-  /** Tells whether two machines hold the same value. */
+  /** The same on two machines that have the same value. */
   fingerprint: string;
 }
 
@@ -48,7 +48,7 @@ const billed = (name: string, label: string, place: string, to = "billed to your
     `Yours, held at ${place}${to && ` and ${to}`}. Stays on this machine.`,
   );
 
-/** Every credential that this program knows, and what becomes of it when the organization issues them. */
+/** All credentials that this program knows, and what happens to each one when the organization issues them. */
 const CREDENTIALS: readonly Credential[] = [
   own(
     "teamworkApiKey",
@@ -149,7 +149,7 @@ const PERMISSIONS = 0o777;
 const OTHERS_WRITE = 0o022;
 const STICKY = 0o1000;
 
-/** Where others may write, they can also put their own file in the place of ours. */
+/** Refuses a folder in which other users can write, because they could replace the file. */
 export async function checkExportDir(dir: string): Promise<{ refuse?: string }> {
   const stats = await stat(dir).catch(() => null);
   if (!stats) return { refuse: `${dir} does not exist.` };
@@ -167,7 +167,7 @@ export async function writeKeysExport(
   const { refuse } = await checkExportDir(dirname(file));
   if (refuse) return { ok: false, reason: refuse };
   let mode = 0o600;
-  // Looked at before the file has its name: nothing readable is ever in that place.
+  // Checked before the file gets its final name, so that no readable file ever has that name.
   const isPrivate = async () => {
     mode = (await stat(`${file}.tmp`)).mode & PERMISSIONS;
     return document.redacted || mode === 0o600;

@@ -9,7 +9,7 @@ export interface Pkce {
   method: "S256";
 }
 
-/** Proves that who exchanges the code is who asked for it. */
+/** Proves to the identity service that the code is exchanged by the program that asked for it. */
 export function createPkce(): Pkce {
   const verifier = randomBytes(32).toString("base64url");
   return { verifier, challenge: createHash("sha256").update(verifier).digest("base64url"), method: "S256" };
@@ -24,7 +24,7 @@ export type CallbackResult = { code: string; error?: undefined } | { code?: unde
 const CALLBACK_PATH = "/quellan/callback";
 const WAIT_MS = 300_000;
 
-/** Any website can send the browser here, so only who knows the state is listened to. */
+/** Refuses a callback without the expected state, because any website can send the browser here. */
 export function parseSignInCallback(requestUrl: string, expectedState: string): CallbackResult {
   const query = queryOf(requestUrl);
   if (!query) return { error: "That callback URL could not be read." };
@@ -44,12 +44,12 @@ function queryOf(requestUrl: string): URLSearchParams | null {
 export interface LoopbackServer {
   port: number;
   redirectUri: string;
-  /** Settles once, with what the browser brought or why nothing came. */
+  /** Resolves once, with the code from the browser or the reason why there is none. */
   result: Promise<CallbackResult>;
   close(): void;
 }
 
-/** Waits on this machine for the browser to come back from the identity service. */
+/** Starts a server on this machine that waits for the browser to come back from the identity service. */
 export async function startLoopbackServer({
   state,
   port = 0,
@@ -66,7 +66,7 @@ export async function startLoopbackServer({
     settle = resolve;
   });
   const server = createServer(async (request, response) => {
-    // The state stands in the address that the browser was started with, which every account can read.
+    // Every account of this machine can read the state, because it is in the URL that the browser was started with.
     if (!(await callers.mayCall(request))) {
       response.writeHead(403, { "content-type": "text/plain; charset=utf-8" }).end(STRANGER_SENTENCE);
       return;
@@ -81,7 +81,7 @@ export async function startLoopbackServer({
     const status = found.code ? 200 : 400;
     response.writeHead(status, { "content-type": "text/html; charset=utf-8", connection: "close" });
     response.end(signInResultPage(found), () => {
-      // Any website can guess the port, and must not end a sign-in that is under way.
+      // Any website can guess the port, and must not end a sign-in that is in progress.
       if (!isExpected) return;
       finish(found);
       close();
@@ -99,7 +99,7 @@ export async function startLoopbackServer({
     settle(found);
   }
 
-  /** Browsers keep a second connection open on which they say nothing; it would keep the command from ending. */
+  /** Also closes idle connections. Browsers keep a second one open, which would prevent the command from ending. */
   function close(): void {
     server.close();
     server.closeAllConnections();

@@ -20,7 +20,7 @@ export interface OrganizationEntry {
 
 export type SwitchResult = { ok: true; active: string | null } | { ok: false; error: string };
 
-/** Changes the team that this machine works for, by whichever sign-in it has. */
+/** Switches the organization that this machine works for. */
 export interface OrganizationSwitcher {
   list(): Promise<OrganizationEntry[]>;
   use(organization: string | null): Promise<SwitchResult>;
@@ -54,7 +54,7 @@ export function sessionSwitcher(
       const listed = session && (await listWith(session.accessToken));
       const known = knownOrganizations(config);
       if (!listed) return known;
-      // Whoever was taken out of the one in use has to find the way back, too.
+      // If the user was removed from the organization in use, list it anyway, so that they can switch back.
       const isListed = ({ uuid }: OrganizationEntry) => listed.some((entry) => entry.uuid === uuid);
       return [...listed, ...known.filter((entry) => entry.active && !isListed(entry))];
     },
@@ -70,7 +70,10 @@ export function sessionSwitcher(
   };
 }
 
-/** Those that this machine has worked for. An expired sign-in is no reason to be shut in with one of them. */
+/**
+ * Returns the organizations that this machine has worked for. They are listed even if the sign-in has expired, so that
+ * the user can still switch.
+ */
 function knownOrganizations({ clientOrganizations = {}, activeOrganization }: AppConfig) {
   return Object.entries(clientOrganizations)
     .map(([uuid, { name }]): OrganizationEntry => ({ uuid, name, active: uuid === activeOrganization }))
@@ -79,7 +82,7 @@ function knownOrganizations({ clientOrganizations = {}, activeOrganization }: Ap
 
 const byName = (a: OrganizationEntry, b: OrganizationEntry) => a.name.localeCompare(b.name);
 
-/** Null when the identity service can't say. */
+/** Null if the identity service gives no usable answer. */
 async function listOrganizations({
   baseUrl,
   accessToken,
@@ -123,7 +126,7 @@ export async function switchOrganization(wanted: Switch): Promise<SwitchResult> 
     return { ok: false, error: "Switching organizations needs the login Keychain, and it is not available." };
   const known = config.clientOrganizations?.[organization];
   const token = getOrgBrainToken(organization);
-  // A token that its cloud refuses would be used for ever.
+  // Otherwise we would keep using a token that the cloud refuses.
   if (known && token && !(await isTokenRefusedBy(known.workersUrl, token)))
     return activate(config, organization, known);
   try {
@@ -160,7 +163,7 @@ async function claimOrganization(
   });
 }
 
-/** Null for the machine's main connection. */
+/** `organization` is null for the machine's main connection. */
 async function activate(
   live: AppConfig,
   organization: string | null,

@@ -6,7 +6,7 @@ export type { OrganizationEntry };
 
 export interface Organizations {
   organizations: OrganizationEntry[];
-  /** Null for the machine's main connection. */
+  /** Null if the machine uses its main connection. */
   active: string | null;
   /** Whether this app has a sign-in that it can switch with. */
   available: boolean;

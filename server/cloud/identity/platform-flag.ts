@@ -1,7 +1,7 @@
 import type { AppConfig } from "../../../common/records/config.js";
 import { updateConfig } from "../../store/config.js";
 
-/** Keeps the team cloud's own word on whether it is the team platform. */
+/** Stores whether the team cloud is the team platform. The cloud itself says so. */
 export async function recordMainBrainIsPlatform(config: AppConfig, isPlatform: unknown): Promise<void> {
   if (typeof isPlatform !== "boolean" || !config.cloud || config.cloud.isPlatform === isPlatform) return;
   await updateConfig(({ cloud }) => {

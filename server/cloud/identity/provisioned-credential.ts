@@ -4,7 +4,7 @@ import type { PendingWorkspace } from "../../store/cloud/workspace-claim.js";
 import { bearer } from "../../store/tokens/bearer.js";
 import { QUELLAN_LIMIT_MS } from "./token-exchange.js";
 
-/** Where a credential is good for. */
+/** The cloud that a credential is for. */
 export interface CloudAccess {
   workersUrl: string;
   mcpTransport?: "http" | "stdio";
@@ -18,7 +18,7 @@ export interface ProvisionedCredential {
 
 export type CredentialAnswer =
   | ({ ok: true } & ProvisionedCredential)
-  /** `said`: the reason in Quellan's own words. `setup`: the team's workspace can't be used yet. */
+  /** `said` is the reason in Quellan's own words. `setup` is set if the team's workspace can't be used yet. */
   | { ok: false; error: string; said?: string; setup?: PendingWorkspace };
 
 export interface CredentialRequest {
@@ -37,7 +37,7 @@ const SETUPS = new Map<unknown, PendingWorkspace>([
   ["brain_suspended", "suspended"],
 ]);
 
-/** Has the identity service issue a token for this device. It revokes the one that it issued before. */
+/** Asks the identity service for a new token for this device. This revokes the previous one. */
 export async function requestProvisionedCredential({
   baseUrl,
   accessToken,

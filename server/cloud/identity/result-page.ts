@@ -2,7 +2,7 @@ import type { CallbackResult } from "./loopback-server.js";
 
 const ENTITIES: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
 
-/** What the browser shows when the sign-in is over. */
+/** Returns the page that the browser shows after the sign-in. */
 export function signInResultPage({ code, error }: CallbackResult): string {
   const [heading, text] = code
     ? ["You're signed in", "Plenara has what it needs. You can close this tab and go back to the app."]

@@ -6,7 +6,7 @@ import { errorMessage } from "../../lib/log.js";
 import { ensureDir } from "../../store/json-file.js";
 import type { SecretBox } from "../../store/tokens/secret-box.js";
 
-/** What a sign-in to the identity service leaves on this machine. */
+/** A sign-in to the identity service, as stored on this machine. */
 export interface QuellanSession {
   accessToken: string;
   refreshToken?: string;
@@ -16,7 +16,7 @@ export interface QuellanSession {
   organizationUuid?: string;
 }
 
-/** The desktop's; the command line has its own, since each has a key of its own. */
+/** The desktop application's session. The command line has its own file, because the two use different keys. */
 export const SESSION_FILE = "quellan-session.bin";
 export const CLI_SESSION_FILE = "quellan-session-cli.bin";
 
@@ -24,7 +24,8 @@ const NO_BOX =
   "This system has no secure storage available, so Plenara will not encrypt the Quellan session — and it will not write it unencrypted. Sign in again once a keychain is available.";
 
 /**
- * Fails where no session can be kept. To be asked before a sign-in, since that replaces this machine's credentials.
+ * Throws if no session can be stored here. Call this before a sign-in, because that replaces this machine's
+ * credentials.
  */
 export async function assertCanKeepSession(box: SecretBox): Promise<void> {
   if (!box.available()) throw new Error(NO_BOX);
@@ -53,7 +54,7 @@ export async function saveSession(
   await replaceFile(join(dataDir, fileName), bytes);
 }
 
-/** Null for whoever isn't signed in, and for a session that can't be read: signing in again mends both. */
+/** Null if the user isn't signed in, or if the session can't be read. Signing in again fixes both. */
 export async function loadSession(
   dataDir: string,
   box: SecretBox,

@@ -14,8 +14,8 @@ export type SignedIn =
   { ok: true; session: QuellanSession; claim: ClaimState } | { ok: false; error: string };
 
 /**
- * Signs a person in through their browser and gets this machine its credentials. `openUrl` brings them to the
- * identity service; `log` hears how the claims went.
+ * Signs the user in through their browser, and gets the credentials for this machine. `openUrl` must open the browser.
+ * `log` receives the results of the claims.
  */
 export async function runSignIn(
   settings: QuellanSettings,

@@ -7,7 +7,7 @@ import {
   mintedTokenPresence,
 } from "../../store/tokens/minted-tokens.js";
 
-/** Takes from this machine what a sign-in has brought it. */
+/** Removes the tokens and organizations that a sign-in has brought to this machine. */
 export async function clearStoredApiToken(): Promise<void> {
   const config = await loadConfig();
   await clearMintedToken("brain");

@@ -46,7 +46,7 @@ function messageOf(body: unknown): string {
   return [inner, body.message].find((text) => typeof text === "string") ?? "unexpected response";
 }
 
-/** Gets this machine a token for tickets and time, if its user wants one from the sign-in. Never fails. */
+/** Gets a token for tickets and time tracking, unless the user doesn't want one from the sign-in. Never throws. */
 export async function claimTicketServiceToken({
   accessToken,
   deviceId,
@@ -57,7 +57,7 @@ export async function claimTicketServiceToken({
   accessToken: string;
   deviceId: string;
   deviceLabel: string;
-  /** Somebody signs in now, and so asks for it anew. */
+  /** Whether the user is signing in right now. That always requests a new token. */
   signIn: boolean;
   log(line: string): void;
 }): Promise<void> {

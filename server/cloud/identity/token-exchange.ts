@@ -4,7 +4,7 @@ import type { QuellanSession } from "./session-file.js";
 
 export type SignInResult = { ok: true; session: QuellanSession } | { ok: false; error: string };
 
-/** The identity service answers within this time, or counts as out of reach. */
+/** How long we wait for an answer from the identity service. */
 export const QUELLAN_LIMIT_MS = 15_000;
 
 interface Exchange {

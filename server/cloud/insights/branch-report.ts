@@ -2,14 +2,14 @@ import { entryExists } from "../../lib/file-there.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 import { readGit } from "./read-git.js";
 
-/** All but the name is null for a branch that does not exist. */
+/** If the branch doesn't exist, all fields except `name` and `merged` are null. */
 export interface BranchReport {
   name: string;
   lastCommit: string | null;
   lastSubject: string | null;
   author: string | null;
   ageDays: number | null;
-  /** Commits that the base branch lacks. */
+  /** The number of commits that the base branch doesn't have. */
   ahead: number | null;
   merged: boolean;
 }
@@ -38,7 +38,7 @@ export async function branchDetail({
     const lastOf = (ref: string) => readGit(dir, ["log", "-1", format, "--end-of-options", ref, "--"]);
     const local = `refs/heads/${name}`;
     const ownLog = await lastOf(local);
-    // It may name a remote's branch, as in "origin/old".
+    // The name may be that of a remote-tracking branch, such as "origin/old".
     const [ref, log] = ownLog ? [local, ownLog] : [name, await lastOf(name)];
     if (!log)
       return {

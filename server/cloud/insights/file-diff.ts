@@ -22,7 +22,7 @@ export async function fileDiff({ dir, file }: { dir: string; file: string }): Pr
   const literal = (...args: string[]) => readGit(dir, ["--literal-pathspecs", ...args, "--", file]);
   if (await literal("ls-files", "--error-unmatch"))
     return { ...nothing, ...shown(await literal("diff", "--no-ext-diff", "--no-textconv", "HEAD")) };
-  // Only what git would take in: the folder is anybody's choice, and a file there may be a link to a secret.
+  // Only show files that git would add. The caller can name any folder, and a file there may be a link to a secret.
   const isListed = await literal("ls-files", "--others", "--exclude-standard");
   if (!isListed || !(await resolvesInside(dir, join(dir, file)))) return nothing;
   const text = await readRegularFile(path).then(

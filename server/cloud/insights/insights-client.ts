@@ -7,7 +7,7 @@ import type { CloudAccess, StoreContext } from "../../store/context.js";
 export const SUGGESTION_STATES = ["new", "accepted", "dismissed"] as const;
 export type SuggestionState = (typeof SUGGESTION_STATES)[number];
 
-/** What a weekly look at the team's work has found. */
+/** A suggestion from the weekly check of the team's work. */
 export interface Suggestion {
   id: string;
   category: "health" | "workflow" | "cost" | "memory" | "project";
@@ -15,7 +15,7 @@ export interface Suggestion {
   state: SuggestionState;
   title: string;
   body: string;
-  /** JSON text. */
+  /** JSON as text. */
   evidence?: string;
   project_slug?: string;
   machine_id?: string;
@@ -24,7 +24,7 @@ export interface Suggestion {
 export interface Suggestions {
   suggestions: Suggestion[];
   lastRunAt: string | number | null;
-  /** Figures about money are not for this member. */
+  /** Whether costs are hidden from this member. */
   costHidden: boolean;
 }
 
@@ -35,7 +35,7 @@ export interface Spend {
   amountUsd: number;
 }
 
-/** Null without the team's platform. */
+/** Null without the team platform. */
 export function insightsClientOf({ config }: Pick<StoreContext, "config">): InsightsClient | null {
   const cloud = usableCloud(platformCloudConfig(config));
   return cloud && new InsightsClient(cloud);

@@ -19,7 +19,7 @@ import { inSentences } from "./read-git.js";
 
 type Answer = { ok: boolean; message: string };
 
-/** Removes a worktree that holds nothing of anybody's. */
+/** Removes a worktree that contains nobody's work. */
 export async function removeWorktree(ctx: AgentsContext, { path }: { path: string }): Promise<Answer> {
   const repo = await repositoryOf(ctx, path);
   if (!(await entryExists(path))) {
@@ -28,11 +28,12 @@ export async function removeWorktree(ctx: AgentsContext, { path }: { path: strin
   }
   if (!repo) return { ok: false, message: "Refused: no registered project has a worktree there." };
   const folder = await cardFolderOf(path);
-  // Whoever made it by hand finds what it had under the name that they gave it.
+  // The user created this worktree by hand. Files that are kept go under the worktree's own name, so that the user
+  // finds them.
   if (!folder) return remove({ repo, path, cardId: basename(path) });
   const cardId = taskIdFromLabel(folder);
   const part = basename(folder) === basename(path) ? undefined : basename(path);
-  // A start that is under way has its worktree before its agent.
+  // While a card starts, it has a worktree but no agent yet. So wait for the card's lock.
   return withCard(cardId, () => remove({ repo, path, cardId, part }));
 }
 
@@ -78,12 +79,12 @@ async function repositoryOf({ registry }: AgentsContext, path: string): Promise<
       if (await findWorktree(worktrees, path)) return repo;
     }
   }
-  // It may belong to the one that could not be asked.
+  // The worktree may belong to a repository that couldn't be checked.
   if (failures.length > 0) throw failures[0];
   return null;
 }
 
-/** Only this entry: other folders may be on a disk that is away, and git's own clean-up would drop them as well. */
+/** Removes only this entry. Git's own clean-up would also remove entries of folders whose disk isn't connected. */
 async function forget(repo: string | null, path: string): Promise<Answer> {
   if (!repo) return { ok: true, message: "Nothing at that path." };
   const args = ["worktree", "remove", "--force", "--end-of-options", path];

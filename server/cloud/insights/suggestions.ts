@@ -20,7 +20,7 @@ export async function listSuggestions(ctx: AgentsContext, machine = hostname()) 
   return { ...answer, suggestions, otherMachines, cloudDisabled: false };
 }
 
-/** What was found in a machine's own folders can be put right there alone. */
+/** Suggestions about a machine's folders are only useful on that machine. */
 function concerns({ category, machine_id: machine }: Suggestion, own: string): boolean {
   const shortName = (name: string) => name.split(".")[0]?.trim();
   return category !== "project" || !machine || shortName(machine) === shortName(own);
@@ -50,7 +50,7 @@ function requireClient(ctx: AgentsContext, loss: string): InsightsClient {
   return client;
 }
 
-/** Makes a card of a suggestion and takes that as done. */
+/** Creates a card from a suggestion, and marks the suggestion as accepted. */
 export async function createTaskFrom(
   ctx: AgentsContext,
   input: { suggestionId: string; slug: string; title: string; body: string },

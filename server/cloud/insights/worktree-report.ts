@@ -6,10 +6,10 @@ import { findRepository } from "../../store/trust/git-scan/git-folders.js";
 import { inSentences, readGit } from "./read-git.js";
 
 export interface ChangedFile {
-  /** Git's one or two letters. */
+  /** Git's one or two letters, such as "M" or "??". */
   status: string;
   file: string;
-  /** Lines; null for a binary file, or when that isn't known. */
+  /** The number of added lines. Null for a binary file, or if it isn't known. */
   added: number | null;
   removed: number | null;
 }
@@ -18,15 +18,15 @@ export interface WorktreeReport {
   path: string;
   exists: boolean;
   branch: string | null;
-  /** The card that it was made for. */
+  /** The card that the worktree was created for. Null if there is none. */
   cardId: string | null;
-  /** The first of them. */
+  /** Only the first changed files. */
   changed: ChangedFile[];
   changedCount: number;
   recentCommits: { hash: string; subject: string }[];
-  /** It is no worktree that could go, but the folder that the repository itself lies in. */
+  /** Whether this is the repository's own folder, which can't be removed. */
   isOwnFolder: boolean;
-  /** Only what the memory tools and this program put there has changed. */
+  /** Whether all changes come from the memory tools and this program. */
   onlySkerrowNoise: boolean;
 }
 

@@ -3,7 +3,10 @@ import { MemoryCloudClient } from "./memory-cloud-client.js";
 
 const LIMIT_MS = 2_500;
 
-/** What an agent should know of a project from the start, with a blank line after it; empty when there is nothing. */
+/**
+ * Returns what an agent should know about a project from the start, followed by a blank line. Empty if there is
+ * nothing, or no answer in time.
+ */
 export async function coreMemory(slug: string, cloud: CloudAccess): Promise<string> {
   try {
     const client = new MemoryCloudClient(cloud);

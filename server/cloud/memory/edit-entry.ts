@@ -12,9 +12,11 @@ interface Texts {
 
 export interface EntryEdit extends Texts {
   id: string;
-  /** What the texts were when the editing began. */
+  /** The texts as they were when the user started editing. */
   began?: object | undefined;
-  /** Slug of the project or client brain in whose list that was. An entry of the brain's log has none. */
+  /**
+   * The slug of the project or client brain whose list shows the entry. Null if the user edits it in the brain's log.
+   */
   brain?: string | null | undefined;
 }
 
@@ -24,8 +26,8 @@ const PAGES_AT_ONCE = 10;
 const entryChanges = new LookedAfter<Texts | null>();
 
 /**
- * Changes the texts of an entry. An agent or a colleague may have corrected it since somebody began: what only they
- * touched stays, and what can't be merged is refused.
+ * Changes the texts of an entry. If an agent or a colleague has changed it since the user started editing, merges both
+ * changes. Throws if they can't be merged.
  */
 export async function editEntry(
   { memory, log }: { memory: MemoryCloudClient; log: BrainLogClient },
@@ -59,7 +61,10 @@ export async function editEntry(
   });
 }
 
-/** Only admins can read an entry by itself. Most people change one that is new, and so on the first page. */
+/**
+ * Searches the brain's list, because only admins can read a single entry. Starts with one page, because most edited
+ * entries are new.
+ */
 async function findListed(client: MemoryCloudClient, brain: string, id: string): Promise<MemoryEntry | null> {
   let pages = 1;
   for (let first = 0; ; first += pages, pages = PAGES_AT_ONCE) {

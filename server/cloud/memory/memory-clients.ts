@@ -6,13 +6,13 @@ import { cloudConfigOf, platformCloudConfig, usableCloud } from "../../store/clo
 import type { StoreContext } from "../../store/context.js";
 import { MemoryCloudClient } from "./memory-cloud-client.js";
 
-/** Null without a usable team cloud. */
+/** Null if no team cloud is set up. */
 export function memoryClientOf(config: AppConfig): MemoryCloudClient | null {
   const cloud = usableCloud(cloudConfigOf(config));
   return cloud && new MemoryCloudClient(cloud);
 }
 
-/** For what only the team platform knows. */
+/** For requests that only the team platform supports. Null if the team cloud is another one. */
 export function platformMemoryClient({ config }: Pick<StoreContext, "config">): MemoryCloudClient | null {
   const cloud = usableCloud(platformCloudConfig(config));
   return cloud && new MemoryCloudClient(cloud);
@@ -42,10 +42,10 @@ const CODES: Record<number, RpcErrorCode> = {
   409: "CONFLICT",
 };
 
-/** A change that the cloud refused, in its own words. Any other failure stays as it is. */
+/** Turns a refusal by the cloud into an error with the cloud's own words. Returns other errors unchanged. */
 export function brainRefusalToRpcError(error: unknown): unknown {
   if (!isRefusal(error)) return error;
-  // Its words are those of its database.
+  // The cloud's message would be about its database.
   if (error.mayHaveHappened) return new RpcError("BAD_GATEWAY", "Voxbury could not store this. Try again.");
   const code = CODES[error.status];
   if (!code) return error;

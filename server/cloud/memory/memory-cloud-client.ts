@@ -9,7 +9,7 @@ import { isMadeSince, isSameText, makeOnce } from "../../store/cloud/make-once.j
 import type { CloudAccess } from "../../store/context.js";
 
 export interface MemoryClientOptions extends CloudAccess {
-  /** The waits between the tries of a change that the cloud is too busy for. */
+  /** How long to wait before each retry while the cloud is overloaded. */
   overloadRetryMs?: readonly number[];
 }
 
@@ -51,7 +51,7 @@ type Query = Record<string, string | number | undefined>;
 
 const OVERLOAD_RETRY_MS = [30_000, 60_000, 120_000];
 
-/** What the team remembers, in the team cloud. Its answers are handed on as they come. */
+/** The team's memory in the team cloud. Returns the cloud's answers unchanged. */
 export class MemoryCloudClient {
   private readonly access: CloudAccess;
   private readonly overloadRetryMs: readonly number[];
@@ -61,7 +61,7 @@ export class MemoryCloudClient {
     this.overloadRetryMs = overloadRetryMs;
   }
 
-  /** Without a project only in what concerns the whole organization. */
+  /** Without a project, searches only the entries about the whole organization. */
   search(slug: string | null, query: string, limit = 8): Promise<{ hits: MemoryEntry[] }> {
     return this.get(`${memoryOf(slug)}/search`, { q: query, limit });
   }
@@ -83,7 +83,7 @@ export class MemoryCloudClient {
     });
   }
 
-  /** Hands over words from which the team cloud makes memories in its own time. */
+  /** Sends a text that the team cloud later turns into memories. */
   capture(slug: string, text: string, taskId?: string): Promise<unknown> {
     return this.send("POST", `${memoryOf(slug)}/capture`, { body: { text, taskId } });
   }
@@ -136,20 +136,20 @@ export class MemoryCloudClient {
     const archive = () => this.decide("archive", id, CLOUD_LONG_LIMIT_MS);
     return retryWhileOverloaded(archive, this.overloadRetryMs);
   };
-  /** `to` is the client brain that takes the entry. */
+  /** `to` is the client brain that gets the entry. */
   move = (id: string, to: string): Promise<Ok> => this.changeEntry("POST", `${entryOf(id)}/move`, { to });
 
   pending = (): Promise<{ pending: MemorySubmission[] }> => this.get("/api/memory/pending");
   approve = (id: string): Promise<Ok> => this.decide("approve", id);
   reject = (id: string): Promise<Ok> => this.decide("reject", id);
 
-  /** The cloud thinks about these for minutes, and has times when it is too busy for them. */
+  /** The cloud needs minutes for these changes, and is sometimes too busy for them. */
   private changeEntry<T extends object>(method: string, path: string, body?: unknown): Promise<T> {
     const change = () => this.send<T>(method, path, { body, silenceMs: CLOUD_LONG_LIMIT_MS });
     return retryWhileOverloaded(change, this.overloadRetryMs);
   }
 
-  /** What was decided once is not there to be decided again. */
+  /** If an earlier attempt got no answer, a 404 means that it succeeded. */
   private async decide(verb: "archive" | "approve" | "reject", id: string, silenceMs?: number): Promise<Ok> {
     const request = { method: "POST", silenceMs, doneBy: [404], tell: TELL_REFUSAL };
     return (await askCloud(this.access, `${entryOf(id)}/${verb}`, anObjectOrNothing<Ok>(), request)) ?? DONE;
@@ -172,7 +172,7 @@ export class MemoryCloudClient {
 const TELL_REFUSAL: TellRefusal = (status, body) =>
   body === null ? `Memory API error: ${status}` : formatApiError(body, status, "");
 
-/** Tries a change again while the team cloud's database has too much to do. */
+/** Retries a change while the team cloud's database is overloaded. */
 export async function retryWhileOverloaded<T>(
   change: () => Promise<T>,
   waitsMs: readonly number[] = OVERLOAD_RETRY_MS,
@@ -182,7 +182,7 @@ export async function retryWhileOverloaded<T>(
       return await change();
     } catch (error) {
       if (!(error instanceof Error && error.message.includes("D1 DB is overloaded"))) throw error;
-      // Not all at the same moment.
+      // Otherwise all machines would retry at the same moment.
       await wait(waitMs * (1 + Math.random() / 2));
     }
   }

@@ -17,7 +17,7 @@ import { MemoryCloudClient, type Requeued } from "./memory-cloud-client.js";
 type Context = Pick<StoreContext, "config" | "registry">;
 type Done = { ok: boolean; syncState: MemorySyncState };
 
-/** The most that one request puts back into the queue. */
+/** The maximum number of texts that one request puts back into the queue. */
 const REQUEUE_LIMIT = 500;
 
 export async function pendingMemories(
@@ -28,7 +28,7 @@ export async function pendingMemories(
   try {
     return { pending: (await client.pending()).pending, syncState: "ok" };
   } catch (error) {
-    // An older cloud has no such queue.
+    // Older clouds have no such queue.
     if (isRefusal(error, 404)) return { pending: [], syncState: "ok" };
     throw error;
   }
@@ -133,7 +133,7 @@ export async function pinMemory(
 export interface RequeueAnswer extends Requeued {
   outcome: "ok" | "forbidden" | "error";
   syncState: MemorySyncState;
-  /** The batch was full. */
+  /** Whether the limit was reached, so that there are probably more. */
   moreLikely: boolean;
   message?: string;
 }

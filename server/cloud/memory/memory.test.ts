@@ -32,7 +32,7 @@ const asked = () => {
 };
 
 describe("the memory's procedures", () => {
-  it("ask the project's own memory, with what the cloud expects", async () => {
+  it("send the requests that the cloud expects", async () => {
     const entry = { id: "m1", type: "fact", title: "T", body: "B", scope: "project" as const };
     cloud.handle("GET /api/projects/*/memory/*", (_, slug, what) => ({
       json: { memories: [entry], hits: [{ ...entry, title: `${slug} ${what}` }] },
@@ -57,7 +57,7 @@ describe("the memory's procedures", () => {
     expect(cloud.requests).toHaveLength(before);
   });
 
-  it("leave what only the platform knows to the platform", async () => {
+  it("don't ask another cloud for what only the platform knows", async () => {
     if (ctx.config.cloud) ctx.config.cloud.isPlatform = false;
     cloud.handle("POST /api/memory/*/archive", () => ({ json: { ok: true } }));
     expect(await memory.pending()).toEqual({ pending: [], syncState: "cloud-disabled" });
@@ -67,7 +67,7 @@ describe("the memory's procedures", () => {
   it.each([
     [404, "NOT_FOUND", "Gone."],
     [409, "CONFLICT", "Gone."],
-  ])("pass a refusal with %i on in the cloud's words", async (status, code, message) => {
+  ])("pass on a refusal with %i in the cloud's own words", async (status, code, message) => {
     cloud.replace("PATCH /api/memory/*", { status, json: { error: message } });
     await expect(memory.edit({ id: "m1", title: "" })).rejects.toMatchObject({ code, message });
     await expect(memory.edit({ id: "m1" })).rejects.toThrow("title or body is required");
@@ -77,7 +77,7 @@ describe("the memory's procedures", () => {
     ["a project's list", "shop"],
     ["the brain's log", null],
   ])(
-    "keep what a colleague corrected since an edit in %s began, and refuse to write over it",
+    "keep what a colleague has corrected during an edit in %s, and refuse to overwrite it",
     async (_, brain) => {
       const entry = {
         id: "m1",
@@ -115,19 +115,19 @@ describe("the memory's procedures", () => {
       { status: 502, text: "<html>" },
       { outcome: "error", message: "Memory API error: 502" },
     ],
-  ])("tell what became of stuck texts: %j", async (reply, expected) => {
+  ])("report what happened to stuck texts: %j", async (reply, expected) => {
     cloud.replace("POST /api/memory/requeue-stuck", reply);
     expect(await memory.requeueStuck({ slug: "shop" })).toMatchObject(expected);
   });
 
-  it("count whole minutes", async () => {
+  it("round minutes down", async () => {
     const oldestPendingAt = Date.now() - 59_000;
     cloud.replace("GET /api/projects/*/memory/backlog", { json: { pending: 1, total: 3, oldestPendingAt } });
     expect(await memory.backlog({ slug: "shop" })).toMatchObject({ failed: 0, oldestPendingMinutes: 0 });
   });
 });
 
-it("tries a change again only while the cloud has too much to do", async () => {
+it("retries a change only while the cloud is overloaded", async () => {
   const client = new MemoryCloudClient({
     workersUrl: cloud.url,
     apiToken: cloud.token,
@@ -150,7 +150,7 @@ it("tries a change again only while the cloud has too much to do", async () => {
   expect(tries).toBe(1);
 });
 
-it("gives an agent the core of it, or nothing in time", async () => {
+it("gives an agent the core memory, or nothing if there is no answer in time", async () => {
   const access = { workersUrl: cloud.url, apiToken: cloud.token };
   cloud.replace("GET /api/projects/*/memory/core", { json: { markdown: "# Shop\n" }, times: 1 });
   expect(await coreMemory("shop", access)).toBe("# Shop\n\n");

@@ -1,12 +1,12 @@
 import type { ScopeFlag, ScopeLink, ScopeRecord, ScopeState } from "../../../common/records/scope.js";
 import { isDismissal, type ScopeSuggestion, type ScopeSuggestions } from "./suggestions.js";
 
-/** Where one card stands towards what was agreed with the client. */
+/** How a card relates to the scope that was agreed with the client. */
 export interface CardScope {
   links: ScopeLink[];
-  /** The newest open one. */
+  /** The newest open flag. Null if there is none. */
   flag: ScopeFlag | null;
-  /** Items that the card seems to belong to, for a person to confirm. */
+  /** Items that the card seems to belong to, for the user to confirm. */
   suggestion: ScopeSuggestion | null;
   /** The titles of all items named here, by their ids. */
   itemTitles: Record<string, string>;
@@ -36,7 +36,7 @@ export function cardScopeOf(state: ScopeState, suggestions: ScopeSuggestions, ca
   return { links, flag, suggestion, itemTitles };
 }
 
-/** By card id; a card without a badge is missing. */
+/** By card id. Cards without a badge are left out. */
 export function cardScopeBadges(
   state: ScopeState,
   suggestions: ScopeSuggestions,
@@ -67,7 +67,7 @@ export function cardScopeBadges(
   );
 }
 
-/** The newest open flag of each card. */
+/** Returns the newest open flag of each card. */
 function openCardFlags({ flags }: ScopeState): Map<string, ScopeFlag> {
   const newest = new Map<string, ScopeFlag>();
   for (const flag of flags) {
@@ -78,7 +78,10 @@ function openCardFlags({ flags }: ScopeState): Map<string, ScopeFlag> {
   return newest;
 }
 
-/** What a person may still confirm: only items that the scope has today. */
+/**
+ * Returns the suggestion that the user can still confirm, without items that are no longer in the scope. Null if there
+ * is none.
+ */
 function liveSuggestion(
   { doc, matchMode }: ScopeRecord,
   suggestions: ScopeSuggestions,

@@ -18,7 +18,10 @@ const MAX_MATCHED_CHARACTERS = 2_000;
 const MAX_TRACED_COMMITS = 50;
 const LINKS_AT_ONCE = 5;
 
-/** What was agreed with the client, in words and with a blank line after them; empty when there is nothing. */
+/**
+ * Returns the scope that was agreed with the client as text, followed by a blank line. Empty if there is none, or no
+ * answer in time.
+ */
 export const scopeSummary: ScopeServices["scopeSummary"] = async (slug, cloud) => {
   try {
     const { scope, status } = await new ScopeClient(cloud, slug).get(AbortSignal.timeout(SUMMARY_LIMIT_MS));
@@ -28,7 +31,10 @@ export const scopeSummary: ScopeServices["scopeSummary"] = async (slug, cloud) =
   }
 };
 
-/** Asks the team cloud whether a card lies within the scope, and keeps what a person may confirm. Never fails. */
+/**
+ * Asks the team cloud whether a card is within the scope, and stores the suggestion for the user to confirm. Never
+ * throws.
+ */
 export const matchCardToScope: ScopeServices["matchCardToScope"] = async ({
   slug,
   cardId,
@@ -61,7 +67,7 @@ export const matchCardToScope: ScopeServices["matchCardToScope"] = async ({
 
 type Card = { slug: string; cardId: string } & CloudAccess;
 
-/** Links the commits of a landed card to what it was to deliver. Never fails. */
+/** Links the commits of a merged card to the card's scope items. Never throws. */
 export const traceCommits: ScopeServices["traceCommits"] = ({ commits, ...card }) =>
   traceLinks(
     card,
@@ -73,19 +79,19 @@ export const traceCommits: ScopeServices["traceCommits"] = ({ commits, ...card }
     })),
   );
 
-/** The same for the pull request through which a card landed. Never fails. */
+/** The same for the pull request that merged a card. Never throws. */
 export function tracePullRequest({ url, ...card }: Card & { url: string }): Promise<void> {
   return traceLinks(card, "pull request trace", [{ kind: "pr", ref: url, title: url, prState: "merged" }]);
 }
 
-/** The same for what landed before somebody confirmed an item. Never fails. */
+/** The same for work that was merged before the user confirmed an item. Never throws. */
 export async function traceKeptWork(card: Card): Promise<void> {
   await traceLinks(card, "trace of earlier work", await keptCardWork(card.slug, card.cardId));
 }
 
 /**
- * Puts work beside each item that the card is linked to, unless it stands there already. Without one, the work waits
- * with what is suggested for the card.
+ * Links work to each item that the card is linked to, unless that link exists. If the card has no item yet, stores the
+ * work with the card's suggestion.
  */
 async function traceLinks(
   { slug, cardId, ...cloud }: Card,

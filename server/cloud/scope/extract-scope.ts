@@ -21,7 +21,7 @@ const answerSchema = z.object({
   dateNote: scopeDocumentSchema.shape.dateNote,
 });
 
-/** Has an agent read what a client ordered, as a draft that a person reviews. */
+/** Has an agent extract the scope from a client's order, as a draft for the user to review. */
 export async function extractScopeDocument(
   documentText: string,
   projectName: string,

@@ -25,7 +25,7 @@ const resolution = z.discriminatedUnion("action", [
   z.object({ action: z.literal("dismissed") }),
 ]);
 
-/** What was agreed with a project's client. */
+/** The scope that was agreed with a project's client. */
 export const sowRouter = router({
   get: procedure.input(project).query(({ ctx, input }) => scope.getScope(ctx, input)),
   extract: procedure

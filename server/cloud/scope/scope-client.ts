@@ -24,14 +24,14 @@ export interface WorkToMatch {
   kind: "card" | "commit" | "prompt";
   ref?: string;
   title?: string;
-  /** Whether the team cloud keeps what it finds. */
+  /** Whether the team cloud stores the result. */
   record: boolean;
 }
 
 /** One project's agreed scope in the team cloud. */
 export class ScopeClient {
   private readonly path: string;
-  /** The token in here is replaced when the cloud refuses it and this machine stores a newer one. */
+  /** `askCloud` replaces the token in this object if the cloud refuses it and this machine stores a newer one. */
   private readonly access: CloudAccess;
 
   constructor({ workersUrl, apiToken }: CloudAccess, slug: string) {
@@ -43,7 +43,7 @@ export class ScopeClient {
     return askCloud(this.access, this.path, scopeStateSchema, { signal, tell: TELL_REFUSAL });
   }
 
-  /** A second try would be refused for the version that the first one has made. */
+  /** After a lost answer, a second request would be refused, because the first one has created a new version. */
   save(body: { doc: ScopeDocument; fileName: string }): Promise<unknown> {
     const { data: doc } = scopeDocumentSchema.safeParse(body.doc);
     return makeOnce<unknown>(this.access, {

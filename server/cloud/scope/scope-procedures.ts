@@ -50,7 +50,7 @@ export async function getScope(ctx: Context, place: Place): Promise<ScopeState> 
   return translated(new ScopeClient(cloud, slug).get());
 }
 
-/** A draft for a person to review, and the text that it was made from; nothing is kept. */
+/** Returns a draft for the user to review, and the text that it is based on. Stores nothing. */
 export async function extractScope(
   ctx: Context,
   { upload, projectStart, ...place }: Place & { upload: ScopeUpload; projectStart?: string | null },
@@ -78,7 +78,7 @@ export interface ScopeSave {
   /** Null for a new document. */
   baseVersion: number | null;
   confirmReplace: boolean;
-  /** Items that were folded into others, whose links follow. */
+  /** Items that were merged into others. Their links move along. */
   merges?: { from: string; into: string }[];
   fileBase64?: string;
   contentType?: string;
@@ -89,7 +89,7 @@ export function saveScope(ctx: Context, { slug, doc, merges, ...save }: Place & 
   return change(ctx, { slug }, (client) => client.save(body));
 }
 
-/** Runs a change in the team cloud and, once that has taken it, what follows from it on this machine. */
+/** Makes a change in the team cloud. If that succeeds, runs `afterwards` on this machine. */
 export async function change(
   ctx: Context,
   place: Place,
@@ -155,12 +155,15 @@ export function cardScope(
   return badges(ctx, place, NO_CARD_SCOPE, (state, suggestions) => cardScopeOf(state, suggestions, cardId));
 }
 
-/** By card id; a card without a badge is missing. */
+/** By card id. Cards without a badge are left out. */
 export function boardScope(ctx: Context, place: Place): Promise<Record<string, CardScopeBadge>> {
   return badges(ctx, place, {}, cardScopeBadges);
 }
 
-/** A project without a scope in the team cloud has none to show. After a failure the page keeps what it had. */
+/**
+ * Returns `none` if the project has no scope in the team cloud. Throws if the cloud fails, so that the page keeps its
+ * earlier badges.
+ */
 async function badges<T>(
   ctx: Context,
   place: Place,
@@ -198,7 +201,7 @@ function toRpcError(error: unknown): unknown {
   const { status, body, trouble, message } = error;
   if (trouble === "unreadable") {
     logFailure("sow", "sow: unreadable Worker response", error);
-    // What is no JSON, such as the sign-in page of some network, is not of the cloud.
+    // An answer that isn't JSON, such as the sign-in page of some network, isn't from the cloud.
     const sentence =
       body === null
         ? message
@@ -207,7 +210,7 @@ function toRpcError(error: unknown): unknown {
   }
   if (trouble === "silent" || status >= 500)
     return new RpcError("INTERNAL_SERVER_ERROR", "Voxbury could not be reached. Try again in a minute.");
-  // What the page needs to offer a way on, such as the items that a change would cut off.
+  // Details that the page needs to suggest a solution, such as the items that would lose their links.
   const { error: _, cause: type, ...payload } = isObject(body) ? body : {};
   const code = REFUSALS[status] ?? "BAD_REQUEST";
   return new RpcError(code, message, typeof type === "string" && type ? { ...payload, type } : undefined);

@@ -53,7 +53,7 @@ describe("parseScopeExtraction", () => {
       JSON.stringify({ result: typeof result === "string" ? result : JSON.stringify(result) }),
     );
 
-  it("gives everything new ids, and mends what agents write", () => {
+  it("gives everything new ids, and repairs an agent's JSON", () => {
     const text = JSON.stringify(answer).replace("}],", "},],");
     const { milestones, items } = parse(`\`\`\`json\n${text}\n\`\`\``);
     expect(items[0]).toMatchObject({ milestoneId: milestones[0]?.id, sourceVerified: true });
@@ -110,7 +110,7 @@ Cla\u0301usula 22 – Manutenção`;
     ["§21 保守", true],
     ["§22 Manutenção", true],
     ["§23 保守", false],
-  ])("takes %j for %s", (sourceRef, expected) => {
+  ])("checks whether %j is in the document: %s", (sourceRef, expected) => {
     const { items } = verifyScopeSources(document({ items: [item({ sourceRef })] }), text);
     expect(items[0]?.sourceVerified).toBe(expected);
   });
@@ -145,7 +145,7 @@ describe("badges", () => {
     unassignedLinks: [],
   };
 
-  it("says of each card the most important thing", () => {
+  it("shows the most important one for each card", () => {
     expect(cardScopeBadges(state, suggestions)).toEqual({
       out: { badge: "out", itemTitle: null },
       linked: { badge: "linked", itemTitle: "Shop" },
@@ -154,7 +154,7 @@ describe("badges", () => {
     expect(cardScopeBadges({ ...state, scope: null }, suggestions)).toEqual({});
   });
 
-  it("gives one card its links, its newest flag and what may be confirmed", () => {
+  it("returns a card's links, its newest flag and its suggestion", () => {
     const titles = { "item-000001": "Shop" };
     expect(cardScopeOf(state, suggestions, "suggested")).toMatchObject({
       ...{ links: [], flag: null, itemTitles: titles },
@@ -186,13 +186,13 @@ WARNING: Build was due 2026-04-01; not complete: Shop
 If the task matches no scope item or matches an exclusion, tell the developer before writing code and name the closest item.`);
   });
 
-  it("names ten unfinished items of a late phase", () => {
+  it("names at most ten unfinished items of a late phase", () => {
     const items = Array.from({ length: 13 }, (_, index) => item({ id: `i${index}`, title: `T${index}` }));
     const text = scopeSummaryText(document({ items }), status({ i0: "complete" }));
     expect(text).toContain("not complete: T1, T2, T3, T4, T5, T6, T7, T8, T9, T10 +2 more\n");
   });
 
-  it("leaves out as little as it must to stay within 8,000 characters", () => {
+  it("leaves out as little as possible to stay within 8,000 characters", () => {
     const items = Array.from({ length: 300 }, (_, index) =>
       item({ id: `i${index}`, title: "x".repeat(99), milestoneId: "m2" }),
     );

@@ -3,7 +3,7 @@ import { isFresh } from "../../lib/fresh.js";
 import type { CloudAccess } from "../../store/context.js";
 import { ScopeClient } from "./scope-client.js";
 
-/** Every open board and card asks again and again, and each answer is the whole scope. */
+/** Every open board and card asks again and again, and each answer contains the whole scope. */
 const KEPT_MS = 10_000;
 
 interface Answer {
@@ -17,7 +17,7 @@ export const forgetScopeStates = (): void => answers.clear();
 
 const keyOf = ({ workersUrl }: CloudAccess, slug: string) => `${workersUrl} ${slug}`;
 
-/** The project's scope as it was moments ago, for badges. A failure is kept as long as an answer. */
+/** Returns the project's scope for badges, possibly a few seconds old. A failure is kept as long as an answer. */
 export function recentScopeState(cloud: CloudAccess, slug: string): Promise<ScopeState> {
   const key = keyOf(cloud, slug);
   const kept = answers.get(key);
@@ -27,7 +27,7 @@ export function recentScopeState(cloud: CloudAccess, slug: string): Promise<Scop
   return state;
 }
 
-/** Changes the scope. What was asked before may not know of it yet, so nobody gets it any more. */
+/** Changes the scope. Forgets the last answer, because it may not include the change. */
 export async function changeScope<T>(
   cloud: CloudAccess,
   slug: string,

@@ -6,11 +6,11 @@ type ScopeStatus = NonNullable<ScopeState["status"]>;
 
 export interface SummaryOptions {
   descriptions: boolean;
-  /** How many of the last items are left out. */
+  /** The number of items that are left out at the end. */
   hiddenItems: number;
-  /** Exclusions by their id alone. */
+  /** Whether exclusions are only named by their ids. */
   exclusionIds: boolean;
-  /** How many unfinished items a late phase names. */
+  /** The maximum number of unfinished items that are named for a late phase. */
   warningTitles: number;
 }
 
@@ -20,7 +20,7 @@ const CLOSING =
 
 const FULL: SummaryOptions = { descriptions: true, hiddenItems: 0, exclusionIds: false, warningTitles: 10 };
 
-/** What was agreed with the client, with as much detail as an agent's prompt has room for. */
+/** Returns the scope that was agreed with the client, with as much detail as fits into an agent's prompt. */
 export function scopeSummaryText(doc: ScopeDocument, status: ScopeStatus): string {
   const textWith = (options: Partial<SummaryOptions>) =>
     scopeSummaryLines(doc, status, { ...FULL, ...options });
@@ -34,7 +34,7 @@ export function scopeSummaryText(doc: ScopeDocument, status: ScopeStatus): strin
     if (fits(text)) return text;
   }
   if (doc.items.length > 0 && fits(textWith(hidden))) {
-    // The text gets shorter with each item that is left out, so the first one that fits is found by halves.
+    // The text gets shorter with each item that is left out, so a binary search finds the longest one that fits.
     let tooFew = 0;
     let enough = doc.items.length;
     while (enough - tooFew > 1) {
@@ -80,7 +80,7 @@ export function scopeSummaryLines(doc: ScopeDocument, status: ScopeStatus, optio
 
 const shortId = (id: string) => id.slice(-6);
 
-/** What is missing of a phase that is late, or soon will be. */
+/** Names the unfinished items of a phase that is late or at risk. Null if there is nothing to warn about. */
 function warningOf(
   { id, name, due }: ScopeMilestone,
   { items }: ScopeDocument,

@@ -81,7 +81,7 @@ describe("sow.extract", () => {
     dateNote: null,
   };
 
-  it("reads a contract with an agent that can do nothing else, and saves what a person agreed to", async () => {
+  it("reads a contract with an agent that has no tools, and saves what the user accepted", async () => {
     steerAgent(place.agentDir, {
       printAnswers: [{ match: "statement of work", answer: JSON.stringify(answer) }],
     });
@@ -135,7 +135,7 @@ describe("sow.extract", () => {
       "Plenara could not read this scope. Try a different file or try again.",
     ],
     ["a limit", { stdout: JSON.stringify(limit) }, `Claude returned an error: ${limit.result}`],
-  ])("blames the document for %s only if it may be at fault", async (_, answer, message) => {
+  ])("reports %s, and blames the document only if it may be the cause", async (_, answer, message) => {
     steerAgent(place.agentDir, { printAnswers: [answer] });
     const upload = { kind: "text" as const, fileName: "a.md", text: "1 Build" };
     const failure = { code: "INTERNAL_SERVER_ERROR", message };
@@ -143,8 +143,8 @@ describe("sow.extract", () => {
   });
 });
 
-describe("a card that starts", () => {
-  it("is held against the scope, until a person has decided", async () => {
+describe("a card in a project with a scope", () => {
+  it("is compared with the scope until the user has decided", async () => {
     scope.match = { verdict: "in", itemIds: ["b"], exclusionId: null, reason: "r" };
     await matchCardToScope(card("c1"));
     expect(matches()).toEqual([
@@ -157,7 +157,7 @@ describe("a card that starts", () => {
     expect(matches()).toHaveLength(1);
     expect(await app.sow.boardScope({ slug })).toEqual({});
 
-    // A person says no while the cloud still thinks.
+    // The user dismisses the suggestion while the cloud is still working on it.
     const answerAtOnce = cloud.replace("POST /api/projects/*/sow/match", { json: scope.match, delayMs: 200 });
     const thinking = matchCardToScope(card("c3"));
     await expect.poll(() => matches().length).toBe(2);
@@ -175,7 +175,7 @@ describe("a card that starts", () => {
     expect(matches()).toHaveLength(3);
   });
 
-  it("keeps nothing here where the cloud flags by itself, nor over a file that can't be read", async () => {
+  it("gets no suggestion if the cloud flags cards itself, or if the file can't be read", async () => {
     scope.match = { verdict: "in", itemIds: ["b"], exclusionId: null, reason: "r" };
     await app.sow.setMatchMode({ slug, matchMode: "flag" });
     await matchCardToScope(card("c1"));
@@ -189,7 +189,7 @@ describe("a card that starts", () => {
     expect(await app.sow.boardScope({ slug })).toEqual({});
   });
 
-  it("brings its commits and its pull request to each of its items, once", async () => {
+  it("links its commits and its pull request to each of its items, once", async () => {
     for (const itemId of ["a", "b"])
       await app.sow.link({ slug, itemId, kind: "card", ref: "c1", title: "Pay", source: "manual" });
     const commits = ["1", "2", "3"].map((sha) => ({ sha, subject: `Do ${sha}`, date: "" }));
@@ -204,14 +204,14 @@ describe("a card that starts", () => {
     expect(traced.at(-1)).toMatchObject({ kind: "pr", prState: "merged", source: "match" });
   });
 
-  it("brings what landed before a person has confirmed its items", async () => {
+  it("links what was merged before the user confirmed its items", async () => {
     scope.match = { verdict: "in", itemIds: ["a", "b"], exclusionId: null, reason: "r" };
     await matchCardToScope(card("c1"));
     const place = { slug, cardId: "c1", ...access() };
     for (const _ of "12")
       await traceCommits({ ...place, commits: [{ sha: "1", subject: "Do it", date: "" }] });
     await tracePullRequest({ ...place, url: "https://x/pull/1" });
-    // The card is started once more.
+    // The card is started again.
     await matchCardToScope(card("c1"));
     expect((await app.sow.cardScope({ slug, cardId: "c1" })).suggestion).not.toHaveProperty("work");
     expect(scope.links).toEqual([]);
@@ -224,7 +224,7 @@ describe("a card that starts", () => {
     expect(readFileSync(getScopeSuggestionsPath(slug), "utf8")).not.toContain("c1");
   });
 
-  it("knows of the scope when the cloud answers, and does without when it doesn't", async () => {
+  it("works without the scope if the cloud doesn't answer", async () => {
     scope.status = { items: {}, milestones: {}, project: "no_dates", today: "2026-01-01" };
     expect(await scopeSummary(slug, access())).toMatch(/^Project scope \(agreed SOW\).*\n\n$/s);
     cloud.replace("GET /api/projects/*/sow", { status: 502 });
@@ -234,7 +234,7 @@ describe("a card that starts", () => {
     await expect(app.sow.boardScope({ slug })).rejects.toMatchObject(silence);
     await expect(app.sow.cardScope({ slug, cardId: "c1" })).rejects.toMatchObject(silence);
     await expect(app.sow.boardScope({ slug })).rejects.toMatchObject(silence);
-    // The summary, the match and one question for all three badges.
+    // Two for summaries, one for the match, and one for all three badges.
     expect(cloud.requestsTo("GET /api/projects/*/sow")).toHaveLength(4);
     await expect(app.sow.get({ slug })).rejects.toMatchObject(silence);
   });
@@ -246,7 +246,7 @@ describe("a card that starts", () => {
       "The team cloud's answer could not be read.",
     ],
     ["a newer cloud", { json: { sow: 7 } }, /^Voxbury returned a scope this version cannot read/],
-  ])("says of %s what it is", async (_, reply, sentence) => {
+  ])("recognises %s", async (_, reply, sentence) => {
     onTestFinished(cloud.replace("GET /api/projects/*/sow", reply));
     await expect(app.sow.get({ slug })).rejects.toThrow(sentence);
   });

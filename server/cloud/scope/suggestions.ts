@@ -2,7 +2,7 @@ import type { ScopeLink } from "../../../common/records/scope.js";
 import { readJsonFile, readStateFile, UNCHANGED, updateJsonFile } from "../../store/json-file.js";
 import { getScopeSuggestionsPath } from "../../store/paths.js";
 
-/** A commit or a pull request that a card brought, to stand beside what the card was to deliver. */
+/** A commit or pull request of a card. It is shown with the scope item that the card belongs to. */
 export type CardWork = Pick<ScopeLink, "kind" | "ref" | "title"> & { prState?: string };
 
 export interface ScopeSuggestion {
@@ -11,11 +11,11 @@ export interface ScopeSuggestion {
   exclusionId: string | null;
   reason: string;
   matchedAt: string;
-  /** What landed while nobody had confirmed an item yet. */
+  /** Work that was merged before the user confirmed an item. */
   work?: CardWork[];
 }
 
-/** A person said that the card belongs to no item, or took it away from one. */
+/** The user said that the card belongs to no item, or removed it from one. */
 export interface ScopeDismissal {
   dismissed: true;
   dismissedAt: string;
@@ -28,12 +28,12 @@ export function isDismissal(entry: ScopeSuggestion | ScopeDismissal): entry is S
   return "dismissed" in entry;
 }
 
-/** For badges: an unreadable file has none. */
+/** For badges. An unreadable file counts as empty. */
 export async function readScopeSuggestions(slug: string): Promise<ScopeSuggestions> {
   return (await readJsonFile<ScopeSuggestions>(getScopeSuggestionsPath(slug))) ?? {};
 }
 
-/** For decisions: fails for an unreadable file, which may hold a dismissal. */
+/** For decisions. Throws if the file can't be read, because it may contain a dismissal. */
 export async function isSuggestionDismissed(slug: string, cardId: string): Promise<boolean> {
   const { value } = await readStateFile<ScopeSuggestions>(getScopeSuggestionsPath(slug));
   const entry = value && Object.hasOwn(value, cardId) ? value[cardId] : undefined;
@@ -55,7 +55,7 @@ async function changeEntry(slug: string, cardId: string, change: (earlier: Entry
   );
 }
 
-/** Keeps what the team cloud thinks of a card. It thinks for a while, and a person may have decided meanwhile. */
+/** Stores the team cloud's suggestion for a card, unless the user has dismissed it while the cloud was working. */
 export async function suggestScope(
   slug: string,
   cardId: string,
@@ -67,7 +67,10 @@ export async function suggestScope(
   });
 }
 
-/** Keeps what landed until a person confirms an item. Without a suggestion, nobody will. */
+/**
+ * Stores merged work until the user confirms an item. Does nothing if the card has no suggestion, because then there is
+ * nothing to confirm.
+ */
 export async function keepCardWork(slug: string, cardId: string, work: readonly CardWork[]): Promise<void> {
   await changeEntry(slug, cardId, (earlier) => {
     if (!earlier || isDismissal(earlier)) return earlier;
@@ -83,7 +86,7 @@ export async function keptCardWork(slug: string, cardId: string): Promise<CardWo
   return entry && !isDismissal(entry) ? (entry.work ?? []) : [];
 }
 
-/** The card is linked to that item now. Others that were suggested with it may follow. */
+/** Removes an item from a card's suggestion, because the card is now linked to it. Other suggested items stay. */
 export async function settleSuggestion(slug: string, cardId: string, itemId: string): Promise<void> {
   await changeEntry(slug, cardId, (earlier) => {
     if (!earlier || isDismissal(earlier)) return undefined;

@@ -4,11 +4,11 @@ import { lengthOfWords } from "../../lib/documents/page-text.js";
 export type ScopeUpload =
   { kind: "text"; fileName: string; text: string } | { kind: "pdf"; fileName: string; base64: string };
 
-/** What one agent call can read. */
+/** The longest text that one agent call can read. */
 const MAX_CHARACTERS = 150_000;
 const ENDINGS = { pdf: /\.pdf$/i, text: /\.(md|markdown|txt|docx)$/i };
 
-/** The document's text, or a sentence for the one who uploaded it. */
+/** Returns the document's text. Its errors are written for the user. */
 export async function extractUploadText(upload: ScopeUpload, signal?: AbortSignal): Promise<string> {
   if (!ENDINGS[upload.kind].test(upload.fileName))
     throw new Error("Unsupported file type. Use PDF, DOCX, Markdown or plain text.");

@@ -3,21 +3,21 @@ import type { ScopeDocument } from "../../../common/records/scope.js";
 const PAGE_MARKER = /\[page \d+\]/g;
 const PAGE_REFERENCE = /\b(?:pp|p|page)\.?\s*\d+/gi;
 const NUMBER = /\d+(?:\.\d+)*/;
-/** Numbers of sections that stand in the text as a whole: "4.2", but not the one within "14.2" or "4.21". */
+/** Complete section numbers: "4.2", but not the one within "14.2" or "4.21". */
 const WHOLE_NUMBERS = /(?<![\d.])\d+(?:\.\d+)*(?!\d|\.\d)/g;
-/** At the start of a line, or of a table's cell, where a word for "section" may come first: "Clause 3", "第3条". */
+/** Section numbers at the start of a line or table cell, with or without a word for "section": "Clause 3", "第3条". */
 const LINE_NUMBERS =
   /(?:^[ \t#>*_|-]*|\| )(?:§[ \t]?|[\p{L}\p{M}]{1,12}\.?[ \t]?)?(\d+)(?=[.):–\s\p{L}-])/gmu;
 const MIN_PHRASE_CHARACTERS = 4;
 const EDGE_CHARACTERS = " ,.:;-–—";
 
-/** Says of each item whether the document has the section, or the words, that it refers to. */
+/** Checks for each item whether the document contains the section, or the words, that the item refers to. */
 export function verifyScopeSources(doc: ScopeDocument, documentText: string): ScopeDocument {
   const isInText = sourceCheck(documentText);
   return { ...doc, items: doc.items.map((item) => ({ ...item, sourceVerified: isInText(item.sourceRef) })) };
 }
 
-/** Prepares the text once for all references. */
+/** Returns a function that checks a reference. Prepares the text only once. */
 function sourceCheck(documentText: string): (sourceRef: string) => boolean {
   const text = documentText.normalize("NFKC").replace(PAGE_MARKER, "");
   const words = normalised(text);

@@ -16,11 +16,11 @@ import { sendSnippets } from "./send-snippets.js";
 import { bugLogSnippets, dedupedBugs, knowledgeSnippets, memoryLogSnippets } from "./snippets.js";
 
 export interface MigrationOptions {
-  /** Without it nothing is sent. */
+  /** If this is false, nothing is sent. */
   apply: boolean;
   scanRoot?: string;
   homeSkerrow?: string;
-  /** These folders alone. */
+  /** Only these folders. */
   skerrowDirs?: readonly string[];
   includeOptedOut?: boolean;
   includeActivityLog?: boolean;
@@ -41,11 +41,11 @@ export interface MigrationOutcome {
   memoryCount: number;
   memoryTelemetryCount: number;
   totalSnippets: number;
-  /** Nothing has changed since it was sent. */
+  /** Whether nothing has changed since the last time. */
   skipped: boolean;
   applied: boolean;
   sent: number;
-  /** An admin removed them from the brain. */
+  /** The number of texts that an admin has removed from the brain. */
   refused: number;
   enqueued: number;
   deduped: number;
@@ -59,12 +59,12 @@ export interface MigrationResult {
   stateWriteError?: string;
 }
 
-/** By folder: what was sent of it, and to which cloud. Old entries name none. */
+/** What was sent from each folder, and to which cloud. Old entries name no cloud. */
 type MigrationRecord = Record<string, { hash: string; migratedAt: string; cloud?: string }>;
 
 const MAX_DEPTH = 6;
 
-/** Every folder of the old tool below a place, and the one in the home folder. */
+/** Finds all folders of the old memory tool below `scanRoot`, and the one in the home folder. */
 export async function discoverSkerrowDirs({
   scanRoot = join(homedir(), "Sites"),
   homeSkerrow = join(homedir(), ".skerrow"),
@@ -101,7 +101,7 @@ export async function extractSkerrowDir(folder: string, { includeActivityLog = f
   };
 }
 
-/** Moves what the old tool kept in files into the team's memory. It changes nothing in its folders. */
+/** Sends the files of the old memory tool to the team's memory. Changes nothing in its folders. */
 export async function migrateSkerrowData(
   { registry }: Pick<StoreContext, "registry">,
   options: MigrationOptions,
@@ -121,7 +121,8 @@ export async function migrateSkerrowData(
     if (outcome.excluded || snippets.length === 0) continue;
     const hash = digestOf(snippets.join(" "));
     const sent = ownValue(record, skerrowDir);
-    // Another organization's cloud has none of it, and the folder may be removed next.
+    // Another organization's cloud may have got these texts, and this one needs them, too. The folder may be removed
+    // next.
     const isOfAnother = cloud && sent?.cloud && sent.cloud !== cloud;
     outcome.skipped = sent?.hash === hash && !isOfAnother;
     if (outcome.skipped || !options.apply || !options.cloud) continue;

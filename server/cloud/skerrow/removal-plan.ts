@@ -7,12 +7,12 @@ import { isSkerrowRule, mentionsSkerrow, skerrowSectionLines, stripSkerrowHooks 
 
 /** What the retired memory tool Skerrow left in a repository. */
 export interface SkerrowRemovalPlan {
-  /** Its folder is there. */
+  /** Whether its folder exists. */
   deleteSkerrow: boolean;
   hooksToRemove: number;
   editClaudeMd: boolean;
   rulesToDelete: string[];
-  /** What a person has to look at. */
+  /** What the user has to check by hand. */
   leftAlone: string[];
   /** Files that would be lost with the folder. */
   unmigratedFiles: string[];
@@ -41,7 +41,7 @@ const OWN_COPY = /^(?:voxbury|buglog|memory)\.conflict\..*\.(?:md|json)$/;
 
 const readText = (path: string) => readFile(path, "utf8").catch(() => null);
 
-/** Looks, and changes nothing. */
+/** Checks what has to be removed, and changes nothing. */
 export async function buildPlan(repoPath: string): Promise<SkerrowRemovalPlan> {
   const leftAlone: string[] = [];
   const settings = await readText(join(repoPath, SETTINGS));
@@ -92,7 +92,7 @@ export async function ruleFiles(repoPath: string): Promise<string[]> {
     .sort();
 }
 
-/** Files that nobody carries over and the tool did not make, by their path in its folder. */
+/** Returns the files that are neither migrated nor made by the tool, as paths in its folder. */
 export async function unmigratedSkerrowFiles(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true, recursive: true }).catch(() => []);
   return entries
@@ -106,7 +106,7 @@ export async function unmigratedSkerrowFiles(folder: string): Promise<string[]> 
     .sort();
 }
 
-/** The folders above one, from its parent on, up to the home folder. */
+/** Returns the folders above a folder, starting with its parent. Stops before the home folder. */
 export function ancestorsOf(folder: string, home: string, most: number): string[] {
   const found: string[] = [];
   for (let at = dirname(folder); found.length < most && at !== dirname(at); at = dirname(at)) {

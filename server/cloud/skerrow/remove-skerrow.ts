@@ -18,7 +18,7 @@ export interface LocalRemoval {
   plan: SkerrowRemovalPlan;
   applied: boolean;
   nothingToDo: boolean;
-  /** Why nothing was removed, though there was something. */
+  /** Why nothing was removed, or what failed after the removal. Null if nothing went wrong. */
   reason: string | null;
   backupDir: string | null;
   migratedSnippets: number | null;
@@ -31,14 +31,14 @@ interface RemovalSteps {
   slug: string;
   apply: boolean;
   now?: Date;
-  /** Brings the tool's knowledge into the team's memory. */
+  /** Sends the tool's knowledge to the team's memory. */
   migrate(): Promise<{ snippets: number; refused: number }>;
-  /** How much the team's memory knows of the project. */
+  /** Returns how many entries the team's memory has about the project. */
   verify(): Promise<{ snippets: number }>;
   setSyncSkerrowOff(): Promise<void>;
 }
 
-/** Removes the tool from a repository once nothing can be lost: each step before is a guard. */
+/** Removes the tool from a repository. All steps before that make sure that nothing gets lost. */
 export async function removeSkerrow(steps: RemovalSteps): Promise<LocalRemoval> {
   const { repoPath, slug, apply, now = new Date() } = steps;
   const plan = await buildPlan(repoPath);
@@ -92,7 +92,7 @@ export async function removeSkerrow(steps: RemovalSteps): Promise<LocalRemoval> 
   return result;
 }
 
-/** Copies every file that the removal may touch, and makes sure of each. */
+/** Copies every file that the removal may change, and checks each copy. */
 export async function backupBeforeRemoval({
   repoPath,
   slug,
@@ -138,7 +138,7 @@ export async function backupBeforeRemoval({
   return { dir, files };
 }
 
-/** Each file is read anew: somebody may have worked on it since the plan was made. */
+/** Reads each file again, because it may have changed since the plan was made. */
 async function removeFiles(repoPath: string, plan: SkerrowRemovalPlan): Promise<void> {
   await change(join(repoPath, SETTINGS), (text) => {
     const stripped = stripSkerrowHooks(text);

@@ -2,16 +2,16 @@ import type { MemoryCloudClient } from "../memory/memory-cloud-client.js";
 import { batchSnippets } from "./snippets.js";
 
 export interface SentSnippets {
-  /** Those that reached the cloud, in order. */
+  /** The texts that reached the cloud, in order. */
   sent: string[];
   enqueued: number;
   deduped: number;
-  /** What the cloud got and did not take. */
+  /** The number of texts that the cloud received, but didn't process. */
   droppedByServer: number;
   error?: string;
 }
 
-/** Hands texts to a project's memory, and stops at the first refusal. */
+/** Sends texts to a project's memory. Stops at the first error. */
 export async function sendSnippets(
   client: Pick<MemoryCloudClient, "syncBatch">,
   slug: string,

@@ -1,6 +1,6 @@
 import { isObject, parseJson } from "../../../common/json.js";
 
-/** The settings without the tool's hooks; null for a text that is no JSON object. */
+/** Returns the settings without the tool's hooks. Null if the text isn't a JSON object. */
 export function stripSkerrowHooks(settingsText: string): { text: string; removed: number } | null {
   const settings = parseJson(settingsText);
   if (!isObject(settings)) return null;
@@ -38,11 +38,11 @@ const REFERENCES = {
 export interface SectionRemoval {
   text: string;
   removed: boolean;
-  /** Why a person has to do it. */
+  /** Why the user has to edit the text by hand. Null if they don't. */
   unsafe: string | null;
 }
 
-/** Takes the tool's own section out of a text, if nothing else speaks of it. */
+/** Removes the tool's own section from a text, unless the rest mentions the tool, too. */
 export function skerrowSectionLines(text: string): SectionRemoval {
   const kept: string[] = [];
   let removed = false;
@@ -67,7 +67,7 @@ export function skerrowSectionLines(text: string): SectionRemoval {
   return { text: `${rest.replace(/\n{3,}/g, "\n\n").trimEnd()}\n`, removed, unsafe: null };
 }
 
-/** Whether a file of rules says nothing but how to use the tool. */
+/** Checks whether a rules file is only about the tool. */
 export function isSkerrowRule(text: string): boolean {
   const body = text.replace(/^---\r?\n[\s\S]*?\r?\n---\r?\n?/, "");
   const lines = body.split("\n").filter((line) => line.trim() && !/^#{1,6}\s/.test(line));

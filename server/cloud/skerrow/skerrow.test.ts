@@ -9,7 +9,7 @@ import { removeSkerrowForProject } from "./remove-for-project.js";
 import { isSkerrowRule, skerrowSectionLines, stripSkerrowHooks } from "./skerrow-texts.js";
 import { batchSnippets, knowledgeSnippets, memoryFileSnippet, memoryLogSnippets } from "./snippets.js";
 
-describe("what the old memory tool knew", () => {
+describe("the old memory tool's knowledge", () => {
   it("is read from its files", () => {
     const text =
       "## Key Learnings\n- Use tabs\n- <!-- none -->\n- \n## Other\n- no\n## Decision log\n* We ship\n";
@@ -28,11 +28,11 @@ describe("what the old memory tool knew", () => {
     ["Use tabs.", "Memory (memory) note\n\nUse tabs."],
     ["---\ntype: user\n---\nMine.", null],
     ["---\npersonal: true\n---\nMine.", null],
-  ])("leaves out what is the user's own (%#)", (text, snippet) => {
+  ])("leaves out personal notes (%#)", (text, snippet) => {
     expect(memoryFileSnippet("note.md", text)).toBe(snippet);
   });
 
-  it("travels in batches", () => {
+  it("is sent in batches", () => {
     const sizes = (lengths: number[]) =>
       batchSnippets(lengths.map((length) => "x".repeat(length))).map(({ length }) => length);
     expect(sizes(Array(101).fill(1))).toEqual([100, 1]);
@@ -47,14 +47,14 @@ describe("the tool's traces in texts", () => {
     ["# A\nUse Skerrow.\n## Skerrow\ny", null, /outside the section/],
     ["# A\nUse Skerrow.", null, /outside a removable section/],
     ["# A", null, null],
-  ])("%j", (text, rest, unsafe) => {
+  ])("removes the tool's section if that is safe: %j", (text, rest, unsafe) => {
     const section = skerrowSectionLines(text);
     expect(section.removed ? section.text : null).toBe(rest);
     if (unsafe) expect(section.unsafe).toMatch(unsafe);
     else expect(section.unsafe).toBeNull();
   });
 
-  it("are its hooks and its rules, and nothing else", () => {
+  it("removes the tool's hooks and recognises its rules, but leaves others alone", () => {
     const hook = (command: string) => ({ type: "command", command });
     const groups = [
       { hooks: [hook("node .skerrow/hooks/a.js"), hook("mine")] },
@@ -109,7 +109,7 @@ describe("removing the tool", () => {
     readFileSync(join(repoPath, "CLAUDE.md"), "utf8") === files["CLAUDE.md"] &&
     cloud.brain.files("site").get("CLAUDE.md")?.text === files["CLAUDE.md"];
 
-  it("keeps a copy of everything and takes it out of the team's files too", async () => {
+  it("makes a backup, and cleans the team's files, too", async () => {
     expect(await remove(false)).toMatchObject({
       applied: false,
       plan: { deleteSkerrow: true, editClaudeMd: true },
@@ -152,7 +152,7 @@ describe("removing the tool", () => {
       /the corpus holds nothing/,
     ],
     ["the cloud can't say", "GET /api/projects/*/memory/knowledge", { status: 503 }, /corpus returned 503/],
-  ] as const)("changes nothing when %s", async (_, route, reply, reason) => {
+  ] as const)("changes nothing if %s", async (_, route, reply, reason) => {
     cloud.replace(route, reply);
     const result = await remove();
     expect(result.applied).toBe(false);
@@ -160,7 +160,7 @@ describe("removing the tool", () => {
     expect(isWhole()).toBe(true);
   });
 
-  it("gives another organization's cloud what only the former one has", async () => {
+  it("sends the knowledge to another organization's cloud, even if the former one has it", async () => {
     answerAs(cloud, []);
     expect((await remove()).applied).toBe(false);
     cloud = await openTeamCloud();
@@ -169,7 +169,7 @@ describe("removing the tool", () => {
     expect(cloud.requestsTo("POST /api/projects/*/memory/sync")).toHaveLength(1);
   });
 
-  it("changes nothing while somebody's own file lies in the tool's folder", async () => {
+  it("changes nothing while the tool's folder contains a user's own file", async () => {
     repoPath = await makeRepo({
       place,
       at: join(place.home, "own"),

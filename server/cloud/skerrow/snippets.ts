@@ -1,7 +1,7 @@
 import { isObject, parseJson, textOf } from "../../../common/json.js";
 import { type BugLogRow, dedupeBugsByContent } from "../../agents/memory/bug-rows.js";
 
-/** Short texts of which the team cloud makes memories. */
+/** The limits of one request. A snippet is a short text that the team cloud turns into a memory. */
 export const SYNC_BATCH_SIZE = 100;
 export const SYNC_BATCH_BYTES = 64 * 1024;
 
@@ -12,7 +12,7 @@ const KINDS: Readonly<Record<string, string>> = {
   "decision log": "Decision",
 };
 
-/** The points of a knowledge file, each with what it is. */
+/** Returns the list items of a knowledge file, each with its kind. */
 export function knowledgeSnippets(text: string): string[] {
   let kind: string | undefined;
   return text.split(/\r?\n/).flatMap((line) => {
@@ -29,7 +29,7 @@ export function knowledgeSnippets(text: string): string[] {
 
 const trimmed = (value: unknown) => textOf(value).trim();
 
-/** The newest first. */
+/** Starts with the newest bug. */
 export function bugLogSnippets(rows: readonly BugLogRow[]): string[] {
   return rows.toReversed().flatMap((row) => {
     const bug = trimmed(row.error_message);
@@ -42,7 +42,9 @@ export function bugLogSnippets(rows: readonly BugLogRow[]): string[] {
 const HEADINGS = ["time", "hh:mm", "date", "timestamp"];
 const MIN_CHARACTERS = 8;
 
-/** What somebody wrote into a log of work, without the lines that hooks wrote there. */
+/**
+ * Returns what agents wrote into a work log. Leaves out the lines that hooks wrote, unless `includeActivityLog` is set.
+ */
 export function memoryLogSnippets(
   text: string,
   { includeActivityLog = false } = {},
@@ -75,7 +77,7 @@ function isTelemetry(cell: string): boolean {
   );
 }
 
-/** A memory file of the agent; null for one that is the user's own, or empty. */
+/** Returns the text of an agent's memory file. Null if it is personal or empty. */
 export function memoryFileSnippet(fileName: string, text: string): string | null {
   const match = /^---\r?\n([\s\S]*?)\r?\n---\r?\n?/.exec(text);
   const body = text.slice(match?.[0].length ?? 0).trim();
@@ -103,7 +105,7 @@ export function dedupedBugs(text: string): { bugs: BugLogRow[]; raw: number; col
   return { bugs, raw: rows.length, collapsed: removed };
 }
 
-/** As many as one request may carry; a larger one travels alone. */
+/** Puts as many snippets into each request as the limits allow. One that is too large gets a request of its own. */
 export function batchSnippets(snippets: readonly string[]): string[][] {
   const batches: string[][] = [];
   let bytes = 0;

@@ -18,22 +18,22 @@ export interface SkerrowSyncResult {
   enqueued: number;
   deduped: number;
   droppedByServer: number;
-  /** Nothing has changed since the last time. */
+  /** Whether nothing has changed since the last time. */
   skipped?: boolean;
   error?: string;
 }
 
 interface SyncState {
-  /** Of all texts together; missing after a failure. */
+  /** The hash of all texts together. Undefined after a failure. */
   hash?: string;
-  /** Of each text that was sent. */
+  /** The hash of each text that was sent. */
   sent: string[];
-  /** The address of the cloud that got them. */
+  /** The address of the cloud that received the texts. */
   cloud?: string;
   syncedAt: string;
 }
 
-/** What the agent noted about a project for itself, without what is the user's own. */
+/** Returns what agents noted about a project, without personal notes. */
 export async function readHarnessMemories(folder: string): Promise<string[]> {
   const names = await readdir(folder).catch((error: unknown) => {
     if (isMissing(error)) return [];
@@ -44,7 +44,7 @@ export async function readHarnessMemories(folder: string): Promise<string[]> {
   return files.flatMap((name, index) => memoryFileSnippet(name, texts[index] ?? "") ?? []);
 }
 
-/** Sends what agents remembered of a project to the team cloud, as far as it was not sent before. */
+/** Sends the team cloud what agents noted about a project, unless it already has it. */
 export async function syncSkerrow({
   slug,
   repoPath,
@@ -68,7 +68,7 @@ export async function syncSkerrow({
   const path = getSkerrowSyncPath(slug);
   const address = normalizeWorkersUrl(cloud.workersUrl);
   const last = await readJsonFile<SyncState>(path);
-  // Another organization's cloud has none of them.
+  // Another organization's cloud has none of these texts.
   const state = last?.cloud === undefined || last.cloud === address ? last : null;
   const hash = digestOf(snippets.join(" "));
   if (state?.hash === hash) return { ...nothing, total, skipped: true };

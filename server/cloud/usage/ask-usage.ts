@@ -5,7 +5,7 @@ import type { CloudAccess } from "../../store/context.js";
 
 export const TELL_USAGE = orElse((status) => `Usage endpoint failed: HTTP ${status}`);
 
-/** Objects and lists, as the page's charts know them. */
+/** Accepts any object or list, because only the page's charts know the exact form. */
 export function askUsage<T extends object>(cloud: CloudAccess, path: string): Promise<T> {
   return askCloud(cloud, path, figures<T>(), { tell: TELL_USAGE });
 }

@@ -2,9 +2,9 @@ import { requireCloud } from "../../store/cloud/require-cloud.js";
 import type { StoreContext } from "../../store/context.js";
 import { askUsage } from "./ask-usage.js";
 
-/** What the team cloud has measured of one project. */
+/** The team cloud's figures about one project. */
 export interface ProjectStats {
-  /** Without those in the trash. */
+  /** Doesn't count cards in the trash. */
   cards: { total: number; done: number; workedWithClaude: number };
   columns: { title: string; cards: number }[];
   time: { activeMs: number; cardInProgressMs: number };
@@ -19,7 +19,7 @@ export interface ProjectStats {
     costUsd: number;
     doneCards: number;
   }[];
-  /** Sessions whose agent doesn't tell what it costs. */
+  /** The number of sessions whose agent doesn't report its costs. */
   unmeasuredSessions: number;
 }
 

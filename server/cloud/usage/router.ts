@@ -32,7 +32,7 @@ const member = z.object({ tokenHash: z.string() });
 
 type Query = Record<string, string | number | undefined>;
 
-/** The team cloud decides who may see what; its answers are handed on as they come. */
+/** Returns the team cloud's answer unchanged. The cloud decides who may see what. */
 function ask<T extends object>(ctx: AgentsContext, path: string, query: Query = {}): Promise<T> {
   const words = Object.entries(query).flatMap(([key, value]) =>
     value === undefined ? [] : [[key, String(value)]],
@@ -112,7 +112,7 @@ export const usageRouter = router({
     ),
 });
 
-/** Null when the cloud confirms a change without a word. */
+/** Null if the cloud confirms the change without a text. */
 function changeUsers<T extends object>(
   ctx: AgentsContext,
   method: string,
@@ -126,7 +126,7 @@ function changeUsers<T extends object>(
 const reissueToken = (ctx: AgentsContext, user: { tokenHash: string }) =>
   changeUsers<{ token: string }>(ctx, "POST", `${userPath(user)}/reissue`);
 
-/** A member whose token was in a lost answer gets another one. */
+/** If the answer with a new member's token got lost, the next attempt issues another token. */
 function createUser(ctx: AgentsContext, input: { name: string; email?: string; role?: AdminUser["role"] }) {
   const isMade = ({ name, email }: AdminUser) =>
     isSameText(name, input.name) && isSameText(email, input.email);
@@ -148,7 +148,7 @@ const userPath = ({ tokenHash }: { tokenHash: string }) => `${USERS}/${encodeURI
 
 export const adminUsersRouter = router({
   list: procedure.query(({ ctx }) => ask<AdminUser[]>(ctx, USERS)),
-  /** The one time that the new member's token is seen. */
+  /** The new member's token is only shown this once. */
   create: procedure
     .input(z.object({ name: z.string(), email: z.string().optional(), role }))
     .mutation(({ ctx, input }) => createUser(ctx, input)),
@@ -159,7 +159,7 @@ export const adminUsersRouter = router({
     .mutation(async ({ ctx, input: { tokenHash, began, ...changes } }) => {
       const users = began ? await ask<AdminUser[]>(ctx, USERS) : [];
       const user = users.find((other) => other.tokenHash === tokenHash);
-      // Refuses what another admin has changed meanwhile.
+      // Throws if another admin has changed the same fields in the meantime.
       if (user) await mergeEdits(user, changes, began);
       return changeUsers(ctx, "PATCH", userPath({ tokenHash }), changes);
     }),

@@ -46,7 +46,7 @@ it.each([
   expect(shown(body)).toEqual(expected);
 });
 
-it("usageRows takes reset times as text or as seconds, and ratings that it knows", () => {
+it("usageRows accepts reset times as text or seconds, and only known ratings", () => {
   const limit = (more: object) => usageRows({ limits: [{ kind: "session", ...more }] })[0];
   expect(limit({ resets_at: 1_893_456_000, severity: "critical", is_active: true })).toMatchObject({
     resetsAt: "2030-01-01T00:00:00.000Z",
@@ -69,7 +69,7 @@ it.each([
   expect(gaugeLabels(kind, group, scope)).toEqual(expected);
 });
 
-it("storedSnapshot reads what earlier versions stored, and refuses what is incomplete", () => {
+it("storedSnapshot reads what earlier versions have stored, and refuses incomplete values", () => {
   const earlier = { fiveHour: { utilization: 5, resetsAt: "t" }, sevenDay: {}, fetchedAt: "f" };
   const now = storedSnapshot(earlier);
   expect(now).toMatchObject({ rows: [{ key: "session", utilization: 5, resetsAt: "t" }], fetchedAt: "f" });

@@ -6,7 +6,7 @@ const severitySchema = z.enum(["normal", "warning", "critical"]).nullable();
 const usageRowSchema = z.object({
   /** Unique in a snapshot. */
   key: z.string(),
-  /** As the service names it: "session" is the five-hour limit, "weekly_all" the weekly one. */
+  /** The service's own name for the limit: "session" is the five-hour limit, "weekly_all" the weekly one. */
   kind: z.string(),
   short: z.string(),
   label: z.string(),
@@ -14,7 +14,7 @@ const usageRowSchema = z.object({
   utilization: z.number(),
   resetsAt: z.string().nullable(),
   severity: severitySchema,
-  /** The limit that is in force now. */
+  /** Whether this limit applies now. */
   active: z.boolean(),
 });
 export type UsageRow = z.infer<typeof usageRowSchema>;
@@ -22,14 +22,14 @@ export type UsageRow = z.infer<typeof usageRowSchema>;
 const usageSnapshotSchema = z.object({ rows: z.array(usageRowSchema).min(1), fetchedAt: z.string() });
 export type UsageSnapshot = z.infer<typeof usageSnapshotSchema>;
 
-/** The gauges in an answer of the usage service; none when it is not understood. */
+/** Returns the gauges in an answer from the usage service. Empty if we don't understand it. */
 export function usageRows(body: unknown): UsageRow[] {
   if (!isObject(body)) return [];
   const listed: unknown[] = Array.isArray(body.limits) ? body.limits : [];
   const rows = new Map<string, UsageRow>();
   for (const row of listed.flatMap(rowOfLimit)) if (!rows.has(row.key)) rows.set(row.key, row);
 
-  // Accounts that get no list have their limits under fixed names.
+  // Some accounts don't get a list. Their limits have fixed names.
   const isMain = ({ kind }: UsageRow) => kind === "session" || kind === "weekly_all";
   const main = [...rows.values()].some(isMain)
     ? []
@@ -94,14 +94,14 @@ function percentOf(value: unknown): number {
   return typeof value === "number" && Number.isFinite(value) ? Math.min(100, Math.max(0, value)) : 0;
 }
 
-/** Some answers give a text, others seconds since 1970. */
+/** The service sends a text or seconds since 1970. */
 function timeOf(value: unknown): string | null {
   if (typeof value === "string") return value || null;
   const date = new Date(typeof value === "number" && value > 0 ? value * 1000 : Number.NaN);
   return Number.isNaN(date.getTime()) ? null : date.toISOString();
 }
 
-/** A snapshot as it was stored, also by earlier versions, which knew three limits by name. */
+/** Reads a stored snapshot. Earlier versions stored three limits by name. Null if it can't be read. */
 export function storedSnapshot(value: unknown): UsageSnapshot | null {
   const snapshot = usageSnapshotSchema.safeParse(value);
   if (snapshot.success) return snapshot.data;

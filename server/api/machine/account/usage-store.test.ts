@@ -5,7 +5,7 @@ const START = Date.parse("2030-01-01T00:00:00Z");
 const MINUTE = 60_000;
 const body = { five_hour: { utilization: 40, resets_at: "2030-01-01T00:02:00Z" } };
 
-/** A store over a clock and a service that the test moves. */
+/** Opens a store whose clock and service the test controls. */
 function open({ stored = null, token = "t" }: { stored?: unknown; token?: string | null } = {}) {
   const world = {
     now: START,
@@ -29,7 +29,7 @@ function open({ stored = null, token = "t" }: { stored?: unknown; token?: string
   return { world, store };
 }
 
-it("asks once for all who wait, and again after five minutes", async () => {
+it("sends one request for several callers, and the next one after five minutes", async () => {
   const { world, store } = open();
   expect(store.get()).toBeNull();
   await Promise.all([store.refresh(), store.refresh()]);
@@ -37,7 +37,7 @@ it("asks once for all who wait, and again after five minutes", async () => {
   world.now += 5 * MINUTE - 1;
   await store.refresh();
   expect([world.asked, world.saved.length]).toEqual([1, 1]);
-  // The limit has begun anew meanwhile.
+  // The limit has been reset in the meantime.
   expect(store.get()?.rows[0]).toMatchObject({ utilization: 0, resetsAt: null });
   world.now += 1;
   await store.refresh();
@@ -55,7 +55,7 @@ it.each([
   [refused(500), 60, "usage endpoint returned HTTP 500"],
   [() => new Response("<html>"), 60, "usage endpoint answered with an unrecognized body"],
   [() => Promise.reject(new Error("offline")), 60, "usage request failed: offline"],
-])("after a failure (%#) waits and keeps what it has", async (reply, seconds, message) => {
+])("waits after a failure (%#), and keeps what it has", async (reply, seconds, message) => {
   const { world, store } = open();
   await store.refresh();
   world.now += 5 * MINUTE;
@@ -90,7 +90,7 @@ it("hides the gauges of an account that is signed out", async () => {
   ]);
 });
 
-it("starts from what was stored, and waits an hour at most", async () => {
+it("starts with the stored values, and waits at most an hour", async () => {
   const value = { fiveHour: { utilization: 7 }, fetchedAt: "f" };
   const { world, store } = open({ stored: { value, nextAttemptAt: START + 48 * 60 * MINUTE } });
   await store.refresh();

@@ -29,7 +29,7 @@ export interface UsageStoreParts {
 }
 
 export interface UsageStore {
-  /** Asks the service when it is time to. Never rejects. */
+  /** Sends a request to the service if the next one is due. Never throws. */
   refresh(): Promise<void>;
   get(): UsageSnapshot | null;
 }
@@ -45,7 +45,7 @@ class UsageFailure extends Error {
   }
 }
 
-/** Keeps how much of the account's limits is used, and sees to it that the service is not asked too often. */
+/** Stores how much of the account's limits is used, and limits how often the service is asked. */
 export function createUsageStore({
   now,
   readToken,
@@ -67,7 +67,7 @@ export function createUsageStore({
     if (!isObject(stored)) return;
     snapshot = storedSnapshot(stored.value);
     const next = stored.nextAttemptAt;
-    // A clock that was wrong when this was stored must not silence the gauges for days.
+    // The clock may have been wrong when this was stored. That must not stop the gauges for days.
     if (Number.isFinite(next)) nextAttemptAt = Math.min(Number(next), now() + LONGEST_WAIT_MS);
   }
 
@@ -146,7 +146,7 @@ function rateLimitWaitMs(retryAfter: string | null): number {
   return Math.min(waitMs, LONGEST_WAIT_MS);
 }
 
-/** Once its time has come a limit stands at nothing, whatever was fetched before. */
+/** Sets a limit to zero once its reset time has passed. */
 function withoutExpired({ rows, fetchedAt }: UsageSnapshot, now: number): UsageSnapshot {
   const isExpired = (resetsAt: string | null) => resetsAt !== null && Date.parse(resetsAt) <= now;
   return {

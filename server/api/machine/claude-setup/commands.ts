@@ -7,13 +7,13 @@ export interface InstallCommand {
 }
 
 export function claudeInstallCommand(platform: NodeJS.Platform): InstallCommand {
-  // A login shell, so that the installer sees the search path that the user's terminals have.
+  // Uses a login shell, so that the installer has the same `PATH` as the user's terminals.
   const line = claudeInstallLine(platform);
   if (platform !== "win32") return { command: "/bin/bash", args: ["-lc", line] };
   return { command: "powershell", args: ["-NoProfile", "-ExecutionPolicy", "Bypass", "-Command", line] };
 }
 
-/** Without arguments the agent shows its first run, which signs the user in. */
+/** Without arguments, the agent starts its first-run setup, where the user signs in. */
 export function claudeLoginCommand(path: string, platform: NodeJS.Platform): SpawnForm {
   return platform === "win32" ? windowsShimSpawn(path, []) : { command: path, args: [] };
 }

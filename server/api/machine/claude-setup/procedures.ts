@@ -9,7 +9,7 @@ import { type ClaudeSetupStatus, claudeSetupStatus } from "./status.js";
 type Context = Pick<ServerContext, "terminalManager">;
 
 export async function setupStatus(): Promise<ClaudeSetupStatus> {
-  // Later starts of the agent then also find one that was installed a moment ago.
+  // Otherwise later starts wouldn't find an agent that was just installed.
   resetClaudeBinCache();
   return claudeSetupStatus();
 }
@@ -18,7 +18,7 @@ export function isSetupAlive({ terminalManager }: Context) {
   return { alive: terminalManager.isAlive(CLAUDE_SETUP_TERMINAL_ID) };
 }
 
-/** Shows the installer or the agent's sign-in in the one terminal for it, in place of what ran there. */
+/** Runs the installer or the agent's sign-in in the terminal for the setup. Ends what was running there. */
 export async function startSetup({ terminalManager }: Context, { step }: { step: "install" | "login" }) {
   const { command, args, windowsVerbatimArguments } = commandFor(step);
   const options = { cwd: noProjectCwd(), windowsVerbatimArguments };

@@ -8,7 +8,7 @@ import { claudeInstallCommand, claudeLoginCommand } from "./commands.js";
 import { claudeSetupRouter } from "./router.js";
 import { claudeSetupStatus } from "./status.js";
 
-/** Starting a program takes its time on a busy machine. */
+/** Starting a program can take long on a busy machine. */
 const PATIENCE = { timeout: 30_000 };
 
 let place: Place;
@@ -23,7 +23,7 @@ const uninstall = () => rmSync(join(place.binDir, "claude"));
 const SIGNED_IN = '{"claudeAiOauth":{"accessToken":"t"}}';
 
 describe("status", () => {
-  it("finds an agent that was removed or signed out meanwhile", async () => {
+  it("notices that the agent was removed or signed out", async () => {
     expect(await caller().status()).toEqual({ installed: true, loggedIn: true });
     steerAgent(place.agentDir, { signedIn: false });
     expect(await caller().status()).toEqual({ installed: true, loggedIn: false });
@@ -31,7 +31,7 @@ describe("status", () => {
     expect(await caller().status()).toEqual({ installed: false, loggedIn: false });
   });
 
-  it.each([false, null])("trusts a stored token when the agent answers %s", async (answer) => {
+  it.each([false, null])("trusts a stored token if the agent answers %s", async (answer) => {
     const status = () => claudeSetupStatus({ askSignedIn: async () => answer });
     expect(await status()).toEqual({ installed: true, loggedIn: false });
     writeFileSync(join(place.claudeConfigDir, ".credentials.json"), SIGNED_IN);
@@ -40,7 +40,7 @@ describe("status", () => {
 });
 
 describe("start", () => {
-  it("runs the agent's sign-in in the home folder, in place of an installer that still runs", async () => {
+  it("runs the agent's sign-in in the home folder, and ends an installer that is still running", async () => {
     writeFileSync(join(place.binDir, "curl"), "#!/bin/sh\necho 'echo installing; sleep 60'\n", {
       mode: 0o755,
     });
@@ -59,7 +59,7 @@ describe("start", () => {
     expect(await caller().stop()).toEqual({ ok: true });
   });
 
-  it("can't sign in without an agent", async () => {
+  it("refuses to sign in without an agent", async () => {
     uninstall();
     await expect(caller().start({ step: "login" })).rejects.toMatchObject({
       code: "PRECONDITION_FAILED",
@@ -68,7 +68,7 @@ describe("start", () => {
   });
 });
 
-it("has commands for Windows", () => {
+it("returns commands for Windows", () => {
   expect(claudeInstallCommand("win32")).toMatchObject({
     command: "powershell",
     args: ["-NoProfile", "-ExecutionPolicy", "Bypass", "-Command", expect.stringMatching(/^irm \S+ \| iex$/)],

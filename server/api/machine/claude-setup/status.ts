@@ -10,7 +10,7 @@ export interface ClaudeSetupStatus {
 
 interface Lookups {
   findClaude(): Promise<string | null>;
-  /** Null when the agent does not say. */
+  /** Null if the agent doesn't say. */
   askSignedIn(): Promise<boolean | null>;
   readToken(): Promise<string | null>;
 }
@@ -30,7 +30,7 @@ export async function claudeSetupStatus(replacements: Partial<Lookups> = {}): Pr
 }
 
 async function askClaude(): Promise<boolean | null> {
-  // It also answers when it ends with a failure, as it does for somebody who is not signed in.
+  // Read the answer even if the command fails, as it does for a user who isn't signed in.
   const { stdout } = await runClaude(["auth", "status", "--json"], { timeoutMs: STATUS_LIMIT_MS });
   const { loggedIn } = Object(parseJson(stdout));
   return typeof loggedIn === "boolean" ? loggedIn : null;

@@ -13,7 +13,7 @@ const SIGNS: readonly [InstallMethod, RegExp][] = [
   ],
 ];
 
-/** How the agent came to the place where it lies. */
+/** Returns how the agent was installed. Its path shows that. */
 export function detectInstallMethod(path: string): InstallMethod {
   const place = path.replaceAll("\\", "/");
   return SIGNS.find(([, sign]) => sign.test(place))?.[0] ?? "unknown";

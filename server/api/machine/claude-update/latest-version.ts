@@ -6,9 +6,9 @@ import type { InstallMethod } from "./install-method.js";
 
 const LOOKUP_LIMIT_MS = 30_000;
 
-/** The newest version that this way of installing offers; null when it can't be learned. */
+/** Returns the newest version that this install method offers. Null if it isn't known. */
 export async function latestVersion(method: InstallMethod, installed: string | null): Promise<string | null> {
-  // Homebrew only tells of what is outdated.
+  // Homebrew only lists outdated packages.
   if (method === "brew") return (await latestViaBrew()) ?? installed;
   if (method === "npm") return getLatestViaNpm();
   return method === "installer" ? latestRelease() : null;

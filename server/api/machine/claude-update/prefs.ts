@@ -8,7 +8,7 @@ export const installMethodOverrideSchema = z.enum(["auto", ...INSTALL_METHODS]);
 const prefsSchema = z.object({
   installMethodOverride: installMethodOverrideSchema.catch("auto"),
   autoCheckEnabled: z.boolean().catch(true),
-  /** The latest version of which the user does not want to hear any more. */
+  /** The version that the user doesn't want to be notified about. */
   dismissedVersion: z.string().nullable().catch(null),
 });
 export type ClaudeUpdatePrefs = z.infer<typeof prefsSchema>;

@@ -11,7 +11,7 @@ import {
 } from "./status.js";
 import { describeUpgradeFailure, runUpgrade, upgradeBlockedReason, upgradeCommand } from "./upgrade.js";
 
-/** Answered until the first check is through. The page knows it by its time, at which nothing was checked. */
+/** Returned until the first check has finished. The page recognises it by `checkedAt`. */
 const NOT_CHECKED: ClaudeUpdateStatus = {
   installedVersion: null,
   latestVersion: null,
@@ -28,7 +28,7 @@ export async function updateStatus(): Promise<ClaudeUpdateView> {
   if (!cached) refreshStatus().catch(() => undefined);
   const status = cached ?? NOT_CHECKED;
   const { latestVersion } = status;
-  // Who did not want to hear of one version may want to hear of the next.
+  // The user dismissed one version, but may want to know about the next one.
   const isOver = latestVersion !== null && prefs.dismissedVersion !== latestVersion;
   const dismissedVersion = isOver ? null : prefs.dismissedVersion;
   const isDismissed = dismissedVersion !== null && dismissedVersion === latestVersion;
@@ -41,7 +41,7 @@ export async function setPrefs(changes: Partial<ClaudeUpdatePrefs>): Promise<Cla
   return prefs;
 }
 
-/** An empty version takes the wish back. */
+/** An empty version undoes this. */
 export function dismissVersion({ version }: { version: string }): Promise<ClaudeUpdatePrefs> {
   return writePrefs({ dismissedVersion: version || null });
 }
@@ -49,7 +49,7 @@ export function dismissVersion({ version }: { version: string }): Promise<Claude
 export async function upgradeClaude({ terminalManager }: Pick<ServerContext, "terminalManager">) {
   const blocked = upgradeBlockedReason(process.platform, terminalManager.listLivePids().length);
   if (blocked) throw new RpcError("PRECONDITION_FAILED", blocked);
-  // Not from the last status: the user may have chosen another method since.
+  // Don't use the last status, because the user may have chosen another method since.
   const { method, path } = await installationInForce();
   const command = upgradeCommand(method, process.platform);
   if (!command) {

@@ -15,7 +15,7 @@ import { claudeUpdateRouter } from "./router.js";
 import { getStatus, refreshStatus } from "./status.js";
 import { describeUpgradeFailure, runUpgrade, upgradeBlockedReason } from "./upgrade.js";
 
-/** Starting a program takes its time on a busy machine. */
+/** Starting a program can take long on a busy machine. */
 const PATIENCE = { timeout: 30_000 };
 
 let place: Place;
@@ -34,7 +34,7 @@ const latest = (version: string) =>
   });
 
 describe("status", () => {
-  it("is a placeholder until the check that it starts is through", async () => {
+  it("is a placeholder until the first check has finished", async () => {
     await caller.setPrefs({ installMethodOverride: "npm" });
     latest("2.0.10");
     expect(await caller.status()).toMatchObject({
@@ -52,7 +52,7 @@ describe("status", () => {
     expect(toolCalls(place, "npm")).toHaveLength(1);
   });
 
-  it("forgets that a version was dismissed when the next one is out", async () => {
+  it("forgets that a version was dismissed when the next one is released", async () => {
     await caller.setPrefs({ installMethodOverride: "npm" });
     latest("2.0.10");
     await caller.checkNow();
@@ -64,7 +64,7 @@ describe("status", () => {
     expect(await caller.dismissVersion({ version: "" })).toMatchObject({ dismissedVersion: null });
   });
 
-  it("says so when nobody knows how the agent was installed", async () => {
+  it("reports that it doesn't know how the agent was installed", async () => {
     expect(await caller.checkNow()).toMatchObject({
       installMethod: "unknown",
       latestVersion: null,
@@ -83,13 +83,13 @@ describe("the latest version", () => {
       "2.1.0",
       true,
     ],
-  ])("comes from Homebrew when %s", async (_, answer, latestVersion, updateAvailable) => {
+  ])("comes from Homebrew if %s", async (_, answer, latestVersion, updateAvailable) => {
     answerTool(place, { tool: "brew", args: ["outdated", "--json=v2"], stdout: JSON.stringify(answer) });
     await caller.setPrefs({ installMethodOverride: "brew" });
     expect(await caller.checkNow()).toMatchObject({ latestVersion, updateAvailable });
   });
 
-  it("comes from the list of releases for the vendor's installer", async () => {
+  it("comes from the list of releases if the vendor's installer was used", async () => {
     const server = createServer((request, response) => {
       const isKnown = request.url === "/repos/anthropics/claude-code/releases/latest";
       response.end(JSON.stringify(isKnown && { tag_name: "v2.2.0" }));
@@ -103,7 +103,7 @@ describe("the latest version", () => {
   });
 });
 
-it("asks once for all who come while it asks, and again when the last answer is old", async () => {
+it("sends one request for several callers, and another one once the last answer is old", async () => {
   await caller.setPrefs({ installMethodOverride: "npm" });
   latest("2.0.10");
   await Promise.all([refreshStatus(), refreshStatus(), getStatus()]);
@@ -114,7 +114,7 @@ it("asks once for all who come while it asks, and again when the last answer is 
 });
 
 describe("upgrade", () => {
-  it("uses the method that the user chose since the last check, and looks again afterwards", async () => {
+  it("uses the method that the user has chosen since the last check, and checks again afterwards", async () => {
     await caller.checkNow();
     await caller.setPrefs({ installMethodOverride: "npm" });
     latest("2.0.10");
@@ -126,14 +126,14 @@ describe("upgrade", () => {
     expect(toolCalls(place, "npm")[0]?.args).toEqual(["install", "-g", "@anthropic-ai/claude-code@latest"]);
   });
 
-  it("fails when another installation than the one in use got the new version", async () => {
+  it("fails if another installation than the one in use got the new version", async () => {
     await caller.setPrefs({ installMethodOverride: "npm" });
     latest("2.0.10");
     answerTool(place, { tool: "npm", args: ["install"] });
     await expect(caller.upgrade()).rejects.toThrow(/^Claude Code at \/.+\/claude is still v2\.0\.9: .+"npm"/);
   });
 
-  it("fails when the installer can't be downloaded", async () => {
+  it("fails if the installer can't be downloaded", async () => {
     writeFileSync(join(place.binDir, "curl"), "#!/bin/sh\necho 'no network' >&2; exit 6\n", { mode: 0o755 });
     await caller.setPrefs({ installMethodOverride: "installer" });
     await expect(caller.upgrade()).rejects.toMatchObject({
@@ -142,7 +142,7 @@ describe("upgrade", () => {
     });
   });
 
-  it("needs to know the method", async () => {
+  it("fails if the install method isn't known", async () => {
     await expect(caller.upgrade()).rejects.toMatchObject({
       code: "PRECONDITION_FAILED",
       message: expect.stringContaining("install method is unknown"),
@@ -162,7 +162,7 @@ describe("a failed upgrade", () => {
   const run = (script: string, limitMs?: number) =>
     runUpgrade({ command: "/bin/sh", args: ["-c", script] }, limitMs);
 
-  it("is killed at its time limit, with what it started", async () => {
+  it("is killed after the time limit, together with the processes that it started", async () => {
     expect(await run("echo a >&2; sleep 60 & wait", 300)).toEqual({
       stdout: "",
       stderr: "a\n[timeout after 300ms]",
@@ -170,7 +170,7 @@ describe("a failed upgrade", () => {
     });
   });
 
-  it("tells why it did not start", async () => {
+  it("says why it didn't start", async () => {
     const failed = await runUpgrade({ command: "/no/such/program", args: [] });
     expect(failed).toMatchObject({ exitCode: 127, stderr: expect.stringContaining("ENOENT") });
   });
@@ -186,7 +186,7 @@ describe("a failed upgrade", () => {
   it.each([
     ["npm ERR! code EACCES\nnpm ERR! path /usr/lib/x\n", "npm has no permission to write /usr/lib/x, so"],
     ["npm error code EACCES\n", "npm has no permission to write its global install folder, so"],
-  ])("offers the way out when npm may not write (%#)", (stderr, expected) => {
+  ])("suggests another installer if npm lacks permissions (%#)", (stderr, expected) => {
     expect(describeUpgradeFailure({ stdout: "", stderr, exitCode: 243 })).toContain(`exit 243\n${expected}`);
   });
 });

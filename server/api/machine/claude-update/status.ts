@@ -42,7 +42,7 @@ export async function getStatus(maxAgeMs = MAX_AGE_MS): Promise<ClaudeUpdateStat
 const refreshes = new KeyedQueue();
 let underWay: Promise<ClaudeUpdateStatus> | null = null;
 
-/** Looks at the machine and asks for the latest version. Who comes while somebody else asks gets the same answer. */
+/** Checks this machine and asks for the latest version. Callers during a check get its result. */
 export function refreshStatus(): Promise<ClaudeUpdateStatus> {
   if (underWay) return underWay;
   const refresh = refreshes.run("status", lookUp).finally(() => {
@@ -52,7 +52,10 @@ export function refreshStatus(): Promise<ClaudeUpdateStatus> {
   return refresh;
 }
 
-/** After a change: what is under way may have looked before it, so the next call looks again. */
+/**
+ * Call this after a change. The next caller then starts a new check, instead of getting the result of one that started
+ * before the change.
+ */
 export function outdateRefresh(): void {
   underWay = null;
 }
@@ -75,7 +78,10 @@ async function lookUp(): Promise<ClaudeUpdateStatus> {
   return status;
 }
 
-/** Where the agent lies, with the way of installing that the user says it came by. */
+/**
+ * Returns where the agent is and how it was installed. If the user has chosen a method in the settings, that one
+ * counts.
+ */
 export async function installationInForce(): Promise<Installation> {
   const [{ installMethodOverride }, found] = await Promise.all([readPrefs(), findInstallation()]);
   return installMethodOverride === "auto" ? found : { ...found, method: installMethodOverride };

@@ -11,7 +11,7 @@ export interface UpgradeRun {
 }
 
 const UPGRADE_LIMIT_MS = 600_000;
-/** What shells answer for a command that ran out of time, and for one that can't be started. */
+/** The exit codes that shells use for a command that ran out of time, and for one that couldn't be started. */
 const TIMED_OUT = 124;
 const NOT_STARTED = 127;
 const LINES_SHOWN = 4;
@@ -31,7 +31,7 @@ export function upgradeCommand(method: InstallMethod, platform: NodeJS.Platform)
   }
 }
 
-/** Windows can't replace a program that runs. */
+/** Returns why the upgrade has to wait, or null. Windows can't replace a running program. */
 export function upgradeBlockedReason(platform: NodeJS.Platform, liveTerminals: number): string | null {
   const isBlocked = platform === "win32" && liveTerminals > 0;
   return isBlocked ? "Close the running sessions, then update Claude Code." : null;
@@ -51,7 +51,7 @@ export async function runUpgrade(
   return { stdout, stderr, exitCode: code };
 }
 
-/** What follows "Upgrade failed: ". */
+/** Returns the text after "Upgrade failed: ". */
 export function describeUpgradeFailure({ stdout, stderr, exitCode }: UpgradeRun): string {
   const text = stderr.trim() ? stderr : stdout;
   if (/^npm (?:ERR!|error) code EACCES\r?$/m.test(text)) {

@@ -9,7 +9,7 @@ it.each([
   ["2.1.0-beta.1", "2.1.0-beta.2", -1],
   ["2.1", "2.1.0", 0],
   ["2.x.1", "2.0.1", 0],
-])("compareVersions of %s and %s", (a, b, expected) => {
+])("compareVersions compares %s and %s", (a, b, expected) => {
   expect(Math.sign(compareVersions(a, b))).toBe(expected);
 });
 

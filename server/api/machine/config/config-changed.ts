@@ -13,16 +13,16 @@ import { expectLateCards, hasArrived, sendLateCards } from "../../project/cloud/
 interface Follower {
   keys: readonly string[];
   /**
-   * Called when the live configuration holds the new value. `before`: what it held until now. Whoever changed the setting
-   * waits for this, so that all they do next goes by the new one.
+   * Called once the live configuration has the new value. `before` is the old one. The user's request waits for this,
+   * so that everything they do next uses the new setting.
    */
   follow(ctx: ServerContext, before: unknown): Promise<void> | void;
 }
 
-/** What else has to learn of a changed setting. Everything that reads its settings at the moment of use has not. */
+/** What has to react to a changed setting. Code that reads its settings each time isn't listed here. */
 const FOLLOWERS: readonly Follower[] = [
   {
-    // A board was opened where the settings had it: on this machine or in the team cloud.
+    // These settings decide whether a board is opened on this machine or in the team cloud.
     keys: ["cloud"],
     async follow({ registry, evictBoardManager, getCloudConfig }, before) {
       const projects = await registry.listWithSlugs();
@@ -47,7 +47,10 @@ const FOLLOWERS: readonly Follower[] = [
   },
 ];
 
-/** From now on these boards are used as they were last read, so they wait a moment for a fresh copy. */
+/**
+ * Starts to copy the boards of the former cloud, because from now on only the copies are used. Opening such a board
+ * waits a moment for its copy.
+ */
 function copyBoardsOf(
   before: unknown,
   workersUrl: string | undefined,
@@ -68,7 +71,7 @@ async function sendWhatWaits(projects: readonly ProjectWithSlug[], cloud: CloudA
   }
 }
 
-/** Fails never: the change is stored, whatever comes of this. */
+/** Never throws, because the change has already been stored. */
 export async function configChanged(ctx: ServerContext, key: string, before: unknown): Promise<void> {
   for (const { keys, follow } of FOLLOWERS) {
     if (!keys.includes(key)) continue;

@@ -8,7 +8,7 @@ it.each([
   ["darwin", "edge", "HTTPS://a.test", "open", ["-a", "Microsoft Edge", "HTTPS://a.test"]],
   ["linux", "system", URL, "xdg-open", [URL]],
   ["linux", "chrome", URL, "google-chrome", [URL]],
-  // Nobody's text becomes the name of a program.
+  // An unknown name must never be run as a program.
   ["linux", "sh", URL, "xdg-open", [URL]],
   ["linux", "constructor", URL, "xdg-open", [URL]],
   ["win32", "system", URL, "rundll32.exe", ["url.dll,FileProtocolHandler", URL]],
@@ -16,7 +16,7 @@ it.each([
   expect(openLinkCommand(url, browser, platform)).toEqual({ command, args });
 });
 
-it("quotes the link for the command interpreter of Windows", () => {
+it("escapes the link for the command interpreter of Windows", () => {
   expect(openLinkCommand(URL, "edge", "win32")).toMatchObject({
     args: ["/d", "/e:on", "/v:off", "/s", "/c", '"start "" msedge ^"https://a.test/^?x=1^&y=%%cd:~,%20^""'],
     windowsVerbatimArguments: true,

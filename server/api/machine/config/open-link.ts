@@ -17,21 +17,21 @@ const BROWSERS = new Map<string, Browser>([
 ]);
 
 /**
- * How this system opens a web link. A browser that is not in the list stands for the system's own; null means that
- * the link can't be opened this way.
+ * Returns the command that opens a web link. An unknown browser means the system's own. Null if the link can't be
+ * opened this way.
  */
 export function openLinkCommand(url: string, browser: string, platform: NodeJS.Platform): SpawnForm | null {
   if (!/^https?:\/\//i.test(url)) return null;
   const named = BROWSERS.get(browser);
   if (!named) return openWithSystem(url, platform);
   if (platform === "darwin") return { command: "open", args: ["-a", named.mac, url] };
-  // The command interpreter would take what follows a line break for a command of its own.
+  // The command interpreter would run what follows a line break as a command.
   if (platform === "win32")
     return /[\r\n]/.test(url) ? null : cmdExeSpawn(`start "" ${named.windows} ${cmdArgument(url)}`);
   return named.other ? { command: named.other, args: [url] } : null;
 }
 
-/** Opens a link, or a file of our own, with the program that the system has for it. */
+/** Opens a link, or one of our own files, with the program that the system uses for it. */
 export function openWithSystem(target: string, platform: NodeJS.Platform): SpawnForm {
   if (platform === "darwin") return { command: "open", args: [target] };
   if (platform === "win32") return { command: "rundll32.exe", args: ["url.dll,FileProtocolHandler", target] };
@@ -39,8 +39,8 @@ export function openWithSystem(target: string, platform: NodeJS.Platform): Spawn
 }
 
 /**
- * Resolves as soon as the program has started, or has not: a browser may run for days, and longer than we do. False for
- * a program that failed. Who needs to know gives it a while in which to fail.
+ * Starts a program and resolves as soon as it has started or failed, because a browser may run for days. Returns false
+ * if it failed. With `watchedMs`, waits that long for a failure after the start.
  */
 export function startLinkProgram(
   { command, args, windowsVerbatimArguments }: SpawnForm,

@@ -8,7 +8,7 @@ import type { ServerContext } from "../../context.js";
 import { contextOf } from "../context.fixture.js";
 import { configRouter } from "./router.js";
 
-/** Starting a program takes its time on a busy machine. */
+/** Starting a program can take long on a busy machine. */
 const PATIENCE = { timeout: 30_000 };
 
 let place: Place;
@@ -23,7 +23,7 @@ const caller = () => configRouter.createCaller(ctx);
 const stored = () => JSON.parse(readFileSync(getConfigPath(), "utf8"));
 
 describe("config.get", () => {
-  it("shows no token, and covers the user's own keys", async () => {
+  it("shows no tokens, and hides the user's own keys", async () => {
     Object.assign(ctx.config, {
       cloud: { enabled: true, workersUrl: "w", apiToken: "secret" },
       marrowbyApiToken: "secret",
@@ -49,7 +49,7 @@ describe("config.get", () => {
 });
 
 describe("config.set", () => {
-  it("changes file, live configuration and answer, and removes what gets no value", async () => {
+  it("updates the file, the live configuration and the answer, and removes a setting without a value", async () => {
     expect(await caller().set({ key: "linkBrowser", value: "firefox" })).toMatchObject({
       linkBrowser: "firefox",
     });
@@ -58,7 +58,7 @@ describe("config.set", () => {
     expect([ctx.config, stored()]).not.toContainEqual(expect.objectContaining({ linkBrowser: "firefox" }));
   });
 
-  it("takes covered keys for the stored ones", async () => {
+  it("keeps the stored keys if the page sends hidden ones", async () => {
     const models = (openai: string) => ({ providers: { openai: { apiKey: openai } } });
     await caller().set({ key: "models", value: models("secret") });
     const { models: shown } = await caller().get();
@@ -67,7 +67,7 @@ describe("config.set", () => {
     expect([ctx.config.models, stored().models]).toEqual([expected, expected]);
   });
 
-  it("tells Focus at once of changed editor settings", async () => {
+  it("applies changed editor settings to Focus at once", async () => {
     const told = [vi.spyOn(workspace, "refreshLocks"), vi.spyOn(workspace, "refreshAwake")];
     await caller().set({ key: "theme", value: "light" });
     for (const spy of told) expect(spy).not.toHaveBeenCalled();
@@ -75,7 +75,7 @@ describe("config.set", () => {
     for (const spy of told) await expect.poll(() => spy, PATIENCE).toHaveBeenCalledOnce();
   });
 
-  it("changes nothing when the file is damaged", async () => {
+  it("changes nothing if the file is damaged", async () => {
     writeFileSync(getConfigPath(), '{"port"');
     await expect(caller().set({ key: "theme", value: "light" })).rejects.toMatchObject({
       code: "INTERNAL_SERVER_ERROR",
@@ -85,7 +85,7 @@ describe("config.set", () => {
   });
 });
 
-it("keeps the user's templates", async () => {
+it("stores the user's templates", async () => {
   const saved = await caller().saveTemplate({ name: "a", prompt: "p", group: null });
   expect(saved).toEqual({ id: saved.id, name: "a", prompt: "p", group: null, skills: [] });
   expect(await caller().updateTemplate({ id: saved.id, name: "b" })).toMatchObject({
@@ -109,7 +109,7 @@ describe("config.openLink", () => {
     return caller().openLink({ url });
   };
 
-  it("does not wait for a browser that stays open", async () => {
+  it("doesn't wait until the browser is closed", async () => {
     answerTool(place, { tool: "firefox", hang: true });
     expect(await open("firefox")).toEqual({ ok: true, opened: "firefox" });
     await expect.poll(() => toolCalls(place, "firefox"), PATIENCE).toMatchObject([{ args: [url] }]);
@@ -118,12 +118,12 @@ describe("config.openLink", () => {
     expect(isAlive(pid)).toBe(true);
   });
 
-  it("takes the system's browser where the chosen one does not exist", async () => {
+  it("uses the system's browser if the chosen one doesn't exist", async () => {
     expect(await open("safari")).toEqual({ ok: true, opened: "safari" });
     await expect.poll(() => toolCalls(place, "xdg-open"), PATIENCE).toMatchObject([{ args: [url] }]);
   });
 
-  it("fails for a browser that is missing, or opens nothing, so that the page tries it", async () => {
+  it("fails if a browser is missing or opens nothing, so that the page tries it", async () => {
     const logged = vi.spyOn(console, "error").mockReturnValue();
     onTestFinished(() => logged.mockRestore());
     const refusal = { message: "No browser could be opened." };
@@ -135,7 +135,7 @@ describe("config.openLink", () => {
     await expect(open("system")).rejects.toMatchObject(refusal);
   });
 
-  it("opens nothing but web pages", async () => {
+  it("only opens web pages", async () => {
     await expect(caller().openLink({ url: "file:///etc/passwd" })).rejects.toMatchObject({
       code: "BAD_REQUEST",
       message: "Only http and https links can be opened.",
@@ -143,7 +143,7 @@ describe("config.openLink", () => {
   });
 });
 
-it("config.resetChromeDevtoolsMcp may be called without words", async () => {
+it("config.resetChromeDevtoolsMcp works without input", async () => {
   const report = { killed: 0, locksRemoved: 0, profileExists: false, warnings: [] };
   expect(await caller().resetChromeDevtoolsMcp()).toEqual({ ...report, dryRun: false });
   expect(await caller().resetChromeDevtoolsMcp({ dryRun: true })).toEqual({ ...report, dryRun: true });

@@ -21,7 +21,7 @@ beforeEach(() => {
 });
 
 describe("probeDependencies", () => {
-  it("learns what this machine has", async () => {
+  it("finds out what this machine has", async () => {
     const cloud = await openTeamCloud();
     cloud.documents.set("/api/memory/corpus", {});
     steerAgent(place.agentDir, {
@@ -51,7 +51,7 @@ describe("probeDependencies", () => {
     });
   });
 
-  it("takes what does not answer for missing", async () => {
+  it("counts everything that doesn't answer as missing", async () => {
     answerTool(place, { tool: "gh", args: ["auth", "status"], exit: 1 });
     rmSync(join(place.binDir, "claude"));
     writeFileSync(join(place.root, "file"), "");
@@ -62,7 +62,7 @@ describe("probeDependencies", () => {
     });
   });
 
-  it("looks for the programs of Windows in its own way", async () => {
+  it("searches for programs as Windows does", async () => {
     const files = ["C:\\t\\git.exe", "C:\\t\\winget.exe", "C:\\t\\jq.exe"];
     const search = { path: "C:\\t", exists: (file: string) => files.includes(file) };
     expect(await probeDependencies({ platform: "win32", search })).toMatchObject({
@@ -80,7 +80,7 @@ describe("probeDependencies", () => {
 describe("the procedures", () => {
   const caller = dependenciesRouter.createCaller(contextOf({}));
 
-  it("tell what is missing, since when, and what can be done from here", async () => {
+  it("report what is missing, since when, and what can be installed from here", async () => {
     expect(await caller.status()).toEqual({ pending: true, problems: [], newlyMissing: [] });
     await expect(caller.install({ checkId: "gh" })).rejects.toMatchObject({
       code: "PRECONDITION_FAILED",
@@ -115,7 +115,7 @@ describe("the procedures", () => {
     expect(record).toMatchObject({ version: 1, checks: { gh: { level: "degraded" } } });
   });
 
-  it("keep the last result when a check fails", async () => {
+  it("keep the last result if a check fails", async () => {
     const log = vi.fn();
     const now = () => new Date(Number.NaN);
     expect(await runBootDependencyCheck({}, { log, now })).toBeNull();
@@ -127,7 +127,7 @@ describe("the procedures", () => {
 it.each([
   ["echo out; echo err >&2", { ok: true, output: "out\nerr" }],
   ["echo no; exit 1", { ok: false, output: "no" }],
-])("runInstallCommand gives what '%s' says", async (script, expected) => {
+])("runInstallCommand returns the output of '%s'", async (script, expected) => {
   const command = { command: "/bin/sh", args: ["-c", script], display: "", runnable: true };
   expect(await runInstallCommand(command)).toEqual(expected);
 });

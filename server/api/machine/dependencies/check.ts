@@ -23,25 +23,28 @@ export interface DependencyCheckResult {
 }
 
 interface CheckOptions {
-  /** The data directory when absent. */
+  /** Defaults to the data directory. */
   stateDir?: string;
   log?: (line: string) => void;
   now?: () => Date;
-  /** The start sets up what a new machine lacks. Until that is over, it is not missing, and nothing is noted. */
+  /**
+   * Whether the server's start is still installing what a new machine lacks. Until it has finished, these things don't
+   * count as missing, and nothing is recorded.
+   */
   isSettingUp?: boolean;
 }
 
-/** What the start brings along by itself. */
+/** What the server's start installs by itself. */
 const SET_UP_AT_START = ["harness", "chrome-devtools"];
 
 let last: DependencyCheckResult | null = null;
 
-/** Null until the first check of this process is through. */
+/** Null until this process has finished its first check. */
 export function getLastDependencyCheck(): DependencyCheckResult | null {
   return last;
 }
 
-/** What the check needs of the settings, as they are now. */
+/** Returns the current settings that the check needs. */
 export function dependencyCheckInput(config: AppConfig): DependencyCheckInput {
   return {
     showcaseEnabled: config.showcase?.enabled,
@@ -52,7 +55,7 @@ export function dependencyCheckInput(config: AppConfig): DependencyCheckInput {
   };
 }
 
-/** Looks what this machine has, and logs what changed since the last look. Never rejects. */
+/** Checks what this machine has, and logs what has changed since the last check. Never throws. */
 export async function runBootDependencyCheck(
   input: DependencyCheckInput,
   options: CheckOptions = {},

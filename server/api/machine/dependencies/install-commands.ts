@@ -3,18 +3,18 @@ export type PackageManager = "brew" | "winget" | "apt" | "dnf" | "pacman" | "zyp
 export interface InstallCommand {
   command: string;
   args: string[];
-  /** As a person would type it. */
+  /** The command as a user would type it. */
   display: string;
-  /** False for what needs a password. */
+  /** False if the command needs a password. */
   runnable: boolean;
 }
 
-/** Said to the user as it is. */
+/** Its message is shown to the user. */
 export class InstallRefusedError extends Error {
   override name = "InstallRefusedError";
 }
 
-/** The same name with every manager of Linux and Homebrew, and the one of winget. */
+/** Names a package that is called the same in Homebrew and all Linux package managers, with its name in winget. */
 const same = (name: string, winget?: string): Partial<Record<PackageManager, string>> => ({
   brew: name,
   apt: name,
@@ -65,7 +65,7 @@ function commandOf(command: string, args: string[]): InstallCommand {
   return { command, args, display: [command, ...args].join(" "), runnable: true };
 }
 
-/** The command that installs what a failing check misses. */
+/** Returns the command that installs what a failing check needs. Throws if there is none. */
 export function pickInstallCommand(
   id: string,
   manager: PackageManager | null,

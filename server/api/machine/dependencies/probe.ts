@@ -21,19 +21,19 @@ import { askVersions, findTool, type Search, type ToolVersions } from "./tools.j
 
 export interface DependencyCheckInput {
   showcaseEnabled?: boolean;
-  /** Address of the team cloud. */
+  /** The address of the team cloud. */
   cloudUrl?: string;
   cloudApiToken?: string;
   rirorazServerPath?: string;
-  /** False for somebody who does not want the team's harness. */
+  /** False if the user doesn't want the team's harness. */
   teamHarnessSetup?: boolean;
   platform?: NodeJS.Platform;
-  /** The data directory when absent. */
+  /** Defaults to the data directory. */
   stateDir?: string;
   search?: Search;
 }
 
-/** Facts about this machine. Whatever could not be learned counts as not there. */
+/** Facts about this machine. What couldn't be checked counts as missing. */
 export interface DependencyProbe {
   platform: NodeJS.Platform;
   packageManager: PackageManager | null;
@@ -41,19 +41,19 @@ export interface DependencyProbe {
   gh: boolean;
   claudeCli: boolean;
   git: boolean;
-  /** Git knows who commits here. */
+  /** Whether git knows the user's name. */
   gitAuthor: boolean;
   node: boolean;
   npx: boolean;
   python3: boolean;
-  /** Only looked for on macOS. */
+  /** Only checked on macOS. */
   brew: boolean;
-  /** Only looked for on Windows, like `jq` and `staleNpxMcps`. */
+  /** Only checked on Windows, like `jq` and `staleNpxMcps`. */
   gitBash: boolean;
   jq: boolean;
-  /** Servers whose registration Windows can't start. */
+  /** MCP servers that are registered in a way that Windows can't start. */
   staleNpxMcps: string[];
-  /** Whether this build brings a harness along. */
+  /** Whether this build contains a harness. */
   harnessBundled: boolean;
   harnessInstalled: boolean;
   harnessOptedOut: boolean;
@@ -62,7 +62,7 @@ export interface DependencyProbe {
   showcaseEnabled: boolean;
   chromeDevtoolsMcp: boolean;
   rirorazMcp: boolean;
-  /** A team cloud is set up, whether it answers or not. */
+  /** Whether a team cloud is set up, even if it doesn't answer. */
   hasCloud: boolean;
   brainReachable: boolean;
   stateDirWritable: boolean;
@@ -74,7 +74,7 @@ const CLOUD_LIMIT_MS = 8_000;
 const MCP_LIMIT_MS = 15_000;
 
 const TOOLS = ["tmux", "gh", "claude", "git", "node", "npx"];
-/** Words by which the team's instructions are known when they were installed by hand. */
+/** Texts in the team's instructions, to recognise them if they were installed by hand. */
 const TEAM_INSTRUCTIONS = /Kelvaro harness|Engineering Partner Configuration|Kelvaro engineering partner/i;
 
 export async function probeDependencies(input: DependencyCheckInput): Promise<DependencyProbe> {
@@ -82,7 +82,7 @@ export async function probeDependencies(input: DependencyCheckInput): Promise<De
   const isWindows = platform === "win32";
   const has = async (name: string) => (await findTool(name, platform, search)) !== null;
 
-  // An agent that was installed since the last look counts.
+  // Otherwise we wouldn't find an agent that was installed since the last check.
   resetClaudeBinCache();
   const [found, python, brew, jq] = await Promise.all([
     Promise.all(TOOLS.map(async (name) => [name, await findTool(name, platform, search)] as const)),
@@ -133,7 +133,7 @@ export async function probeDependencies(input: DependencyCheckInput): Promise<De
     harnessInstalled: harness,
     harnessOptedOut: input.teamHarnessSetup === false,
     ...(harnessError && { harnessError }),
-    // A silent GitHub is no missing sign-in.
+    // If GitHub doesn't answer, the user may still be signed in.
     ghAuthed: isThere("gh") && (await isGhSignedIn(tools.get("gh") ?? "gh", GH_LIMIT_MS).catch(() => true)),
     showcaseEnabled: input.showcaseEnabled === true,
     chromeDevtoolsMcp,
@@ -186,7 +186,10 @@ async function findStaleMcps(): Promise<string[]> {
   return stale.filter((name) => name !== false);
 }
 
-/** On Windows npx is a command script, which the agent can't start by itself. */
+/**
+ * Checks whether a server is started with npx alone. On Windows that is a script, which the agent can't start by
+ * itself.
+ */
 export function isBareNpx(description: string): boolean {
   const command = /^\s*Command: *(.*?)\s*$/m.exec(description)?.[1] ?? "";
   return /^npx(?:\.cmd)?$/i.test(command);
@@ -201,7 +204,7 @@ async function hasRiroraz(configured: string | undefined, claudeCli: boolean): P
 async function isCloudReachable({ cloudUrl, cloudApiToken }: DependencyCheckInput): Promise<boolean> {
   const access = { workersUrl: cloudUrl ?? "", apiToken: cloudApiToken?.trim() ?? "" };
   if (!access.workersUrl.trim() || !access.apiToken) return false;
-  // Only the answer's beginning is of interest; the corpus may be large.
+  // Stop reading after the start of the answer, because the corpus may be large.
   const enough = new Error("It answers.");
   const take = () => Promise.reject(enough);
   return askCloud(access, "/api/memory/corpus", FILE, { silenceMs: CLOUD_LIMIT_MS, take }).then(

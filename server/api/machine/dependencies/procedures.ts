@@ -14,7 +14,7 @@ import type { DependencyLevel, DependencyRow } from "./rows.js";
 import { refreshWindowsPath } from "./windows-path.js";
 
 export interface DependencyStatus {
-  /** The first check is still under way. */
+  /** Whether the first check is still running. */
   pending: boolean;
   problems: {
     id: string;
@@ -25,7 +25,7 @@ export interface DependencyStatus {
     isForTeams: boolean;
   }[];
   newlyMissing: { id: string; label: string; lastSeenOk: string | null }[];
-  /** The problems that `install` can mend. */
+  /** The ids of the problems that `install` can fix. */
   installable?: string[];
 }
 
@@ -67,7 +67,7 @@ function isInstallable(
   }
 }
 
-/** A failed installation is an answer as well: the person reads what the package manager said. */
+/** Returns a failed installation instead of throwing, because the user needs to read the package manager's output. */
 export async function installDependency(
   { config }: Pick<ServerContext, "config">,
   { checkId }: { checkId: string },
@@ -99,7 +99,7 @@ export async function runInstallCommand(
 }
 
 export async function recheckDependencies({ config }: Pick<ServerContext, "config">) {
-  // Somebody who has just installed Claude Code has none of the servers yet that a start registers with it.
+  // If the user has just installed Claude Code, it lacks the MCP servers that the server's start registers.
   if (isPackagedBuild()) await ensureHarnessMcps();
   await runBootDependencyCheck(dependencyCheckInput(config));
   return { ok: true };

@@ -9,12 +9,12 @@ export const RECORD_VERSION = 1;
 
 interface RecordedCheck {
   level: DependencyLevel;
-  /** Null for what never worked while it was watched. */
+  /** Null if it has never worked in any check. */
   lastSeenOk: string | null;
   version?: string;
 }
 
-/** What the last check found, to be compared with the next one. */
+/** The result of the last check. The next check is compared with it. */
 export interface DependencyRecord {
   version: typeof RECORD_VERSION;
   updatedAt: string;
@@ -29,7 +29,7 @@ export interface DependencyDiff {
   neverRecorded: DependencyRow[];
 }
 
-/** Null also for a damaged record, or one of another version: the check then starts afresh. */
+/** Null if the record is missing, damaged or from another version. The check then starts over. */
 export async function readRecord(stateDir: string): Promise<DependencyRecord | null> {
   const record = await readJsonFile<DependencyRecord>(join(stateDir, RECORD_FILE));
   return isObject(record) && record.version === RECORD_VERSION && isObject(record.checks) ? record : null;
@@ -40,7 +40,7 @@ export async function writeRecord(stateDir: string, record: DependencyRecord): P
     await ensureDir(stateDir);
     await replaceFile(join(stateDir, RECORD_FILE), `${JSON.stringify(record, null, 2)}\n`);
   } catch {
-    // The check itself says when the folder can't be written.
+    // The check itself reports a folder that can't be written.
   }
 }
 
@@ -77,7 +77,7 @@ function recorded(record: DependencyRecord | null, id: string): RecordedCheck | 
   return record && Object.hasOwn(record.checks, id) ? record.checks[id] : undefined;
 }
 
-/** What one check has to tell. The first one only says that there is a record now. */
+/** Returns what to log after a check. The first check only logs that there is a record now. */
 export function dependencyLogLines(
   rows: readonly DependencyRow[],
   { newlyMissing, restored }: DependencyDiff,

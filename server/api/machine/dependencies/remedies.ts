@@ -3,7 +3,7 @@ import type { DependencyProbe } from "./probe.js";
 
 export const HOMEBREW = "https://brew.sh";
 
-/** The fact that says whether the tool behind a check is there at all. */
+/** For each check, the fact that says whether its tool exists. */
 const TOOL_FACTS = new Map<string, keyof DependencyProbe>([
   ["git", "git"],
   ["node", "node"],
@@ -17,7 +17,10 @@ const TOOL_FACTS = new Map<string, keyof DependencyProbe>([
   ["jq", "jq"],
 ]);
 
-/** For a tool that a package manager can bring: its command, or how to get a manager. Null for all else. */
+/**
+ * Returns the command that installs a missing tool. If there is no package manager, explains how to get one. Null if
+ * neither helps.
+ */
 export function remedyFor(id: string, probe: DependencyProbe): string | null {
   const fact = TOOL_FACTS.get(id);
   if (!fact || probe[fact]) return null;

@@ -37,7 +37,7 @@ const rowOf = (id: string, more: Partial<DependencyProbe>) => assess(more).find(
 const idsOf = (more: Partial<DependencyProbe>) => assess(more).map(({ id }) => id);
 
 describe("assessDependencies", () => {
-  it("is content with a complete machine", () => {
+  it("reports no problem on a complete machine", () => {
     const rows = assess({});
     expect([overallLevel(rows), summarizeDependencies(rows)]).toEqual([
       "ok",
@@ -46,7 +46,7 @@ describe("assessDependencies", () => {
     expect(rows[0]).toEqual({ id: "git", label: "git", level: "ok", version: "git version 2.39.5" });
   });
 
-  it("shows each system what concerns it", () => {
+  it("only checks what each system needs", () => {
     expect(idsOf({ platform: "linux" })).toEqual(
       "git git-author claude state-dir node npx chrome-devtools riroraz brain python3 tmux harness gh".split(
         " ",
@@ -109,7 +109,7 @@ describe("assessDependencies", () => {
     expect(rowOf(id, more)?.remedy).toEqual(remedy);
   });
 
-  it("respects who wants no harness", () => {
+  it("accepts that a user doesn't want the harness", () => {
     expect(rowOf("harness", { harnessInstalled: false, harnessOptedOut: true })).toEqual({
       id: "harness",
       label: "Team harness (turned off in config.json)",
@@ -117,7 +117,7 @@ describe("assessDependencies", () => {
     });
   });
 
-  it("names no team's tools as missing to somebody who works alone", () => {
+  it("doesn't report missing team tools to a user without a team", () => {
     const lacks = { chromeDevtoolsMcp: false, rirorazMcp: false, brainReachable: false, gh: false };
     const tell = (hasCloud: boolean) => {
       const rows = assess({ ...lacks, harnessInstalled: false, hasCloud });
@@ -130,7 +130,7 @@ describe("assessDependencies", () => {
     expect(summarizeDependencies(windows)).toBe("1 degrading — Session persistence");
   });
 
-  it("is summed up in one line", () => {
+  it("sums up the problems in one line", () => {
     const rows = assess({ git: false, tmux: false, python3: false });
     expect([overallLevel(rows), summarizeDependencies(rows)]).toEqual([
       "blocked",
@@ -166,7 +166,7 @@ describe("the record", () => {
   const linesOf = (record: typeof first, rows: DependencyRow[]) =>
     dependencyLogLines(rows, diffAgainstRecord(record, rows), false);
 
-  it("keeps when something was last there", () => {
+  it("stores when something last worked", () => {
     expect(second.checks.git).toEqual({ level: "blocked", lastSeenOk: "2030-01-01T10:00:00.000Z" });
     expect(recordFromResults(null, [missing], "t").checks.git?.lastSeenOk).toBeNull();
   });
@@ -181,12 +181,12 @@ describe("the record", () => {
     ["what still is", second, [missing], ["git (blocked): Nothing works.", "  Fix: Install it."]],
     ["what came back", second, [ok], ["git is available again."]],
     ["nothing new", first, [ok], []],
-  ])("lets the log tell %s", (_, record, rows, lines) => {
+  ])("logs %s", (_, record, rows, lines) => {
     expect(linesOf(record, rows)).toEqual(lines);
   });
 });
 
-it("mergeWindowsPath adds what the registry has besides", () => {
+it("mergeWindowsPath adds the folders that only the registry has", () => {
   const env = { PATH: "C:\\Git\\cmd;;D:\\x\\", SystemRoot: "C:\\Windows" };
   const registry = "%SYSTEMROOT%\\system32;c:\\git\\CMD\\;%NONE%\\y\r\n---\r\n D:\\x;E:\\new \r\n";
   expect(mergeWindowsPath(env, registry)).toBe(

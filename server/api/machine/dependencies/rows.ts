@@ -12,15 +12,15 @@ export interface DependencyRow {
   id: string;
   label: string;
   level: DependencyLevel;
-  /** What does not work; like the remedy only where something is missing. */
+  /** What doesn't work. Like `remedy`, this is only set if something is missing. */
   consequence?: string;
   remedy?: string;
   version?: string;
-  /** It is missing, but only a team would use it, and this machine has no team cloud. */
+  /** Set if something is missing that only teams use, and this machine has no team cloud. */
   isForTeams?: true;
 }
 
-/** For a team's memory, rules, designs and sites. Any other screen that needs one of them says so itself. */
+/** Needed for a team's memory, rules, designs and sites. Other screens that need one of them say so themselves. */
 const FOR_TEAMS = ["chrome-devtools", "riroraz", "brain", "harness", "git-bash", "jq", "gh"];
 
 const GIT_FOR_WINDOWS = "https://git-scm.com/download/win";
@@ -29,7 +29,7 @@ const JQ = "https://jqlang.org/download";
 const TEAM_HARNESS_REMEDY =
   "Run `plenara harness install` (adds the team's working rules to ~/.claude; what you have there stays).";
 
-/** Judges the facts, most basic things first. */
+/** Turns the facts into rows, with the most basic things first. */
 export function assessDependencies(probe: DependencyProbe): DependencyRow[] {
   return allRows(probe)
     .filter((row) => row !== null)

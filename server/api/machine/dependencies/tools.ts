@@ -4,18 +4,18 @@ import { gitNew } from "../../../agents/git/run-git.js";
 import { type FindOptions, findAgentOnPath } from "../../../lib/process/find-program.js";
 import { runProcess } from "../../../lib/process/run-process.js";
 
-/** Where programs are looked for on Windows, in place of this machine's own folders. */
+/** Where to search for programs on Windows, instead of this machine's own folders. */
 export type Search = Pick<FindOptions, "path" | "exists">;
 
 const VERSION_LIMIT_MS = 5_000;
 
-/** How a program is started, or null when it is not there. */
+/** Returns how to start a program. Null if it doesn't exist. */
 export async function findTool(
   name: string,
   platform: NodeJS.Platform,
   search: Search = {},
 ): Promise<string | null> {
-  // Sessions also start an agent that lies where installers put it, off the search path.
+  // Sessions can also start an agent that was installed outside of `PATH`.
   if (platform !== "win32" && name === "claude" && findClaudeOnPath()) return name;
   return findAgentOnPath(name, { ...search, platform });
 }
@@ -23,7 +23,7 @@ export async function findTool(
 const VERSIONED = ["git", "node", "claude", "tmux"] as const;
 export type ToolVersions = Partial<Record<(typeof VERSIONED)[number], string>>;
 
-/** What the tools say of their version, by their names; `tools` gives how each is started. */
+/** Returns what each tool says about its version. `tools` has the program to start for each name. */
 export async function askVersions(tools: ReadonlyMap<string, string | null>): Promise<ToolVersions> {
   const versions: ToolVersions = {};
   await Promise.all(

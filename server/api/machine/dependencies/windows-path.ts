@@ -10,14 +10,14 @@ const SCRIPT = [
   "[Environment]::GetEnvironmentVariable('Path', 'User')",
 ].join("; ");
 
-/** After an installation: a running process keeps the search path that it was started with. */
+/** Call this after an installation, because a running process keeps the search path that it was started with. */
 export async function refreshWindowsPath(env: NodeJS.ProcessEnv = process.env): Promise<void> {
   const args = ["-NoProfile", "-NonInteractive", "-Command", SCRIPT];
   const { code, stdout } = await runProcess(windowsPowerShell(env), args, { env, timeoutMs: READ_LIMIT_MS });
   if (code === 0) env.PATH = mergeWindowsPath(env, stdout);
 }
 
-/** The present search path and behind it what the registry has besides, without repetitions. */
+/** Returns the current search path, followed by the folders that only the registry has, without duplicates. */
 export function mergeWindowsPath(env: NodeJS.ProcessEnv, registry: string): string {
   const variables = new Map(Object.entries(env).map(([name, value]) => [name.toUpperCase(), value]));
   const expand = (entry: string) =>

@@ -9,13 +9,13 @@ export function hasBundledHarness(bundle = getBundledHarnessRepoDir()): boolean 
   return existsSync(join(bundle, "setup.sh"));
 }
 
-/** The commit of the harness that ships with this build; empty when it is unknown. */
+/** Returns the commit of the harness in this build. Empty if it isn't known. */
 export async function bundledHarnessCommit(bundle: string): Promise<string> {
   const { commit } = Object(await readJsonFile(join(bundle, ".harness-commit")));
   return typeof commit === "string" ? commit : "";
 }
 
-/** Tells two contents of a harness folder apart; empty when it can't be read. */
+/** Returns a hash of the harness folder's contents. Empty if the folder can't be read. */
 export async function bundledHarnessHash(bundle: string): Promise<string> {
   const hash = createHash("sha256");
   try {
@@ -40,7 +40,7 @@ async function feed(hash: Hash, path: string): Promise<void> {
   for await (const chunk of createReadStream(path)) hash.update(chunk);
 }
 
-/** All regular files below a folder by their path from there, with forward slashes, in order. */
+/** Returns all regular files in a folder as relative paths with forward slashes, sorted. */
 export async function listFiles(
   root: string,
   isSkipped: (path: string) => boolean = () => false,

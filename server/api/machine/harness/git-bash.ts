@@ -11,7 +11,7 @@ interface GitBashOptions {
 
 const TOOLCHAINS = /^(?:mingw64|mingw32|clangarm64)$/i;
 
-/** The bash that comes with Git for Windows. The one in the Windows folder starts a virtual machine instead. */
+/** Finds the bash that comes with Git for Windows. The one in the Windows folder would start a virtual machine. */
 export function findGitBash(options: GitBashOptions = {}): string | null {
   const { platform = process.platform, env = process.env, exists = existsSync, path = env.PATH } = options;
   if (platform !== "win32") return null;
@@ -33,7 +33,9 @@ export function findGitBash(options: GitBashOptions = {}): string | null {
   return candidates.map((file) => file.replaceAll("/", "\\")).find(isGitBash) ?? null;
 }
 
-/** Git lies in its `cmd` folder, or deeper, in that of a toolchain. */
+/**
+ * Returns where bash may be, next to git. Git itself is in the folder `cmd`, or deeper in the folder of a toolchain.
+ */
 function besideGit(folder: string): string[] {
   const parent = win32.dirname(folder);
   const isToolchain =

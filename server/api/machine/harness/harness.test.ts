@@ -58,7 +58,7 @@ describe("the team's MCP servers", () => {
     place = openPlace({ apply: true });
   });
 
-  it("are registered where they are missing", async () => {
+  it("are registered if they are missing", async () => {
     steerAgent(place.agentDir, {
       mcpServers: { "plugin:chrome-devtools-mcp:chrome-devtools": { command: "npx" } },
     });
@@ -68,7 +68,7 @@ describe("the team's MCP servers", () => {
     expect(describeMcpEnsure(await ensureHarnessMcps())).toBe("chrome-devtools, context7 already present");
   });
 
-  it("are left alone when the agent does not say what it has", async () => {
+  it("are left alone if the agent doesn't say which ones it has", async () => {
     steerAgent(place.agentDir, { mcpFails: true });
     const { installed, skipped } = await ensureHarnessMcps();
     expect([installed, skipped[0]]).toEqual([
@@ -77,7 +77,7 @@ describe("the team's MCP servers", () => {
     ]);
   });
 
-  it("do not hold each other up", async () => {
+  it("are registered even if one of them fails", async () => {
     const entry = { args: [], neededFor: "tests." };
     const entries = [
       { ...entry, name: "a" },
@@ -117,7 +117,7 @@ describe("the team's MCP servers", () => {
     );
   });
 
-  it("are registered anew where an earlier version let repositories take their place", async () => {
+  it("are registered again if an earlier version let repositories replace them", async () => {
     const own = { command: "npx", args: ["-y", "@upstash/context7-mcp", "--mine"] };
     const earlier = { command: "npx", args: ["-y", "chrome-devtools-mcp@latest"] };
     const path = join(place.home, ".claude.json");

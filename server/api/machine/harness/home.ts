@@ -6,7 +6,7 @@ import { isMissing } from "../../../lib/file-error.js";
 import { ensureDir, readJsonFile } from "../../../store/json-file.js";
 import { hashFile, listFiles } from "./bundle.js";
 
-/** Said once per installation; the next start compares it with what the build brings. */
+/** Written after each installation. The next start compares it with the harness in this build. */
 export interface HarnessStamp {
   appVersion: string;
   harnessCommit: string;
@@ -17,10 +17,13 @@ export interface HarnessStamp {
 const STAMP = ".plenara-installed.json";
 const MANIFEST = ".plenara-manifest.json";
 const LAST_ERROR = "last-error.txt";
-/** The design engine's checkout, which outlives every installation. */
+/** The design engine's checkout. New installations keep it. */
 export const DNA_CHECKOUT = "vendor/dna";
 
-/** Where the team's instructions, hooks and skills are installed from. The same for every data directory. */
+/**
+ * Returns the folder from which the team's instructions, hooks and skills are installed. It is the same for all data
+ * directories.
+ */
 export function harnessHome(): string {
   return join(homedir(), ".plenara", "harness");
 }
@@ -39,7 +42,7 @@ export async function readHarnessError(home = harnessHome()): Promise<string | n
   return text.trim() || null;
 }
 
-/** Null takes the last error away. */
+/** Null removes the last error. */
 export async function writeHarnessError(home: string, error: string | null): Promise<void> {
   if (error === null) return rm(join(home, LAST_ERROR), { force: true });
   await ensureDir(home);
@@ -56,20 +59,20 @@ export function needsHarnessSetup(
   return harnessCommit !== "" && stamp.harnessCommit !== harnessCommit;
 }
 
-/** Remembers what each file was when it was installed. */
+/** Stores a hash of each installed file. */
 export async function writeManifest(home: string): Promise<void> {
   const manifest: Record<string, string> = {};
   for (const path of await listFiles(home)) manifest[path] = await hashFile(join(home, path));
   await writeFile(join(home, MANIFEST), JSON.stringify(manifest));
 }
 
-/** The files that somebody changed or added since the last installation, and that the next one would take away. */
+/** Returns the files that a user has changed or added since the last installation. The next one would remove them. */
 export async function localHarnessEdits(home: string, bundle: string): Promise<string[]> {
   const stored = await readJsonFile(join(home, MANIFEST));
   const manifest = isObject(stored) ? new Map(Object.entries(stored)) : null;
   const ours = [STAMP, MANIFEST, LAST_ERROR, DNA_CHECKOUT];
   const files = await listFiles(home, (path) => ours.includes(path)).catch((error) => {
-    // Only a missing home holds no edits for sure.
+    // Only if the folder is missing, it certainly contains no edits.
     if (isMissing(error)) return [];
     throw error;
   });

@@ -28,11 +28,11 @@ function put(root: string, path: string, text: string): void {
 const ship = (path: string, text: string) => put(bundle, path, text);
 const install = (version = "1.0.0", options = {}) => installHarnessFromBundle(bundle, version, home, options);
 const read = (path: string) => readFileSync(join(home, path), "utf8");
-/** What lies beside the harness: backups, and whatever an installation forgot. */
+/** Everything next to the harness: backups, and whatever an installation has left behind. */
 const beside = () => readdirSync(dirname(home)).filter((name) => name !== "harness" && name !== "runs");
 
 describe("installHarnessFromBundle", () => {
-  it("runs the set-up once for each version of the app and of the harness", async () => {
+  it("runs the setup once for each version of the app and of the harness", async () => {
     const first = await install();
     expect(describeHarnessSetup(first)).toBe("harness installed (two | four | three)");
     expect(readFileSync(join(home, "../runs"), "utf8")).toBe(`--profile team CI=1 in ${home}\n`);
@@ -46,7 +46,7 @@ describe("installHarnessFromBundle", () => {
     expect(beside()).toEqual([]);
   });
 
-  it("leaves everybody alone who opted out, and builds without a harness", async () => {
+  it("does nothing for users who opted out, and in builds without a harness", async () => {
     expect(await install("1.0.0", { optedOut: true })).toMatchObject({
       ran: false,
       skipped: expect.any(String),
@@ -56,13 +56,13 @@ describe("installHarnessFromBundle", () => {
     expect(existsSync(home)).toBe(false);
   });
 
-  it("keeps copies of what was edited, of the last three times, and the design engine in its place", async () => {
+  it("keeps copies of the last three sets of local edits, and the design engine in its place", async () => {
     await install();
     for (const round of ["1", "2", "3", "4"]) {
       put(home, "rules/a.md", `mine ${round}`);
       put(home, "rules/new.md", "added");
       put(home, "vendor/dna/work.txt", "work");
-      // What only the new build changed is nobody's edit.
+      // A file that only the new build has changed isn't a local edit.
       ship("rules/b.md", round);
       const result = await install(`2.${round}.0`);
       expect(result.localEdits).toEqual(["rules/a.md", "rules/new.md"]);
@@ -80,8 +80,8 @@ describe("installHarnessFromBundle", () => {
     expect(beside()).toHaveLength(3);
   });
 
-  it("replaces nothing when an edit can't be copied", async () => {
-    // The name is so long that only the folder for copies can't be made.
+  it("replaces nothing if a local edit can't be copied", async () => {
+    // This name is so long that only the folder for the copies can't be created.
     home = join(place.root, "h".repeat(240));
     await install();
     put(home, "rules/a.md", "mine");
@@ -91,7 +91,7 @@ describe("installHarnessFromBundle", () => {
     expect(await readHarnessError(home)).toBe(result.error);
   });
 
-  it("tries again after a set-up that failed, and remembers why", async () => {
+  it("tries again after a failed setup, and stores the reason", async () => {
     ship("setup.sh", "echo 'no network' >&2; exit 3");
     const failed = await install();
     expect(describeHarnessSetup(failed)).toBe(
@@ -104,7 +104,7 @@ describe("installHarnessFromBundle", () => {
     expect(await readHarnessError()).toBeNull();
   });
 
-  it("changes nothing on a Windows without bash or jq", async () => {
+  it("changes nothing on Windows without bash or jq", async () => {
     put(home, "rules/a.md", "mine");
     const result = await install("1.0.0", { platform: "win32", gitBash: "C:\\bash.exe", jq: false });
     expect(result.error).toBe(
@@ -131,7 +131,7 @@ it.each([
   expect(needsHarnessSetup(stamp, harness)).toBe(expected);
 });
 
-it("harnessSetupCommand gives bash on Windows a home and real links", () => {
+it("harnessSetupCommand gives bash on Windows a home folder and real symlinks", () => {
   const tools = { platform: "win32", gitBash: "B", jq: true, home: "H", env: { A: "1" } } as const;
   expect(harnessSetupCommand("s", tools)).toEqual({
     command: "B",

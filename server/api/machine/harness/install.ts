@@ -24,16 +24,16 @@ export interface HarnessInstallResult {
   ok?: boolean;
   /** Why there was nothing to do. */
   skipped?: string;
-  /** What went wrong; after a success the end of what the script said. */
+  /** What went wrong. After a success, the end of the script's output. */
   error?: string;
-  /** Files that somebody had changed, and the folder in which they are kept. */
+  /** Files that a user had changed. `preservedAt` is the folder with their copies. */
   localEdits?: string[];
   preservedAt?: string;
 }
 
 interface InstallOptions extends Pick<SetupTools, "platform" | "gitBash" | "jq"> {
   optedOut?: boolean;
-  /** Installs again what is installed already. */
+  /** Installs the harness even if this version is already installed. */
   force?: boolean;
 }
 
@@ -43,7 +43,7 @@ const SUMMARY_LINES = 3;
 const SUMMARY_CHARACTERS = 300;
 const BACKUPS_KEPT = 3;
 
-/** Puts the harness that ships with this build in its place and runs its set-up. Never throws. */
+/** Installs the harness of this build and runs its setup. Never throws. */
 export async function installHarnessFromBundle(
   bundle: string,
   appVersion: string,
@@ -106,7 +106,7 @@ async function removeOldBackups(home: string): Promise<void> {
   }
 }
 
-/** The new harness is complete before the old one goes, which comes back when anything fails. */
+/** Completes the new harness before it replaces the old one. If anything fails, restores the old one. */
 async function replaceHome(home: string, bundle: string): Promise<void> {
   const next = `${home}-new-${process.pid}`;
   const previous = `${home}-old-${process.pid}`;
@@ -167,7 +167,7 @@ function lastLines(text: string): string {
   return lines.filter(Boolean).slice(-SUMMARY_LINES).join(" | ").slice(0, SUMMARY_CHARACTERS);
 }
 
-/** One line for the log and the command line. */
+/** Returns one line for the log and the command line. */
 export function describeHarnessSetup(result: HarnessInstallResult): string {
   const { ran, ok, skipped = "nothing to do", error, localEdits = [], preservedAt } = result;
   if (!ran) return error ?? `skipped: ${skipped}`;

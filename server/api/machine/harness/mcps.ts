@@ -7,15 +7,15 @@ import { readJsonFile } from "../../../store/json-file.js";
 
 export interface RequiredMcp {
   name: string;
-  /** Its package in the npm registry, then what the server is started with. */
+  /** Its package in the npm registry, followed by the server's arguments. */
   args: readonly string[];
-  /** A variable without which the server can't work. */
+  /** An environment variable that the server needs. */
   requiresEnv?: string;
-  /** What stands still without it. */
+  /** What doesn't work without it. */
   neededFor: string;
 }
 
-/** The MCP servers that the team's sessions count on. */
+/** The MCP servers that the team's sessions rely on. */
 export const REQUIRED_MCPS: readonly RequiredMcp[] = [
   {
     name: "chrome-devtools",
@@ -39,11 +39,11 @@ export interface McpEnsureResult {
 }
 
 interface McpDoor {
-  /** Null when the agent could not be asked. */
+  /** Null if the agent didn't answer. */
   listInstalled(): Promise<string[] | null>;
-  /** In the place of an older registration, where there is one. */
+  /** Registers a server. Replaces its older registration, if there is one. */
   addMcp(entry: RequiredMcp): Promise<void>;
-  /** Whether an earlier version registered it so that a repository could take the tool's place. */
+  /** Checks whether an earlier version registered the server in a way that let a repository replace it. */
   isOutdated?(entry: RequiredMcp): Promise<boolean>;
 }
 
@@ -51,7 +51,7 @@ const LIST_LIMIT_MS = 30_000;
 const ADD_LIMIT_MS = 120_000;
 const ERROR_CHARACTERS = 200;
 
-/** What follows `claude mcp`. */
+/** Returns the arguments after `claude mcp`. */
 export function registerArgs(
   { name, args }: Pick<RequiredMcp, "name" | "args">,
   platform: NodeJS.Platform = process.platform,
@@ -60,7 +60,7 @@ export function registerArgs(
   return ["add", "--scope", "user", name, "--", server.command, ...server.args];
 }
 
-/** A plugin's server is known by its full name and by its own: "plugin:x:docs" is also "docs". */
+/** Returns the server's name. A plugin's server has two: "plugin:x:docs" is also called "docs". */
 export function parseMcpListLine(line: string): string[] {
   const end = line.indexOf(": ");
   const name = end === -1 ? "" : line.slice(0, end).trim();
@@ -74,7 +74,7 @@ export async function installedMcpNames(): Promise<string[] | null> {
   return exitCode === 0 ? stdout.split("\n").flatMap(parseMcpListLine) : null;
 }
 
-/** Known by its exact words: another registration of that name is the user's own. */
+/** Compares the exact command, because any other registration with this name is the user's own. */
 async function isOutdated({ name, args }: RequiredMcp): Promise<boolean> {
   const settings = await readJsonFile<JsonObject>(claudeUserFile());
   const [, server] = ownEntries(settings?.mcpServers).find(([known]) => known === name) ?? [];
@@ -93,7 +93,7 @@ async function addMcp(entry: RequiredMcp): Promise<void> {
     throw new Error(run.stderr.trim() || run.stdout.trim() || `claude mcp add: ${run.end}`);
 }
 
-/** Registers what is missing, and anew what earlier versions registered. Nothing else is removed. */
+/** Registers missing servers, and replaces outdated registrations. Removes nothing else. */
 export async function ensureHarnessMcps(
   entries: readonly RequiredMcp[] = REQUIRED_MCPS,
   env: NodeJS.ProcessEnv = process.env,
@@ -119,7 +119,7 @@ export async function ensureHarnessMcps(
   return result;
 }
 
-/** One line for the log and the command line. */
+/** Returns one line for the log and the command line. */
 export function describeMcpEnsure(
   { installed, alreadyPresent, failed, skipped }: McpEnsureResult,
   entries: readonly RequiredMcp[] = REQUIRED_MCPS,

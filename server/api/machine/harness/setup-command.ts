@@ -13,11 +13,13 @@ export interface SetupTools {
 
 export type SetupCommand = { command: string; args: string[]; env: NodeJS.ProcessEnv } | { error: string };
 
-/** How the harness installs itself. Its script and its hooks are written for bash, and its hooks use jq. */
+/**
+ * Returns the command that sets up the harness. Its script and hooks are written for bash, and the hooks also need jq.
+ */
 export function harnessSetupCommand(script: string, tools: SetupTools = {}): SetupCommand {
   const { platform = process.platform, env = process.env } = tools;
   const args = [script, "--profile", "team"];
-  // Nobody is there to answer questions.
+  // The setup must not ask questions, because nobody would answer.
   const unattended = { ...env, CI: "1" };
   if (platform !== "win32") return { command: "bash", args, env: unattended };
   const { gitBash = findGitBash({ env }), jq = findAgentOnPath("jq", { platform }) !== null } = tools;

@@ -7,7 +7,7 @@ import { openPlace } from "../../../../test/bench/index.js";
 
 const run = promisify(execFile);
 
-it("renews the team's rules, and leaves alone what somebody has written there", async () => {
+it("updates the team's rules, and keeps what a user has changed there", async () => {
   const { home } = openPlace({ apply: true });
   const [harness, rules] = [join(home, "harness"), join(home, ".claude/rules")];
   await cp(join(import.meta.dirname, "../../../../resources/harness/repo"), harness, { recursive: true });

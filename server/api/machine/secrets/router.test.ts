@@ -9,7 +9,7 @@ import { getProjectDir } from "../../../store/paths.js";
 import { ProjectRegistry } from "../../../store/projects/project-registry.js";
 import { secretsRouter } from "./router.js";
 
-// These procedures use nothing of the context but the registry.
+// These procedures only use the context's registry.
 const caller = secretsRouter.createCaller(
   Object.assign(JSON.parse("{}"), { registry: new ProjectRegistry() }),
 );
@@ -40,7 +40,7 @@ describe("secrets.get", () => {
     });
   });
 
-  it("says that the file is damaged instead of showing an empty record", async () => {
+  it("reports that the file is damaged, instead of showing no secrets", async () => {
     const path = join(getProjectDir(slug), "secrets.json");
     writeFileSync(path, JSON.stringify({ ssh: [ssh, {}] }));
     const sentence = `${path} exists but could not be read; refusing to overwrite it.`;
@@ -48,7 +48,7 @@ describe("secrets.get", () => {
     await expect(caller.updateSsh({ slug, entries: [] })).rejects.toThrow(sentence);
   });
 
-  it("knows a project by its id, and no other", async () => {
+  it("finds a project by its id, and refuses an unknown one", async () => {
     const id = (await new ProjectRegistry().get(slug))?.id ?? "";
     await caller.updateSsh({ slug: id, entries: [ssh] });
     expect(await caller.get({ slug })).toEqual({ ssh: [ssh] });
@@ -69,7 +69,7 @@ describe("updates", () => {
     expect(await readProjectSecrets(slug)).toEqual({ ssh: [], wordpress: [site] });
   });
 
-  it("keep a password by its label", async () => {
+  it("keep a password as long as its label stays the same", async () => {
     const update = (...entries: (typeof account & { password?: string })[]) =>
       caller.updateTestAccounts({ slug, entries });
     await update({ ...account, password: "hunter2" });
@@ -84,7 +84,7 @@ describe("updates", () => {
     expect((await readProjectSecrets(slug)).testAccounts).toHaveLength(1);
   });
 
-  it("keep the service token until it is emptied", async () => {
+  it("keep the service token until it is set to an empty text", async () => {
     const doppler = { slug, project: "shop", config: "dev" };
     const stored = async () => (await caller.get({ slug })).doppler;
     await caller.updateDoppler({ ...doppler, serviceToken: "dp.st.1" });
@@ -131,7 +131,7 @@ describe("updates", () => {
   });
 });
 
-it("tests a saved alias only", async () => {
+it("only tests a saved alias", async () => {
   const place = filePlace();
   await caller.updateSsh({ slug, entries: [ssh] });
   await expect(caller.testSsh({ slug, alias: "other" })).rejects.toThrow('No SSH entry "other" is saved');

@@ -19,7 +19,7 @@ import { requireProjectWithSlug } from "../../../store/projects/require-project.
 type Context = Pick<StoreContext, "registry">;
 type OfProject<Input = object> = Input & { slug: string };
 
-/** What the settings screens may see: no password and no token. */
+/** What the settings screens get: no passwords and no tokens. */
 export interface MaskedSecrets extends Pick<ProjectSecrets, "ssh" | "wordpress"> {
   testAccounts?: (Omit<TestAccount, "password"> & { hasPassword: true })[];
   doppler?: { project: string; config: string; hasServiceToken: boolean };
@@ -40,7 +40,9 @@ export async function getSecrets(ctx: Context, input: OfProject): Promise<Masked
   return masked;
 }
 
-/** What a form's rows were when their editing began: what others changed since stays. */
+/**
+ * The rows of a form. `began` has them as they were when the user started editing, so that changes by others are kept.
+ */
 interface Rows<Row> {
   entries: Row[];
   began?: Row[] | undefined;
@@ -104,7 +106,7 @@ export async function testSsh(ctx: Context, input: OfProject<{ alias: string }>)
   return testSshConnection(slug, input.alias);
 }
 
-/** Without a token in the input the stored one stays; an empty one removes it. */
+/** If the input has no token, the stored one stays. An empty token removes it. */
 export async function updateDoppler(
   ctx: Context,
   input: OfProject<DopplerRef & { began?: object | undefined }>,

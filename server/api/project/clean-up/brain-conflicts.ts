@@ -18,7 +18,7 @@ interface Age {
   minAgeDays: number;
 }
 
-/** What the memory sync left beside files that both sides had changed. */
+/** Counts the old conflict copies. The memory sync creates one if both sides have changed a file. */
 export async function scanBrainConflicts(ctx: Context, { minAgeDays }: Age) {
   const copies = await allConflictCopies(ctx);
   const old = selectReclaimable(copies, Date.now(), minAgeDays);
@@ -38,7 +38,7 @@ export async function reclaimBrainConflicts(ctx: Context, { minAgeDays }: Age) {
   return result;
 }
 
-/** What nobody has looked at for so long that nobody will. A time in the future says nothing of the age. */
+/** Returns the copies that are old enough to delete, because nobody will look at them any more. */
 export function selectReclaimable(
   copies: readonly ConflictCopy[],
   now: number,

@@ -50,14 +50,14 @@ it("deletes the merged branches of cards without a worktree, and no others", asy
   expect(await git(hooked, "branch", "--list", "plenara/*")).toContain("merged");
 });
 
-it("keeps the branch of a card that only a detached head has besides", async () => {
+it("keeps a card's branch if only a detached HEAD has its commits, too", async () => {
   const run = ["checkout --quiet -b plenara/work", "commit --quiet --allow-empty --message=x"];
   const repo = await makeRepo({ run: [...run, "checkout --quiet --detach", "branch plenara/merged main"] });
   await ctx.registry.add(repo, "Shop");
   expect(await project.reclaimStaleBranches()).toMatchObject({ deleted: 1, sample: ["Shop: plenara/work"] });
 });
 
-it("keeps the branch whose work was pushed and never merged", async () => {
+it("keeps a branch that was pushed, but never merged", async () => {
   const repo = await makeRepo({
     origin: true,
     run: [

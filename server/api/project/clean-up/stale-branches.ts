@@ -10,13 +10,13 @@ import { worktreeFolders } from "./worktree-folders.js";
 type Context = Pick<ServerContext, "registry">;
 
 const HEADS = "refs/heads/";
-/** Only direct ones are made for cards. */
+/** Doesn't match names with another slash, because cards' branches have none. */
 const TASK_BRANCHES = `${HEADS}plenara/*`;
 const MAX_SAMPLE = 10;
 
 interface TaskBranch {
   name: string;
-  /** No worktree has it checked out. */
+  /** Whether no worktree has it checked out. */
   isOrphan: boolean;
 }
 
@@ -24,7 +24,7 @@ export interface StaleGit {
   worktrees: number;
   taskBranches: number;
   orphanBranches: number;
-  /** Projects that git could not read. */
+  /** The names of projects that git couldn't read. */
   unread: string[];
 }
 
@@ -48,16 +48,16 @@ export async function scanStaleGit({ registry }: Context): Promise<StaleGit> {
 
 export interface ReclaimedBranches {
   deleted: number;
-  /** Branches with work that is nowhere else. */
+  /** The number of branches with work that exists nowhere else. */
   keptUnmerged: number;
   sample: string[];
-  /** Projects whose folder has to be allowed first. */
+  /** The names of projects whose folder the user must allow first. */
   notAllowed: string[];
-  /** Those that git could not read. */
+  /** The names of projects that git couldn't read. */
   unread: string[];
 }
 
-/** Deletes the branches that finished cards left, as far as their work has arrived. */
+/** Deletes the branches of finished cards, unless they have unmerged work. */
 export async function reclaimStaleBranches({ registry }: Context): Promise<ReclaimedBranches> {
   const kept: string[] = [];
   const notAllowed: string[] = [];

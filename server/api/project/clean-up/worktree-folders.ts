@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { getDefaultWorktreeDir, getRemovedWorktreesDir } from "../../../store/paths.js";
 import type { NamedFolder } from "../list-volumes.js";
 
-/** The folders of all cards; none when they can't be read. */
+/** Returns the worktree folders of all cards. Empty if they can't be read. */
 export async function worktreeFolders(): Promise<NamedFolder[]> {
   const top = getDefaultWorktreeDir();
   const entries = await readdir(top, { withFileTypes: true }).catch(() => []);

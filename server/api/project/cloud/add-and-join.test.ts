@@ -30,7 +30,7 @@ beforeEach(async () => {
 const files = { "CLAUDE.md": "Be brief." };
 
 describe("project.add", () => {
-  it("makes a folder a project here and for the team, without the password of its address", async () => {
+  it("adds a folder as a project here and in the team cloud, without the password in its URL", async () => {
     const remote = "remote add origin https://ann:secret@git.test/a/b.git";
     const repoPath = await makeRepo({ files, run: [remote] });
     const added = await project.add({ repoPath, name: "My Shop" });
@@ -77,7 +77,7 @@ describe("project.add", () => {
       { text: "<html>" },
       "Could not sync to Voxbury: The team cloud's answer could not be",
     ],
-  ])("keeps the project here when the cloud %s", async (_, reply, error) => {
+  ])("keeps the project on this machine if the cloud %s", async (_, reply, error) => {
     cloud.replace("POST /api/projects", reply);
     const added = await project.add({ repoPath: await makeRepo({ files }) });
     expect(added).toMatchObject({
@@ -88,14 +88,14 @@ describe("project.add", () => {
     expect(await ctx.registry.get("repo")).toMatchObject({ cloudSynced: false });
   });
 
-  it("asks no cloud when it shall not, and finds a slug for any name", async () => {
+  it("sends nothing to the cloud if the user doesn't want that, and finds a slug for any name", async () => {
     const added = await project.add({ repoPath: await makeRepo({ files }), name: "店", cloudSync: false });
     expect(added).toMatchObject({ name: "店", cloudSynced: false, cloudError: null });
     expect(added.slug).toMatch(/^project-/);
     expect(cloud.requests).toEqual([]);
   });
 
-  it("sends the cards along that the project had on this machine", async () => {
+  it("also sends the cards that the project already had on this machine", async () => {
     const repoPath = await makeRepo({ files });
     await mkdir(getProjectDir("repo"), { recursive: true });
     const { id } = await new BoardManager("repo").createCard(cardInput("Old"));
@@ -103,7 +103,7 @@ describe("project.add", () => {
     expect(cloud.projects.get("repo")?.cards).toMatchObject([{ id, title: "Old" }]);
   });
 
-  it("has instructions written for a folder without any", async () => {
+  it("has an agent write instructions for a folder without any", async () => {
     steerAgent(place.agentDir, { printAnswers: [{ answer: "# Shop" }] });
     const repoPath = await makeRepo();
     await project.add({ repoPath, cloudSync: false });
@@ -116,7 +116,7 @@ describe("project.add", () => {
 describe("project.joinProject", () => {
   const serveShop = async () => serveOverSsh(place, "host.test", "shop.git", await makeRepo({ files }));
 
-  it("clones a project of the team, once", async () => {
+  it("clones a team project only once", async () => {
     await serveShop();
     cloud.addProject("shop", { name: "Shop", repo_url: ADDRESS });
     const localPath = join(place.root, "code/shop");
@@ -133,7 +133,7 @@ describe("project.joinProject", () => {
     });
   });
 
-  it("gives a project that was only browsed its folder", async () => {
+  it("adds a folder to a project that was only browsed", async () => {
     cloud.addProject("shop", { name: "Shop", repo_url: ADDRESS });
     expect(await project.joinProject({ slug: "shop", localPath: " " })).toMatchObject({
       localPath: "",
@@ -144,7 +144,7 @@ describe("project.joinProject", () => {
     expect(await ctx.registry.list()).toMatchObject([{ cloudSynced: true, repoPath: localPath }]);
   });
 
-  it("sends the cards of a project that never was in a cloud first, or does not join", async () => {
+  it("first sends the cards of a project that was never in a cloud, and doesn't join if that fails", async () => {
     cloud.addProject("shop", { name: "Shop" });
     await ctx.registry.add("", "Shop");
     const { id } = await new BoardManager("shop").createCard(cardInput("Mine"));
@@ -156,7 +156,7 @@ describe("project.joinProject", () => {
     expect(await (await ctx.getBoardManager("shop")).getCards()).toMatchObject([{ id, title: "Mine" }]);
   });
 
-  it("refuses in a sentence, before anything is written", async () => {
+  it("explains why it refuses, before it writes anything", async () => {
     const occupied = await makeRepo({ files });
     const mine = await makeRepo({ files });
     await ctx.registry.add(mine, "Mine");

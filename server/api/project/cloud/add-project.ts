@@ -33,15 +33,15 @@ export interface NewProject {
 export type AddedProject = ProjectMeta & {
   slug: string;
   cloudSynced: boolean;
-  /** Why the project is not, or not wholly, in the team cloud. It is on this machine all the same. */
+  /** Why the project isn't in the team cloud, or not completely. It is on this machine anyway. */
   cloudError: string | null;
-  /** Claude is writing the project's instructions, since its folder has none. */
+  /** Whether Claude is writing the project's instructions, because its folder has none. */
   draftsInstructions: boolean;
 };
 
 const RETRY_HINT = "Click Sync to Voxbury in Project Settings to try again.";
 
-/** Makes a folder a project of this machine and, unless it is to stay here, one of the team cloud. */
+/** Adds a folder as a project to this machine and, unless the user doesn't want that, to the team cloud. */
 export async function addProject(
   ctx: Context,
   { repoPath, name, parentFolderId = null, cloudSync = true }: NewProject,
@@ -49,7 +49,7 @@ export async function addProject(
   const { registry } = ctx;
   const folder = typedFolder(repoPath);
   if (!folder && !name?.trim()) throw new RpcError("BAD_REQUEST", "Give the project a name or a folder.");
-  // Empty for a name without Latin letters: then the registry finds one.
+  // Empty for a name without Latin letters. The registry then chooses a slug.
   const wanted = slugOfName(name?.trim() || basename(folder));
   if (wanted && (await registry.resolveSlug(wanted)) === wanted) {
     throw new RpcError(
@@ -73,7 +73,7 @@ export async function addProject(
   return { ...project, slug, cloudSynced: isSynced, cloudError, draftsInstructions };
 }
 
-/** Gives what went wrong, for the user. */
+/** Puts the project into the team cloud. Returns an error message for the user. Null if it succeeded. */
 async function shareProject(
   ctx: Context,
   cloud: CloudAccess,
@@ -87,7 +87,7 @@ async function shareProject(
     await enterCloud(ctx, cloud, slug);
     if (!project.repoPath) return null;
     await installMemoryCaptureHook(project.repoPath, slug).catch(() => undefined);
-    // The hook names places of this machine, which nobody should commit.
+    // The hook contains paths of this machine, so nobody should commit it.
     await hideSessionFiles(project.repoPath);
     await linkMarrowbyProject(ctx.config, slug, project.repoPath);
     return null;
@@ -102,13 +102,16 @@ async function shareProject(
   }
 }
 
-/** Its columns go along, and what a project that was on this machine before has left of its cards. */
+/** Sends the project's columns, and the cards that are left if it was on this machine before. */
 async function enterCloud(ctx: Context, cloud: CloudAccess, slug: string): Promise<void> {
   const { failures } = await moveBoardToCloud(ctx, slug, cloud);
   if (failures.length > 0) throw new Error(failures.join("; "));
 }
 
-/** Agents work better with an instructions file. The user may write one of their own meanwhile. */
+/**
+ * Has Claude write an instructions file, because agents work better with one. Keeps a file that the user has written in
+ * the meantime.
+ */
 async function draftInstructions(folder: string, name: string): Promise<void> {
   const path = join(folder, INSTRUCTIONS_FILE);
   try {

@@ -20,9 +20,9 @@ const CARDS_AT_ONCE = 8;
 type CardRow = CloudBoard["cards"][number];
 
 /**
- * Writes the cloud's board of a project into its `board.json`, which the project does not use meanwhile. Where the cloud
- * has lost the project, the board as it was last read stands in. Gives the number of cards; fails when any part of the
- * board can't be had.
+ * Copies the cloud's board of a project to `board.json`, which a synced project doesn't use. If the cloud has lost the
+ * project, uses the board as it was last read. Returns the number of cards. Throws if any part of the board can't be
+ * read.
  */
 export async function backupCloudBoard(
   { registry }: Pick<ServerContext, "registry">,
@@ -36,21 +36,23 @@ export async function backupCloudBoard(
   const board = current ?? last;
   if (!board || (!project && board.cards.length === 0)) return 0;
   const path = getProjectBoardPath(slug);
-  // For a project that never was on this machine this is the only copy that remains.
+  // If the project was never on this machine, this will be the only copy.
   const options = { createFolder: project === null };
-  // A board that is kept here may be newer than what an earlier try to sync it left in the cloud.
+  // If the project isn't synced, its local board may be newer than what an earlier attempt has left in the cloud.
   const isCloudRight = !project || project.cloudSynced === true;
   await updateJsonFile<Board>(
     path,
     (stored) => mergeBoards(boardFrom(stored, path), board, { isCloudRight }),
     options,
   );
-  // What each side has changed by the time the project is synced again is known by this.
+  // When the project is synced again, this copy shows what each side has changed.
   if (current?.cards.length && isCloudRight) await saveLastBoard(slug, cloud.workersUrl, current);
   return board.cards.length;
 }
 
-/** A list that lacks cards which are still there would be the last that anybody has of the board. */
+/**
+ * Throws if the cloud's list lacks cards that still exist, because this backup may soon be the only copy of the board.
+ */
 async function assertWhole(
   cloud: CloudAccess,
   slug: string,
@@ -68,7 +70,7 @@ async function assertWhole(
   });
 }
 
-/** Null when the cloud has no such project. With cards that are known already, only those are read whole that changed. */
+/** Null if the cloud has no such project. Cards in `known` are only read completely if they have changed. */
 export async function readCloudBoard(
   cloud: CloudAccess,
   slug: string,
@@ -90,14 +92,14 @@ export async function readCloudBoard(
   return { columns, dependencies, cards };
 }
 
-/** A list may leave the notes out, being long. */
+/** The list may leave out the notes, because they can be long. */
 async function withNotes(cloud: CloudAccess, address: string, row: CardRow): Promise<CardRow> {
   if (row.notes !== undefined) return row;
   const request = { tell: TELL_STATUS };
   const card = await nullIfMissing(
     askCloud(cloud, `${address}/cards/${addressPart(row.id)}`, anObject(), request),
   );
-  // Taken away since the list was made. It does no harm here.
+  // The card was deleted after the list was read. Keeping it does no harm here.
   return card ? { ...row, ...asCardRow(card) } : row;
 }
 

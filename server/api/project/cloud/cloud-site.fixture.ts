@@ -7,7 +7,7 @@ import { projectRouter } from "../router.js";
 
 export type ProjectCaller = ReturnType<typeof projectRouter.createCaller>;
 
-/** A server of its own that knows a team cloud. For tests. */
+/** Opens a server that is connected to a team cloud, for tests. */
 export async function openCloudSite(): Promise<{
   place: Place;
   cloud: TeamCloud;

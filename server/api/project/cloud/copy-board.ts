@@ -3,10 +3,7 @@ import { type CloudBoard, readLastBoard, saveLastBoard } from "../../../store/bo
 import type { CloudAccess } from "../../../store/context.js";
 import { readCloudBoard } from "./backup-board.js";
 
-/**
- * Keeps a copy of a shared board: for the day on which the team cloud doesn't have the project any more, or is switched
- * off here.
- */
+/** Keeps a copy of a shared board, in case the team cloud loses the project or is switched off here. */
 export async function copySharedBoard(
   slug: string,
   cloud: CloudAccess,
@@ -15,7 +12,7 @@ export async function copySharedBoard(
   const { workersUrl } = cloud;
   const last = await readLastBoard(slug, workersUrl);
   const board = await readCloudBoard(cloud, slug, last?.cards);
-  // A board that lost all of its cards at once is rather a mishap than a wish.
+  // If all cards disappear at once, that is probably a mistake and not what the team wanted.
   const isEmptied = board?.cards.length === 0 && last !== null && last.cards.length > 0;
   if (!board || isEmptied || signal?.aborted) return null;
   const { columns, dependencies, cards } = last ?? {};

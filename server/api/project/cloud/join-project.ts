@@ -28,7 +28,7 @@ type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "evictBoardMa
 
 export interface JoinInput {
   slug: string;
-  /** Empty for somebody who only browses the board. */
+  /** Empty if the user only wants to browse the board. */
   localPath: string;
   clone?: boolean;
 }
@@ -39,13 +39,13 @@ export interface JoinedProject {
   name: string;
   localPath: string;
   browseOnly: boolean;
-  /** What came of the project's memory files. */
+  /** The result of downloading the project's memory files. */
   brain: { filesUpdated: string[]; errors: string[] };
-  /** A person has to say which project of the ticket service it is. */
+  /** Whether the user must choose the matching project of the ticket service. */
   needsTickets: boolean;
 }
 
-/** Brings a project of the team cloud onto this machine. */
+/** Adds a project of the team cloud to this machine. */
 export async function joinProject(ctx: Context, input: JoinInput): Promise<JoinedProject> {
   const { slug } = input;
   const cloud = requireCloud(ctx, SYNC_OFF);
@@ -54,7 +54,7 @@ export async function joinProject(ctx: Context, input: JoinInput): Promise<Joine
   if (!shared) throw new RpcError("NOT_FOUND", `Project '${slug}' not found in Voxbury.`);
   const refusal = slugRefusal(shared);
   if (refusal) throw new RpcError("BAD_REQUEST", refusal);
-  // A second click waits for the clone of the first, and finds the project joined.
+  // After a second click, this waits for the first one's clone, and then finds that the project is already here.
   return moveAlone(slug, () => join(ctx, cloud, shared, input));
 }
 
@@ -68,7 +68,7 @@ async function join(
   const { slug, name } = shared;
   const known = await knownHere(ctx, slug);
   assertOfThisCloud(known, cloud);
-  // Somebody who had the repository here before it was shared works on in that folder.
+  // If the user had the repository here before it was shared, they keep working in that folder.
   const ownFolder = known && !known.cloudSynced ? known.repoPath : "";
   const place = localPath.trim() ? localPath : ownFolder;
   const browseOnly = !place;
@@ -86,7 +86,7 @@ async function join(
   });
   await enterCloud(ctx, cloud, slug, known);
 
-  // The project is joined by now, whatever becomes of the rest.
+  // The project is on this machine now, even if one of the next steps fails.
   let tickets: ProjectLinkStatus = "skipped";
   if (hasCode && address) {
     tickets = await linkMarrowbyProject(ctx.config, slug, folder).catch((error: unknown) => {
@@ -110,12 +110,14 @@ async function knownHere({ registry }: Context, slug: string): Promise<ProjectMe
   return (await registry.resolveSlug(slug)) === slug ? registry.get(slug) : null;
 }
 
-/** Where the team's repository can be cloned from; null for a folder on somebody's machine. */
+/**
+ * Returns the URL from which the team's repository can be cloned. Null if it is only a folder on a colleague's machine.
+ */
 export function cloneAddress({ repo_url: url }: Pick<CloudProject, "repo_url">): string | null {
   return url && isRemoteRepoUrl(url) ? url.trim() : null;
 }
 
-/** For a command, which has a terminal: there git can ask for a login, as it does for the same clone by hand. */
+/** For a command: in its terminal, git can ask for a login, as it would if the user cloned the repository by hand. */
 export async function cloneAtTerminal(
   ctx: Context,
   cloud: CloudAccess,
@@ -128,7 +130,10 @@ export async function cloneAtTerminal(
   await provideClone(folder, shared, { clone: true, prompt: true });
 }
 
-/** Before anything is written: neither the project may be elsewhere, nor another one in this folder. */
+/**
+ * Throws if the project is already in another folder, or if another project uses this one. Call it before anything is
+ * written.
+ */
 async function assertFreePlace(
   { registry }: Context,
   slug: string,
@@ -185,8 +190,8 @@ async function provideClone(
 }
 
 /**
- * The cards that are here go along, or they would vanish. Of a project that was in this cloud before, those alone that
- * were made or changed since.
+ * Sends the cards that are on this machine, because they would disappear otherwise. If the project was in this cloud
+ * before, only sends those that were created or changed since.
  */
 async function enterCloud(
   ctx: Context,

@@ -7,18 +7,21 @@ import { pushLocalBoard } from "../../../store/board/push-board.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { earlierBoard, moveAlone } from "./move-board.js";
 
-/** Projects of which nothing waits any more. */
+/** Projects that have nothing left to send. */
 const settled = new Set<string>();
 
-/** Whether all that was changed here without the team cloud has arrived there. */
+/** Checks whether the team cloud has everything that was changed here without it. */
 export const hasArrived = (slug: string): boolean => settled.has(slug);
 
-/** The cloud is switched off, or on again: what is changed from now on has yet to be sent. */
+/**
+ * Makes later calls check all projects again. Called when the cloud is switched off or on, because new changes may have
+ * to be sent then.
+ */
 export const expectLateCards = (): void => settled.clear();
 
 /**
- * Sends to the team cloud what was made and changed here while a project's board there was out of reach: with the cloud
- * switched off, or set to another one. What could not be sent waits for the next try.
+ * Sends the cards that were created or changed while the project's team cloud was switched off or replaced by another
+ * one. What can't be sent waits for the next attempt.
  */
 export async function sendLateCards(
   slug: string,
@@ -31,11 +34,11 @@ export async function sendLateCards(
       const marked = (await board.getCards()).filter(({ awaitsCloud }) => awaitsCloud);
       if (marked.length === 0) return void settled.add(slug);
       const earlier = await earlierBoard(slug, cloud);
-      // What was made and thrown away here, nobody else has seen.
+      // Nobody else has seen cards that were created and deleted here.
       const isWanted = ({ id, columnId }: Readonly<Card>) =>
         marked.some((card) => card.id === id) && (columnId !== TRASH_COLUMN || earlier.cards.has(id));
       const { failures } = await pushLocalBoard(slug, cloud, { isWanted, isInUse: true, earlier, times });
-      // Sent once more, a card would come back after the team has deleted it.
+      // If a card were sent again, it would come back after the team has deleted it.
       const sent = marked.filter(
         ({ id, columnId }) =>
           !failures.some((what) => what.includes(id) || what.startsWith(`column ${columnId}:`)),

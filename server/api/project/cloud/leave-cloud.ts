@@ -20,7 +20,7 @@ export type ProjectRemoval =
   | { ok: true; removed: false; reason: string; cardsBackedUp: number }
   | { ok: true; removed: true; slug: string; cardsBackedUp: number };
 
-/** Deletes a project in the team cloud, for everybody. Its board comes to this machine first. */
+/** Deletes a project in the team cloud, for everybody. First copies its board to this machine. */
 export async function removeProjectFromVoxbury(
   ctx: Context,
   { slug: key }: { slug: string },
@@ -50,7 +50,10 @@ async function deleteProject(cloud: CloudAccess, address: string, cardsBackedUp:
   });
 }
 
-/** What is deleted stays so. Where this fails, the board asks what is to become of the project. */
+/**
+ * Doesn't throw, because the project is already deleted in the cloud. If this fails, the board asks the user what to do
+ * with the project.
+ */
 async function leaveDeletedProject(ctx: Context, slug: string): Promise<void> {
   if (!(await ctx.registry.get(slug))) return;
   await setCloudSynced(ctx, slug, false).catch((error: unknown) =>
@@ -58,7 +61,7 @@ async function leaveDeletedProject(ctx: Context, slug: string): Promise<void> {
   );
 }
 
-/** Brings a project's board to this machine and keeps it here. The cloud's copy stays for the others. */
+/** Copies a project's board to this machine, and uses only that from now on. The cloud's copy stays for the others. */
 export async function disconnectProjectFromVoxbury(
   ctx: Context,
   { slug: key }: { slug: string },

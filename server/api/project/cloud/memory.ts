@@ -14,7 +14,7 @@ import { fieldsOf, readFromCloud } from "./read-from-cloud.js";
 
 type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "brain">;
 
-/** How much of a project's memory the team cloud holds. */
+/** Returns how many memory files the team cloud has for a project. */
 export async function brainSyncStatus(
   ctx: Context,
   { slug: key }: { slug: string },
@@ -47,7 +47,7 @@ export async function syncBrainNow(ctx: Context, { slug: key }: { slug: string }
   return { pulled, pushed, merged, conflicts, unchanged: unchanged.length, errors };
 }
 
-/** Whether a project's repository still holds anything of the retired memory tool. */
+/** Checks whether a project's repository still contains anything of the retired memory tool. */
 export async function skerrowStatus(
   ctx: Context,
   { slug }: { slug: string },

@@ -33,7 +33,7 @@ const plain = (id: string, more: Partial<Card> = {}): Card => ({
   ...more,
 });
 
-/** With each field that a card can have in the cloud. */
+/** A card with every field that the cloud can store. */
 const full = plain("full1", {
   originalPrompt: "Do this",
   columnId: "on-hold",
@@ -127,7 +127,7 @@ describe("a board that goes to the team cloud", () => {
     "PUT /api/projects/*/cards/*",
     "GET /api/projects/*/dependencies",
     "POST /api/projects/*/dependencies",
-  ])("stays here while %s fails, and arrives whole afterwards", async (step) => {
+  ])("stays here while %s fails, and is complete in the cloud afterwards", async (step) => {
     await addShop();
     for (const reply of [signIn, refused]) {
       cloud.projects.clear();
@@ -143,10 +143,10 @@ describe("a board that goes to the team cloud", () => {
   });
 });
 
-describe("a board that somebody works on", () => {
+describe("a board that changes in the meantime", () => {
   const title = async (id: string) => (await (await ctx.getBoardManager("shop")).getCard(id))?.title;
 
-  it("takes what changes on the way, and after a try that failed, along", async () => {
+  it("includes changes that are made during the move or after a failed attempt", async () => {
     await addShop();
     const accept = cloud.replace("POST /api/projects/*/dependencies", refused);
     await project.syncToVoxbury({ slug: "shop" });
@@ -171,7 +171,7 @@ describe("a board that somebody works on", () => {
     ]);
   });
 
-  it("brings back no card that the team has deleted, unless it was changed here since", async () => {
+  it("doesn't bring back a card that the team has deleted, unless it was changed here since", async () => {
     await addShop();
     await project.syncToVoxbury({ slug: "shop" });
     const shared = cloud.projects.get("shop")?.cards ?? [];
@@ -186,7 +186,7 @@ describe("a board that somebody works on", () => {
     expect((await stored()).cards.some(({ id }) => id === "gone1")).toBe(false);
   });
 
-  it("keeps what the team has changed", async () => {
+  it("keeps the team's changes", async () => {
     await addShop();
     await project.syncToVoxbury({ slug: "shop" });
     await project.disconnectProjectFromVoxbury({ slug: "shop" });
@@ -203,7 +203,7 @@ describe("a board that somebody works on", () => {
   });
 });
 
-it("brings what was written on both sides together when a project comes back to the team", async () => {
+it("merges the changes of both sides when a project returns to the team", async () => {
   const lines = "Begin\nGo on\nEnd";
   await ctx.registry.add("", "Shop");
   const cards = ["both", "clash"].map((id) => plain(id, { prompt: lines }));
@@ -217,7 +217,7 @@ it("brings what was written on both sides together when a project comes back to 
   const local = new BoardManager("shop");
   await local.updateCard("both", { prompt: `Mine\n${lines}`, effort: "max" });
   await local.updateCard("clash", { prompt: "Mine", model: "opus" });
-  // Also when a first try was cut off after the cards.
+  // This also works if a first attempt was interrupted after the cards.
   const accept = cloud.replace("GET /api/projects/*/dependencies", refused);
   await project.syncToVoxbury({ slug: "shop" });
   accept();
@@ -231,8 +231,8 @@ it("brings what was written on both sides together when a project comes back to 
   });
 });
 
-describe("a board that comes back", () => {
-  it("is whole, or stays in the cloud", async () => {
+describe("a board that comes back to this machine", () => {
+  it("is complete, or stays in the cloud", async () => {
     await addShop();
     await project.syncToVoxbury({ slug: "shop" });
     await (await ctx.getBoardManager("shop")).updateCard("next1", { title: "Renamed there" });
@@ -271,7 +271,7 @@ describe("a board that comes back", () => {
     ]);
   });
 
-  it("does not undo what was changed here after a try that failed", async () => {
+  it("keeps what was changed here after a failed attempt", async () => {
     await addShop();
     const accept = cloud.replace("POST /api/projects/*/dependencies", refused);
     await project.syncToVoxbury({ slug: "shop" });
@@ -281,7 +281,7 @@ describe("a board that comes back", () => {
     expect((await stored()).cards).toMatchObject([full, { title: "Newer" }, { id: "old01" }]);
   });
 
-  it("is kept although nobody here had joined the project", async () => {
+  it("is kept even if nobody here has joined the project", async () => {
     cloud.addProject("far", { cards: [{ id: "aaaaa", title: "A", column_id: "backlog" }] });
     expect(await project.removeProjectFromVoxbury({ slug: "far" })).toMatchObject({ cardsBackedUp: 1 });
     expect(await new BoardManager("far").getCards()).toMatchObject([{ id: "aaaaa", title: "A" }]);
@@ -289,7 +289,7 @@ describe("a board that comes back", () => {
     expect(await ctx.registry.list()).toEqual([]);
   });
 
-  it("never takes the place of a damaged one", async () => {
+  it("never replaces a damaged one", async () => {
     await addShop();
     await project.syncToVoxbury({ slug: "shop" });
     await writeFile(getProjectBoardPath("shop"), "{");
@@ -298,7 +298,7 @@ describe("a board that comes back", () => {
     expect([await isSynced(), await readFile(getProjectBoardPath("shop"), "utf8")]).toEqual([true, "{"]);
   });
 
-  it("is left in the cloud when that is switched off", async () => {
+  it("stays in the cloud if that is switched off", async () => {
     await addShop();
     await project.syncToVoxbury({ slug: "shop" });
     ctx.config.cloud = undefined;
@@ -347,7 +347,7 @@ describe("another project of the same name", () => {
   });
 });
 
-it("takes a project that has left one cloud to another", async () => {
+it("moves a project that has left one cloud to another one", async () => {
   await addShop();
   await project.syncToVoxbury({ slug: "shop" });
   const other = await openTeamCloud();

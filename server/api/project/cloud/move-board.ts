@@ -21,20 +21,20 @@ type Context = Pick<ServerContext, "registry" | "evictBoardManager">;
 export interface BoardMove {
   cardsCreated: number;
   cardsAlreadyThere: number;
-  /** What the cloud lacks, each with the reason. */
+  /** What the cloud didn't get, each with the reason. */
   failures: string[];
 }
 
 const moves = new KeyedQueue();
 
-/** A project's board moves one way at a time. */
+/** Runs only one move of a project's board at a time. */
 export function moveAlone<T>(slug: string, move: () => Promise<T>): Promise<T> {
   return moves.run(slug, move);
 }
 
 /**
- * Sends a project's board to the team cloud, and lets the project use it there once all of it has arrived. With any
- * failure it stays as it was.
+ * Sends a project's board to the team cloud. Once everything has arrived, the project uses the cloud's board. After any
+ * failure, it keeps using the local one.
  */
 export async function moveBoardToCloud(ctx: Context, slug: string, cloud: CloudAccess): Promise<BoardMove> {
   const path = getProjectBoardPath(slug);
@@ -59,7 +59,7 @@ export async function moveBoardToCloud(ctx: Context, slug: string, cloud: CloudA
   }
 }
 
-/** The board as this machine last had it in common with the team, by which the changes of both sides are known. */
+/** Returns the board that this machine and the team last had in common. It shows what each side has changed. */
 export async function earlierBoard(slug: string, cloud: CloudAccess): Promise<EarlierBoard> {
   const last = await readLastBoard(slug, cloud.workersUrl);
   return {
@@ -69,7 +69,10 @@ export async function earlierBoard(slug: string, cloud: CloudAccess): Promise<Ea
   };
 }
 
-/** Where both have changed the same lines, the team's stay, and what was written here becomes a note. */
+/**
+ * Merges the texts of both sides. If both have changed the same lines, keeps the team's text, and adds the local one as
+ * a note.
+ */
 async function mergeWithTeam(
   card: Readonly<Card>,
   there: Readonly<Card>,
@@ -82,7 +85,7 @@ async function mergeWithTeam(
     const before = began[name] ?? "";
     if (text === before) continue;
     try {
-      // An earlier try may have brought it there already.
+      // An earlier attempt may already have sent this text.
       const origins = { began: { [name]: before }, sent: { [name]: [text] } };
       Object.assign(merged, await mergeCardTexts(there, { [name]: text }, origins));
     } catch (error) {
@@ -99,12 +102,15 @@ async function mergeWithTeam(
 
 interface LocalBoard {
   path: string;
-  /** The state of the file that was sent. */
+  /** The signature of the file when it was sent. */
   sent: string | null;
   deletedThere: readonly string[];
 }
 
-/** False when somebody has worked on the board since it was sent. While it is locked, nobody can. */
+/**
+ * Makes the project use the cloud's board. Returns false if the local one has changed since it was sent. The file is
+ * locked in the meantime, so nobody can change it.
+ */
 async function leaveLocalBoard(
   ctx: Context,
   slug: string,
@@ -117,7 +123,7 @@ async function leaveLocalBoard(
     const waiting = board?.cards?.filter(({ awaitsCloud }) => awaitsCloud) ?? [];
     if (!isLeft || !board || deletedThere.length + waiting.length === 0) return UNCHANGED;
     for (const card of waiting) delete card.awaitsCloud;
-    // They would come back when the project leaves the cloud again.
+    // Otherwise these cards would come back when the project leaves the cloud again.
     removeCards(board, ({ id }) => deletedThere.includes(id));
     return board;
   };

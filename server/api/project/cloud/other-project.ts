@@ -14,9 +14,9 @@ import { fieldsOf, TELL_STATUS } from "./read-from-cloud.js";
 import { listCloudProjects } from "./team-projects.js";
 
 /**
- * Whether the cloud's project of this slug is another one than this machine's. A project that never was in this cloud
- * can have no card there that is missing here; what a first sync left behind when it was cut off, it has itself. A board
- * that has no cards yet is told apart by its repository.
+ * Checks whether the cloud has a different project with the same slug. If this machine's project was never in this
+ * cloud, a card that only the cloud has must belong to another project. If there is no such card, compares the
+ * repositories.
  */
 export async function isOtherProject(cloud: CloudAccess, slug: string): Promise<boolean> {
   const project = await findProject(slug);

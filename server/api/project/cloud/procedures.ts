@@ -10,7 +10,7 @@ import { cloudGlobalInbox, cloudProjects, setSharedRepoUrl } from "./team-projec
 
 const project = z.object({ slug: z.string().min(1) });
 
-/** A part of the project's procedures. */
+/** These belong to the `project` router. */
 export const cloudProcedures = {
   add: procedure
     .input(

@@ -7,12 +7,12 @@ import { nullIfMissing, orElse } from "../../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { foreignBrainMessage } from "../../../store/projects/cloud-binding.js";
 
-/** What an answer holds by name; nothing when it is no object. */
+/** Returns the fields of an answer. Empty if it isn't an object. */
 export function fieldsOf(answer: unknown): JsonObject {
   return isObject(answer) ? answer : {};
 }
 
-/** For what only adds to a screen that works without: null where there is no cloud, or an older one that lacks it. */
+/** For optional information on a screen. Null if there is no cloud, or if an older cloud doesn't have it. */
 export async function readFromCloud<T>(
   cloud: CloudAccess | null,
   path: string,
@@ -21,16 +21,16 @@ export async function readFromCloud<T>(
   return cloud && nullIfMissing(askCloud(cloud, path, answer));
 }
 
-/** A project that is kept in another organization's cloud must not be mixed up with one of this cloud. */
+/** Throws if the project belongs to another organization's cloud. */
 export function assertOfThisCloud(project: ProjectMeta | null, { workersUrl }: CloudAccess): void {
   const message = project && foreignBrainMessage(project, workersUrl);
   if (message) throw new RpcError("CONFLICT", message);
 }
 
-/** For refusals that stand within a sentence about a project's move. */
+/** For refusals that are part of a longer sentence. */
 export const TELL_STATUS = orElse((status) => `HTTP ${status}`);
 
-/** Why a request failed, to stand within a sentence. */
+/** Returns why a request failed, as a part of a sentence. */
 export function reasonOf(error: unknown): string {
   const message = error instanceof Error ? error.message : "";
   return message.replace(/\.$/, "") || "fetch failed";

@@ -18,7 +18,7 @@ const rowOf = (id: string, title: string, column = "backlog") => ({
 beforeEach(async () => {
   ({ cloud, ctx, project } = await openCloudSite());
   await ctx.registry.add("", "Shop");
-  // As it was before it was shared.
+  // The local board from before the project was shared.
   const board = await ctx.getBoardManager("shop");
   await board.createCard({
     title: "Old",
@@ -56,7 +56,7 @@ it.each([
   ["switched off", { enabled: false }, { enabled: true }],
   ["that of another organization", { workersUrl: "http://127.0.0.1:9/" }, null],
 ])(
-  "shows a shared board as it was last read while the cloud is %s, and sends what was changed",
+  "shows a shared board as it was last read while the cloud is %s, and sends the changes afterwards",
   async (_, away, back) => {
     const { workersUrl } = ctx.config.cloud ?? {};
     await upkeep();
@@ -75,10 +75,10 @@ it.each([
       isolation: "worktree",
       baseRef: "main",
     });
-    // The team works on meanwhile.
+    // The team keeps working in the meantime.
     Object.assign(cards[0] ?? {}, { prompt: "Do it twice", updated_at: "2026-02-04T00:00:00.000Z" });
     Object.assign(cards[1] ?? {}, { column_id: "done", updated_at: "2026-02-04T00:00:00.000Z" });
-    // Away once more, it is the same board.
+    // Opening the board again shows the same cards.
     await ctx.evictBoardManager("shop");
     expect(await here()).toEqual({ Taxes: "on-hold", Mail: "review", New: "backlog", Old: "trash" });
 
@@ -90,7 +90,7 @@ it.each([
   },
 );
 
-it("sends new links between the team's cards, and none that the team has removed since", async () => {
+it("sends new dependencies between the team's cards, but none that the team has removed since", async () => {
   const { dependencies } = cloud.addProject("shop", {
     cards: ["aaa11", "bbb22", "ccc33"].map((id) => rowOf(id, id)),
     dependencies: [{ from_card_id: "ccc33", to_card_id: "bbb22" }],
@@ -104,7 +104,7 @@ it("sends new links between the team's cards, and none that the team has removed
   expect(dependencies).toEqual([{ from_card_id: "aaa11", to_card_id: "bbb22" }]);
 });
 
-it("lets no old board take the place of the team's after it was disconnected without the cloud", async () => {
+it("doesn't replace the team's board with an old one after it was disconnected without the cloud", async () => {
   await upkeep();
   await set({ enabled: false });
   await project.disconnectProjectFromVoxbury({ slug: "shop" });
@@ -118,7 +118,7 @@ it("lets no old board take the place of the team's after it was disconnected wit
   expect(there()).toMatchObject({ Taxes: "done", Mail: "review" });
 });
 
-it("brings along what was made between disconnecting and joining again", async () => {
+it("keeps what was created between disconnecting and joining again", async () => {
   await upkeep();
   await project.disconnectProjectFromVoxbury({ slug: "shop" });
   const board = await ctx.getBoardManager("shop");
@@ -135,7 +135,7 @@ it("brings along what was made between disconnecting and joining again", async (
   expect(there()).not.toHaveProperty("Tax");
 });
 
-it("deletes no project of which the list of cards came back empty", async () => {
+it("doesn't delete a project if its list of cards comes back empty", async () => {
   await upkeep();
   cloud.handle("GET /api/projects/shop/cards", () => ({ json: [] }));
   await expect(project.removeProjectFromVoxbury({ slug: "shop" })).rejects.toThrow(

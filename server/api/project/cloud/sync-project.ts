@@ -20,7 +20,7 @@ import { listCloudProjects } from "./team-projects.js";
 
 type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "evictBoardManager">;
 
-/** How clouds say that they have a project of that slug. */
+/** The statuses for "a project with this slug already exists". */
 const PROJECT_EXISTS = [409, 422];
 
 export interface ProjectSync extends BoardMove {
@@ -29,7 +29,7 @@ export interface ProjectSync extends BoardMove {
 
 interface SyncInput {
   slug: string;
-  /** The user knows that the cloud has another project of this slug, and wants its cards on the same board. */
+  /** Set if the user knows that the cloud has another project with this slug, and wants its cards on the same board. */
   mergeBoards?: boolean;
 }
 
@@ -45,14 +45,14 @@ export async function syncToVoxbury(
   const slug = await slugOf(ctx, key);
   const project = await ctx.registry.get(slug);
   if (!project) throw new RpcError("NOT_FOUND", "Project not found locally.");
-  // Who has left another cloud is free to join this one.
+  // A project that has left another cloud can be moved to this one.
   if ((await findProject(slug))?.cloudSynced) assertOfThisCloud(project, cloud);
   if ((await signatureOf(getProjectBoardPath(slug))) === null) {
     throw new RpcError("NOT_FOUND", `Local board.json missing for ${slug}.`);
   }
   return moveAlone(slug, async () => {
     try {
-      // The cloud has lost it: what this machine last read there goes back, and not an old board.
+      // The cloud has lost the project. Send the board as this machine last read it there, and not an older local one.
       if ((await ctx.registry.get(slug))?.cloudSynced) await backupCloudBoard(ctx, cloud, slug);
       const isNew = await createCloudProject(cloud, slug, project);
       if (!isNew && !mergeBoards) await assertSameProject(cloud, slug);
@@ -75,7 +75,7 @@ async function assertSameProject(cloud: CloudAccess, slug: string): Promise<void
   });
 }
 
-/** False when the cloud has a project of that slug already. */
+/** Returns false if the cloud already has a project with this slug. */
 export async function createCloudProject(
   cloud: CloudAccess,
   slug: string,
@@ -92,7 +92,7 @@ export async function createCloudProject(
   }
 }
 
-/** Everybody in the team can read it, so a password that stands in it stays here. */
+/** Returns the repository's URL without a password, because everybody in the team can read it. */
 async function sharedOrigin(folder: string): Promise<string | null> {
   const origin = await originUrlOf(folder);
   if (!origin || origin.includes("::")) return null;

@@ -54,13 +54,13 @@ export async function listCloudProjects(cloud: CloudAccess, failure: string): Pr
   return rowsWith<CloudProject>(projects, "slug", "name");
 }
 
-/** Everything that is open in the team's projects, also in those that are not on this machine. */
+/** Returns all open cards of the team's projects, including projects that aren't on this machine. */
 export async function cloudGlobalInbox(
   ctx: Context,
 ): Promise<{ projects: CloudInboxProject[]; cards: CloudInboxCard[] }> {
   const cloud = ctx.getCloudConfig();
   const { projects, cards } = fieldsOf(await readFromCloud(cloud, "/api/global-inbox", anObject()));
-  // This machine can have a project of that name which nobody shared.
+  // This machine may have a project with the same slug that was never shared.
   const here = new Set(
     (await ctx.registry.listWithSlugs())
       .filter((project) => isBoundToBrain(project, cloud?.workersUrl))
@@ -78,13 +78,13 @@ export async function cloudGlobalInbox(
   };
 }
 
-/** The rows that say whose they are. What else stands in them is the cloud's own, as it comes. */
+/** Returns the rows that have these texts. All other fields are returned as the cloud sent them. */
 function rowsWith<Row>(value: unknown, ...texts: (keyof Row & string)[]): Row[] {
   const isRow = (row: unknown): row is Row => texts.every((name) => typeof fieldsOf(row)[name] === "string");
   return Array.isArray(value) ? value.filter(isRow) : [];
 }
 
-/** Tells the team where a project's repository is, so that others can clone it. */
+/** Stores the URL of a project's repository in the team cloud, so that others can clone it. */
 export async function setSharedRepoUrl(
   ctx: Context,
   { slug: key, repoUrl: typed }: { slug: string; repoUrl: string },

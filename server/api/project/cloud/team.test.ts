@@ -24,7 +24,7 @@ const stranger = {
   canDeploySites: false,
 };
 
-describe("what only adds to a screen", () => {
+describe("optional information", () => {
   it("comes from the cloud", async () => {
     const ann = { name: "Ann", picture: null, color: "#fff" };
     cloud.documents.set("/api/whoami", { ...ann, isAdmin: true, canDeploySites: 1, isPlatform: true });
@@ -38,7 +38,7 @@ describe("what only adds to a screen", () => {
       cards: [{ id: "aaaaa", projectSlug: "far" }],
     });
     const { id } = await ctx.registry.add("", "Shop");
-    // One that nobody has shared only has the same name.
+    // This project was never shared, and only has the same name.
     await ctx.registry.add("", "Far");
     await ctx.registry.updateMeta("shop", { cloudSynced: true });
     expect(await project.cloudWhoami()).toEqual({ ...stranger, ...ann, isAdmin: true, isPlatform: true });
@@ -59,7 +59,7 @@ describe("what only adds to a screen", () => {
     });
   });
 
-  it("is empty without a cloud, and where an older one has no such thing", async () => {
+  it("is empty without a cloud, or if an older cloud doesn't have it", async () => {
     const isEmpty = async (enabled: boolean) => {
       expect(await project.cloudWhoami()).toEqual(stranger);
       expect(await project.cloudMembers()).toEqual([]);
@@ -76,7 +76,7 @@ describe("what only adds to a screen", () => {
 });
 
 describe("the team's projects", () => {
-  it("are listed as the cloud has them, or it is said why not", async () => {
+  it("are listed as the cloud has them, or the error says why not", async () => {
     cloud.addProject("shop", { name: "Shop", repo_url: "git@host.test:shop.git" });
     const shop = { slug: "shop", name: "Shop", repo_url: "git@host.test:shop.git" };
     expect(await project.cloudProjects()).toEqual([shop]);
@@ -88,7 +88,7 @@ describe("the team's projects", () => {
     await expect(project.cloudProjects()).rejects.toMatchObject({ code: "PRECONDITION_FAILED" });
   });
 
-  it("get the address of their repository, without a password", async () => {
+  it("get the URL of their repository, without a password", async () => {
     cloud.addProject("shop");
     const set = (repoUrl: string, slug = "shop") => project.setSharedRepoUrl({ slug, repoUrl });
     const repoUrl = "https://git.test/a/b.git";
@@ -113,7 +113,7 @@ describe("the team's projects", () => {
 });
 
 describe("a project's memory", () => {
-  it("is synced only where there is something to sync", async () => {
+  it("is only synced if there is something to sync", async () => {
     const now = (slug = "shop") => project.syncBrainNow({ slug });
     await expect(now()).rejects.toThrow("Project not found.");
     await ctx.registry.add("", "Shop");
@@ -128,7 +128,7 @@ describe("a project's memory", () => {
     await expect(now()).rejects.toThrow("Voxbury sync is off — enable it in Settings");
   });
 
-  it("leaves the retired tool only for the cloud", async () => {
+  it("only loses the retired tool if the cloud can take its knowledge", async () => {
     await ctx.registry.add("", "Shop");
     const remove = (apply: boolean) => project.removeSkerrow({ slug: "shop", apply });
     expect(await project.skerrowStatus({ slug: "shop" })).toEqual({ installed: false });
@@ -141,7 +141,7 @@ describe("a project's memory", () => {
   });
 });
 
-it("knows where the user's profile is", async () => {
+it("returns the address of the user's profile", async () => {
   ctx.config.quellanBaseUrl = "https://id.test//";
   expect(await project.quellanSettingsUrl()).toBe("https://id.test/settings");
 });

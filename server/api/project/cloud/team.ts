@@ -11,7 +11,7 @@ type Context = Pick<ServerContext, "config">;
 
 const optionalText = z.string().nullable().catch(null);
 
-/** Without a cloud nobody knows the user: then these are the rights and the name of a stranger. */
+/** Without a cloud, nobody knows the user. The defaults are a stranger's name and rights. */
 const whoamiSchema = z.object({
   name: z.string().catch(""),
   role: z.string().catch("member"),
@@ -22,7 +22,7 @@ const whoamiSchema = z.object({
   isPlatform: z.boolean().nullable().catch(null),
   picture: optionalText,
   color: optionalText,
-  /** The user's subject at the identity service. */
+  /** The user's id at the identity service. */
   quellanSub: optionalText,
   canDeploySites: z.boolean().catch(false),
 });
@@ -38,7 +38,7 @@ export type CloudMember = z.infer<typeof memberSchema>;
 
 const activeCloud = ({ config }: Context) => usableCloud(activeOrgCloudConfig(config));
 
-/** Who the user is to the team cloud. */
+/** Returns the user's name and rights in the team cloud. */
 export async function cloudWhoami(ctx: Context): Promise<CloudWhoami> {
   const answer = await readFromCloud(activeCloud(ctx), "/api/whoami", anObject());
   const whoami = whoamiSchema.parse(fieldsOf(answer));
@@ -58,7 +58,7 @@ export async function cloudMembers(ctx: Context): Promise<CloudMember[]> {
   return members.flatMap((member) => memberSchema.safeParse(member).data ?? []);
 }
 
-/** What the organization wants to be read beside its pages. */
+/** Returns the organization's note that is shown next to its pages. Null if there is none. */
 export async function cloudPageNote(ctx: Context): Promise<{ note: string | null }> {
   const { note } = fieldsOf(await readFromCloud(activeCloud(ctx), "/api/pages/note", anObject()));
   return { note: typeof note === "string" && note ? note : null };

@@ -4,16 +4,16 @@ import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.
 import { type DependencyFact, manifestFacts } from "./read-manifests.js";
 import { compareVersionNumbers } from "./version-numbers.js";
 
-/** A dependency as the whole repository has it: the declaration with the highest version speaks for it. */
+/** A dependency of the whole repository. If several manifests declare it, the one with the highest version counts. */
 export interface MergedFact extends DependencyFact {
   matchOnly: boolean;
-  /** Every declaration, in reading order. */
+  /** All declarations, in the order in which they were read. */
   seen: { version: string | null; source: string }[];
 }
 
 export type DependencyFacts = ReadonlyMap<string, MergedFact>;
 
-/** The dependencies of a repository and of the folders directly in it, by name in lower case. */
+/** Returns the dependencies of a repository and of the folders directly in it, by name in lower case. */
 export async function collectDependencyFacts(root: string): Promise<DependencyFacts> {
   const entries = await readdir(root, { withFileTypes: true }).catch(() => null);
   const merged = new Map<string, MergedFact>();
@@ -45,7 +45,7 @@ function mergeFact(before: MergedFact | undefined, fact: DependencyFact): Merged
   };
 }
 
-/** The dependency that people mean by a name: "Vue.js" is `vue`, "Symfony" is `symfony/framework-bundle`. */
+/** Finds the dependency that people mean by a name: "Vue.js" is `vue`, "Symfony" is `symfony/framework-bundle`. */
 export function findInstalledVersion(
   facts: DependencyFacts,
   name: string,
@@ -76,7 +76,7 @@ function packageNames(base: string): string[] {
   ];
 }
 
-/** The bare name of a library: "vue" for "Vue.js", "node" for "nodejs", "tailwind" for "Tailwind CSS". */
+/** Returns the bare name of a library: "vue" for "Vue.js", "node" for "nodejs", "tailwind" for "Tailwind CSS". */
 export function normaliseDocName(name: string): string {
   return name
     .toLowerCase()

@@ -32,7 +32,7 @@ it.each([
 });
 
 describe("a repository's dependencies", () => {
-  it("come from the root and the folders in it, installed versions first", async () => {
+  it("are read from the root and the folders in it, with installed versions first", async () => {
     const root = await repoWith({
       "package.json": {
         dependencies: { react: "^18.0.0", left: "^1.0.0", "../../outside": "1" },
@@ -130,7 +130,7 @@ describe("proposeDocKeywords", () => {
     devDependencies: { alpha: "4.1.0", any: "*" },
   };
 
-  it("judges each keyword in its place, then offers what none covers", async () => {
+  it("checks the existing keywords in order, then suggests new ones", async () => {
     const root = await repoWith({ "package.json": manifest, "composer.json": { require: { php: "^8.2" } } });
     const known: DocLookup = async (name) => ({ htmx: true, gone: false })[name] ?? null;
     const proposals = await proposeDocKeywords(root, ["react 17", "gone 2", "htmx", "odd", "small"], known);
@@ -157,12 +157,12 @@ describe("proposeDocKeywords", () => {
     ["react 18", "keep", "react 18"],
     ["react v18.2", "keep", "react v18.2"],
     ["react 18.1", "update", "react 18.2"],
-  ])("takes %j for %s", async (keyword, kind, proposed) => {
+  ])("checks %j: %s", async (keyword, kind, proposed) => {
     const root = await repoWith({ "package.json": manifest });
     expect((await proposeDocKeywords(root, [keyword], nobodyKnows))[0]).toMatchObject({ kind, proposed });
   });
 
-  it("tells where versions differ", async () => {
+  it("reports different versions", async () => {
     const root = await repoWith({
       "package.json": { dependencies: { react: "1.0.0" } },
       "app/package.json": { dependencies: { react: "2.0.0" } },

@@ -9,7 +9,7 @@ import { keywordVersionPrefix, versionsAgree } from "./version-numbers.js";
 
 export interface DocKeywordProposal {
   kind: "update" | "keep" | "stale" | "add";
-  /** The keyword as it stands; null for a new one. */
+  /** The current keyword. Null for a new one. */
   current: string | null;
   /** The keyword to store. */
   proposed: string;
@@ -17,7 +17,7 @@ export interface DocKeywordProposal {
   defaultChecked: boolean;
 }
 
-/** Whether the documentation service knows a library; null when it can't tell. */
+/** Checks whether the documentation service knows a library. Null if it can't tell. */
 export type DocLookup = (name: string) => Promise<boolean | null>;
 
 /** Compares a project's documentation keywords with what its repository uses. */
@@ -40,7 +40,7 @@ export async function proposeDocKeywords(
   return [...judged, ...newKeywords(facts, matched)];
 }
 
-/** "react 18" is react in version 18. */
+/** Splits a keyword such as "react 18" into its name and version. */
 export function splitKeywordVersion(keyword: string): { name: string; version: string | null } {
   const words = keyword.trim().split(/\s+/);
   const version = /^v?(\d+(?:\.\d+)*)$/i.exec(words.at(-1) ?? "")?.[1];

@@ -8,13 +8,13 @@ interface Requirement {
 
 /** Reads one requirement, such as "Django[argon2]==4.2 ; python_version >= '3.8'". */
 export function parsePythonRequirement(text: string): Requirement | null {
-  // What stands behind the semicolon says where it holds.
+  // The part after the semicolon says when the requirement applies.
   const [requirement = ""] = text.split(";");
   const [, name, rest] = /^([a-z0-9][a-z0-9._-]*)\s*(?:\[[^\]]*\])?(.*)$/is.exec(requirement.trim()) ?? [];
   return name === undefined ? null : { name: name.toLowerCase(), version: highestVersionInSpec(rest) };
 }
 
-/** Reads a `requirements.txt`, without options, other files and addresses. */
+/** Reads a `requirements.txt`. Ignores options, references to other files, and URLs. */
 export function parseRequirements(text: string): Requirement[] {
   const lines = text.split("\n").map((line) => line.replace(/#.*/, "").trim());
   const packages = lines.filter((line) => line !== "" && !line.startsWith("-") && !line.includes("://"));
@@ -41,12 +41,12 @@ function tomlTable(lines: readonly string[], name: string): string[] {
   return end === -1 ? body : body.slice(0, end);
 }
 
-/** A "#" between quotes is part of the text. */
+/** Keeps a "#" between quotes, because it is part of the text. */
 export function stripTomlComment(line: string): string {
   return line.replace(/("[^"]*"|'[^']*')|#.*/g, (_, quoted = "") => quoted);
 }
 
-/** The texts of `<key> = [...]`; brackets between quotes don't end it. */
+/** Returns the texts in `<key> = [...]`. Brackets between quotes don't end the list. */
 function stringsOfArray(table: string, key: string): string[] {
   const array = new RegExp(`^[ \\t]*${key}[ \\t]*=[ \\t]*\\[((?:"[^"]*"|'[^']*'|[^\\]"'])*)`, "m").exec(
     table,

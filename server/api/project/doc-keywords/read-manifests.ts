@@ -6,19 +6,19 @@ import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.
 import { parsePyproject, parseRequirements } from "./python-manifests.js";
 import { highestVersionInSpec } from "./version-numbers.js";
 
-/** One dependency as one manifest declares it. */
+/** A dependency as one manifest declares it. */
 export interface DependencyFact {
   name: string;
   version: string | null;
-  /** Only needed for development. */
+  /** Whether it is only needed for development. */
   dev: boolean;
   /** The manifest's path in the repository. */
   source: string;
-  /** Says what a keyword means, but is no library of its own. */
+  /** Set if a keyword can mean it, but it is never suggested as a new keyword. This is the case for PHP itself. */
   matchOnly?: boolean;
 }
 
-/** All that the manifests of one folder declare; one that is missing or damaged declares nothing. */
+/** Returns the dependencies in all manifests of one folder. Ignores missing and damaged ones. */
 export async function manifestFacts(root: string, folder: string, prefix: string): Promise<DependencyFact[]> {
   const facts = await Promise.all([
     npmDependencyFacts(root, folder, `${prefix}package.json`),
@@ -62,7 +62,7 @@ async function composerDependencyFacts(folder: string, source: string): Promise<
     }));
 }
 
-/** Only numbered ones: "dev-main" is a branch. */
+/** Returns only numbered versions, because "dev-main", for example, is a branch. */
 function lockedVersions(lock: Record<string, unknown> | null): Map<string, string> {
   const packages = [lock?.packages, lock?.["packages-dev"]].flatMap((list) =>
     Array.isArray(list) ? list : [],

@@ -1,8 +1,8 @@
 import { compareNumbers } from "../../../../common/compare-numbers.js";
 
 /**
- * The highest version that a declared range names. A lower bound says nothing of what is installed, and an address
- * may hold any number.
+ * Returns the highest version in a declared range. Ignores lower bounds, which say nothing about the installed version,
+ * and URLs, which may contain any number.
  */
 export function highestVersionInSpec(spec: unknown): string | null {
   if (typeof spec !== "string" || /[:/]/.test(spec)) return null;
@@ -16,20 +16,20 @@ export function highestVersionInSpec(spec: unknown): string | null {
   return highest;
 }
 
-/** Null counts as 0, and so does what is no number. */
+/** Null and texts that aren't numbers count as 0. */
 export function compareVersionNumbers(a: string | null, b: string | null): number {
   const numbersOf = (version: string | null) => (version ?? "").split(".").map(Number);
   return compareNumbers(numbersOf(a), numbersOf(b));
 }
 
-/** Whether two versions say the same as far as the shorter one goes. */
+/** Checks whether two versions are the same up to the length of the shorter one. */
 export function versionsAgree(a: string, b: string): boolean {
   const [left, right] = [a.split("."), b.split(".")];
   const length = Math.min(left.length, right.length);
   return left.slice(0, length).join(".") === right.slice(0, length).join(".");
 }
 
-/** As much of a version as changes the documentation: before 1.0 every minor version may. */
+/** Returns the part of a version that matters for the documentation. Before 1.0, each minor version may change it. */
 export function keywordVersionPrefix(version: string): string {
   const [major = "", minor] = version.split(".");
   return major === "0" && minor !== undefined ? `0.${minor}` : major;

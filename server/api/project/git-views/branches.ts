@@ -10,9 +10,9 @@ export interface Branch extends VersionedBranch {
 }
 
 export interface BranchList {
-  /** What new work begins from: what is checked out, and "main" where that is no branch. */
+  /** The branch that new work starts from: the checked-out one, or "main" if there is none. */
   current: string;
-  /** Null where "current" is only a guess. */
+  /** Null if no branch is checked out. */
   checkedOut: string | null;
   branches: Branch[];
 }

@@ -13,7 +13,7 @@ import { orNothing } from "./or-nothing.js";
 interface CheckoutInput {
   slug: string;
   branch: string;
-  /** Puts the user's own changes aside first. */
+  /** Stashes the user's uncommitted changes first. */
   stashFirst?: boolean;
 }
 
@@ -33,13 +33,13 @@ export async function checkoutBranch(
   assertNoOption(wanted);
   const branch = (await orNothing(null, () => findBase(repoPath, wanted)))?.name ?? wanted;
   assertNoOption(branch);
-  // Cards are merged in the same folder.
+  // Cards are merged in the same folder, so take its lock.
   return withRepoLock(repoPath, async () => {
     const failure = `Failed to checkout ${branch}`;
-    // Before the stash, which would end a merge as well.
+    // Check this before stashing, because a stash would also end a merge.
     const lost = await lostBySwitching(repoPath);
     if (lost) throw refusal(failure, `${repoPath} ${lost}`);
-    // Somebody may have switched in a terminal, and written something new since.
+    // The user may have switched in a terminal in the meantime. Don't stash what they have changed since.
     const isThere = stashFirst && (await checkedOutBranch(repoPath)) === branch;
     const stashed = stashFirst && !isThere && (await stash(repoPath, branch));
     const target = await targetOf(repoPath, wanted, branch);
@@ -56,20 +56,20 @@ export async function checkoutBranch(
   });
 }
 
-/** What is going to be checked out: the local branch, or what it begins from. */
+/** Returns what to check out: the local branch, or the ref from which it will be created. */
 async function targetOf(repoPath: string, wanted: string, branch: string): Promise<string> {
   const own = `refs/heads/${branch}`;
   return (await refExists(repoPath, own)) ? own : revisionOf(repoPath, wanted);
 }
 
-/** Git would make the local branch of a remote one by itself, but takes a tag of that name first. */
+/** Creates the local branch explicitly. Git would do that by itself, but prefers a tag with the same name. */
 function checkoutArgs(target: string, branch: string): string[] {
   const isNew = target.startsWith("refs/remotes/");
   const place = isNew ? ["--track", "-b", branch, target] : [branch, "--"];
   return ["checkout", "--no-overwrite-ignore", ...place];
 }
 
-/** Git calls them untracked, but no stash takes them out of the way. */
+/** Returns the ignored files that block the checkout. Git calls them untracked, but a stash doesn't include them. */
 async function ignoredInTheWay(repoPath: string, target: string, error: unknown): Promise<string[]> {
   const isLikely = /untracked working tree files would be overwritten/i.test(errorMessage(error));
   return isLikely ? orNothing([], () => ignoredFilesOf(repoPath, target)) : [];
@@ -81,7 +81,7 @@ function assertNoOption(branch: string): void {
   }
 }
 
-/** Whether there was anything to put aside. */
+/** Returns whether there was anything to stash. */
 async function stash(repoPath: string, branch: string): Promise<boolean> {
   const message = `plenara: switching to ${branch} at ${new Date().toISOString()}`;
   const args = ["stash", "push", "--include-untracked", "-m", message];
@@ -103,7 +103,10 @@ function refusal(failure: string, reason: string, note = ""): RpcError {
   return new RpcError("BAD_REQUEST", note ? `${sentence}\n${note}` : sentence);
 }
 
-/** The page knows a branch that a worktree holds by what newer versions of git say. */
+/**
+ * Rewrites a message of older git versions, because the page only recognises the newer one. It says which worktree uses
+ * the branch.
+ */
 function inNewerWords(reason: string): string {
   return reason.replace(/already checked out at (?=')/g, "already used by worktree at ");
 }

@@ -4,14 +4,16 @@ import { GitCommandError, gitFailure } from "../../../agents/git/run-git.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import { FolderNotTrustedError } from "../../../store/trust/folder-trust.js";
 
-/** What git says of a folder without a repository, and of a repository without a commit. */
+/** What git says about a folder without a repository, and about a repository without a commit. */
 const NOTHING_THERE = /not a git repository|does not have any commits yet/i;
 
-/** What git could not read is told: "no changes" would be an answer of its own. A project may have no folder at all. */
+/**
+ * Returns `nothing` only if there is nothing to read. Throws if git fails, because "no changes" would then be wrong.
+ */
 export async function readGit<T>(folder: string, nothing: T, look: () => Promise<T>): Promise<T> {
   if (!folder) return nothing;
   try {
-    // Git would tell of the repository around it, such as one that somebody keeps for their home.
+    // Otherwise git would report on a repository around the folder, such as one for the user's home.
     if (existsSync(folder) && (await keepingOf(folder)).kind === "none") return nothing;
     return await look();
   } catch (error) {
@@ -22,7 +24,7 @@ export async function readGit<T>(folder: string, nothing: T, look: () => Promise
   }
 }
 
-/** For what only adds to a screen: a repository in an odd state has none, and one to be allowed first says so. */
+/** For optional information. Returns `nothing` if git fails, but throws if the user must allow the folder first. */
 export async function orNothing<T>(nothing: T, look: () => Promise<T>): Promise<T> {
   try {
     return await look();

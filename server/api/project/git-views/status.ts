@@ -7,11 +7,14 @@ import type { ServerContext } from "../../context.js";
 import { readGit } from "./or-nothing.js";
 
 export interface WorkingChanges extends ChangeCounts {
-  /** "multi": several repositories side by side, whose changes count together. Null without a folder. */
+  /** "multi" means several repositories in one folder, whose changes are added up. Null without a folder. */
   shape: RepoShape["kind"] | null;
-  /** What is checked out, also before its first commit. Null where that is no branch, and outside of one repository. */
+  /**
+   * The checked-out branch, even before its first commit. Null if no branch is checked out, or if this isn't a single
+   * repository.
+   */
   branch: string | null;
-  /** It holds nothing that its remote branch doesn't have. Null where it has no remote branch. */
+  /** Whether the branch and its remote branch are at the same commit. Null if it has no remote branch. */
   isSentUp: boolean | null;
 }
 
@@ -36,7 +39,7 @@ export async function workingChanges(
   return { shape: "multi", ...sum };
 }
 
-/** Null for a folder that no repository holds. */
+/** Null if no repository contains the folder. */
 function changesIn(folder: string): Promise<Omit<WorkingChanges, "shape"> | null> {
   return readGit(folder, null, async () => {
     const status = ["status", "--porcelain=v1", "--branch", "--ahead-behind"];
@@ -46,7 +49,7 @@ function changesIn(folder: string): Promise<Omit<WorkingChanges, "shape"> | null
       gitRead(folder, diff, { check: true }),
     ]);
     const [head = "", ...files] = stdout.split("\n").filter(Boolean);
-    // New files count too, which the figures leave out.
+    // `changedFiles` includes new files, which `git diff` leaves out.
     const branch = branchOf(head);
     // Such as "main...origin/main [ahead 1, behind 2]".
     const [, upstream = "[gone]"] = head.split("...");
@@ -55,7 +58,7 @@ function changesIn(folder: string): Promise<Omit<WorkingChanges, "shape"> | null
   });
 }
 
-/** Reads "## main...origin/main" and "## No commits yet on main"; without a branch, another sentence stands there. */
+/** Reads the branch from "## main...origin/main" or "## No commits yet on main". Null if no branch is checked out. */
 function branchOf(head: string): string | null {
   return /^## (?:No commits yet on )?(\S+?)(?:\.\.\.\S+(?: \[.*\])?)?$/.exec(head)?.[1] ?? null;
 }

@@ -12,18 +12,18 @@ import { inTime, listedCards } from "./board-cards.js";
 import { type DisplayState, sessionDisplayState, showsInActiveSessions } from "./display-state.js";
 import { runningFocusSessions } from "./focus-rows.js";
 
-/** Something that is being worked on, or waits for the user. */
+/** A card or a Focus session that is being worked on or waits for the user. */
 export interface ActiveSessionSummary {
   kind: "card" | "focus";
-  /** A project's id; empty for a session in Focus outside all projects. */
+  /** The project's id. Empty for a Focus session outside of all projects. */
   projectSlug: string;
   projectName: string;
-  /** The card's id, or that of the session in Focus. */
+  /** The id of the card or of the Focus session. */
   taskId: string;
   taskTitle: string;
   state: DisplayState;
   needsInput: boolean;
-  /** Empty in Focus. */
+  /** Empty for a Focus session. */
   columnId: string;
   updatedAt: string;
   startedAt: string;
@@ -32,7 +32,7 @@ export interface ActiveSessionSummary {
 
 const TAG = "activeSessions";
 
-/** What can't be read is left out, while there is anything else. */
+/** Leaves out what can't be read. Throws only if nothing else is left. */
 export async function activeSessions(ctx: ServerContext): Promise<ActiveSessionSummary[]> {
   const [projects, myId] = await Promise.all([ctx.registry.listWithSlugs(), myTeamworkId()]);
   const failures: unknown[] = [];
@@ -47,14 +47,14 @@ export async function activeSessions(ctx: ServerContext): Promise<ActiveSessionS
   );
   const nothing = { rows: [], cardKeys: new Set<string>() };
   const focus = await orSkip("Focus sessions", runningFocusSessions(ctx, projects), nothing);
-  // A card that somebody works on in Focus shows there.
+  // A card that a Focus session works on is only shown as that session.
   const rows = cardRows.flat().filter((row) => !focus.cardKeys.has(keyOf(row)));
   const all = [...rows, ...focus.rows];
   if (all.length === 0 && failures.length > 0) throw failures[0];
   return all.sort(byStart);
 }
 
-/** Null for whoever does not use the service, or does not hear from it. */
+/** Null if the user doesn't use Teamwork, or if Teamwork doesn't answer. */
 async function myTeamworkId(): Promise<string | null> {
   const silence = () => new Error("Teamwork did not answer.");
   const me = await inTime(getMyTeamworkIdentityCached(), silence).catch(() => null);
@@ -84,8 +84,9 @@ async function projectRows(
 }
 
 /**
- * For a board that can't be read: an agent at work that is on no list can be neither answered nor stopped. Its card may be
- * newer than the last copy of a shared board.
+ * Returns the last known cards of a board that can't be read. Otherwise its working agents would be missing from the
+ * list, and the user could neither answer nor stop them. An agent's card may be newer than the last copy of a shared
+ * board.
  */
 async function lastKnownCards(
   { terminalManager }: ServerContext,

@@ -5,7 +5,7 @@ import type { ProjectBoard } from "../../../store/board/board-store.js";
 import type { ProjectWithSlug } from "../../../store/projects/project-registry.js";
 import type { ServerContext } from "../../context.js";
 
-/** Only for boards that can't be had: each question looks anew. */
+/** Only used if a board can't be read. Otherwise each request reads it again. */
 const lastCards = new TtlCache<Readonly<Card>[]>(0);
 
 export const forgetLastCards = (): void => lastCards.clear();
@@ -13,8 +13,8 @@ export const forgetLastCards = (): void => lastCards.clear();
 type Context = Pick<ServerContext, "getBoardManager" | "getSessionManager">;
 
 /**
- * A project's cards for a list that looks every few seconds. A shared board is read once a minute, whichever of the lists
- * is shown; what is changed on this machine shows at once.
+ * Returns a project's cards for lists that are updated every few seconds. A shared board is read only once a minute for
+ * all lists, but changes on this machine are shown at once.
  */
 export async function listedCards(
   ctx: Context,
@@ -26,10 +26,13 @@ export async function listedCards(
   return activeSessionCards.get(slug, read);
 }
 
-/** By project, what its agents did when their cards were last listed. */
+/** What each project's agents were doing when its cards were last listed. */
 const lastStates = new Map<string, string>();
 
-/** An agent's hook moves its card in a process of its own, and notes that in the session. */
+/**
+ * Checks whether an agent's state has changed. Its hook moves the card in another process, and this one can only see
+ * that from the session.
+ */
 async function haveAgentsMovedOn({ getSessionManager }: Context, slug: string): Promise<boolean> {
   const sessions = await (await getSessionManager(slug)).list();
   const states = Object.values(sessions)
@@ -40,15 +43,15 @@ async function haveAgentsMovedOn({ getSessionManager }: Context, slug: string): 
   return before !== undefined && before !== states;
 }
 
-/** An overview of all projects does not wait longer for one of them. */
+/** How long an overview of all projects waits for one of them. */
 export const SILENCE_LIMIT_MS = 5_000;
 
-/** Boards that were found silent, until their answer comes after all. */
+/** Boards that didn't answer in time. They are removed once their answer arrives. */
 const silent = new WeakSet<ProjectBoard>();
 
 /**
- * A board's cards, or a failure when it keeps silent. It is not asked again while it still owes an answer: overviews
- * are drawn every few seconds.
+ * Returns a board's cards, or throws if it doesn't answer in time. Doesn't ask again before the late answer arrives,
+ * because overviews are updated every few seconds.
  */
 export async function boardCards(board: ProjectBoard): Promise<Readonly<Card>[]> {
   if (silent.has(board)) throw silenceOf(board);
@@ -65,7 +68,7 @@ function silenceOf({ slug }: ProjectBoard): Error {
   return new Error(`The board of ${slug} did not answer within ${SILENCE_LIMIT_MS / 1000} s.`);
 }
 
-/** Passes an answer on, or fails with what `giveUp` says when it takes too long. */
+/** Returns the answer, or throws the error from `giveUp` if it takes too long. */
 export async function inTime<T>(answer: Promise<T>, giveUp: () => Error): Promise<T> {
   let timer: NodeJS.Timeout | undefined;
   const limit = new Promise<never>((_, reject) => {

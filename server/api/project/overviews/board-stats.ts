@@ -8,14 +8,17 @@ import { fetchCardSummary } from "./card-summary.js";
 
 type Context = Pick<ServerContext, "registry" | "getBoardManager" | "getCloudConfig">;
 
-/** Only for boards that can't be had: each question looks anew. */
+/** Only used if a board can't be read. Otherwise each request reads it again. */
 const lastCounts = new TtlCache<BoardCounts>(0);
 
 export function forgetBoardStats(): void {
   lastCounts.clear();
 }
 
-/** What there is to do in each project, by its id. A board that can't be had counts as it last did. */
+/**
+ * Returns the numbers of cards in each project, by the project's id. If a board can't be read, returns its last
+ * numbers.
+ */
 export async function boardStats(ctx: Context): Promise<Record<string, BoardCounts>> {
   const projects = await ctx.registry.listWithSlugs();
   const inCloud = await countCloudBoards(ctx, projects);
@@ -29,8 +32,8 @@ export async function boardStats(ctx: Context): Promise<Record<string, BoardCoun
 }
 
 /**
- * One question for all boards in the team cloud; null when each has to be asked by itself. The function fails for one
- * that the cloud did not tell of, and knows nothing of the others.
+ * Counts all boards in the team cloud with one request. Null if each board must be read separately. The returned
+ * function throws if that request failed, and returns null for boards that aren't in this cloud.
  */
 async function countCloudBoards(
   { getCloudConfig }: Context,

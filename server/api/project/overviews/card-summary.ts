@@ -33,7 +33,7 @@ const summary = z.object({
   ),
 });
 
-/** The counts of all boards in the team cloud by slug; an older cloud does not have them. */
+/** Returns the numbers of cards on all boards in the team cloud, by slug. Older clouds don't support this. */
 export async function fetchCardSummary(
   cloud: CloudAccess,
 ): Promise<Map<string, BoardCounts> | "unsupported"> {

@@ -1,18 +1,18 @@
 import { isInProgress, REVIEW_COLUMN } from "../../../../common/records/columns.js";
 import type { SessionState } from "../../../../common/records/session.js";
 
-/** "waiting": nobody works on the card yet. */
+/** "waiting" means that nobody works on the card yet. */
 export type DisplayState = Exclude<SessionState, "idle"> | "waiting";
 
 export interface CardActivity {
   columnId: string;
-  /** Null for a card that was never started. */
+  /** Null if the card was never started. */
   state: SessionState | null;
-  /** An agent's terminal is open. */
+  /** Whether an agent's terminal is open. */
   alive: boolean;
 }
 
-/** What the list of active sessions says of a card. */
+/** Returns the state that the list of active sessions shows for a card. */
 export function sessionDisplayState({ columnId, state, alive }: CardActivity): DisplayState {
   const otherwise = state !== null || alive ? "review" : "waiting";
   if (columnId === REVIEW_COLUMN) return otherwise;

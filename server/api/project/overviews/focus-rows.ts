@@ -3,7 +3,7 @@ import type { ProjectWithSlug } from "../../../store/projects/project-registry.j
 import type { ServerContext } from "../../context.js";
 import type { ActiveSessionSummary } from "./active-sessions.js";
 
-/** The sessions in Focus that run, and the cards that they work on as "<project id>:<card id>". */
+/** Returns the running Focus sessions, and the cards that they work on as "<project id>:<card id>". */
 export async function runningFocusSessions(
   ctx: ServerContext,
   projects: readonly ProjectWithSlug[],

@@ -19,13 +19,13 @@ export interface InboxCard {
   updatedAt: string;
   teamworkTicketId: number | null;
   sessionState: SessionState | null;
-  /** This machine, for a card that was started on it. */
+  /** The id of this machine if the card was started here, otherwise null. */
   sessionMachineId: string | null;
 }
 
 /**
- * The cards of all projects, the one changed last first. A board that can't be read stays as it last was, and is left out
- * when it never was, while there are other cards.
+ * Returns the cards of all projects, the last changed first. If a board can't be read, uses its cards from the last
+ * time. Throws only if there are no cards at all.
  */
 export async function globalInbox(ctx: ServerContext): Promise<InboxCard[]> {
   const projects = await ctx.registry.listWithSlugs();

@@ -68,7 +68,7 @@ describe("the state of a card in the list of active sessions", () => {
 });
 
 describe("project.activeSessions", () => {
-  it("shows started cards and those of the user, oldest first", async () => {
+  it("shows started cards and the user's own ones, oldest first", async () => {
     const { id } = await ctx.registry.add("", "Shop");
     const started = await addCard("shop", "Started", "in-progress");
     const mine = await addCard("shop", "Mine", "review", { primaryAssigneeUserId: "7", createdAt: "2020" });
@@ -109,7 +109,7 @@ describe("project.activeSessions", () => {
       "moved",
       (cardId: string) => board.moveCards({ sourceSlug: "shop", destSlug: "shelf", cardIds: [cardId] }),
     ],
-  ])("no longer shows a card in its place that was %s", async (_, takeAway) => {
+  ])("no longer shows a card at its old position if it was %s", async (_, takeAway) => {
     await ctx.registry.add("", "Shop");
     await ctx.registry.add("", "Shelf");
     const cardId = await addCard("shop", "A", "review", { primaryAssigneeUserId: 7 });
@@ -119,7 +119,7 @@ describe("project.activeSessions", () => {
     expect(await shown()).not.toContain(cardId);
   });
 
-  it("shows a card that somebody works on in Focus only there", async () => {
+  it("shows a card that a Focus session works on only as that session", async () => {
     const { id } = await ctx.registry.add("", "Shop");
     const cardId = await addCard("shop", "A", "review", { primaryAssigneeUserId: 7 });
     const times = { createdAt: "2021", updatedAt: "2022" };
@@ -171,7 +171,7 @@ describe("with boards in the team cloud", () => {
     return meta.id;
   };
 
-  it("the overviews wait 5 s for a silent one, and only once", async () => {
+  it("the overviews wait 5 s for a silent board, and only once", async () => {
     const cloud = await useCloud();
     await cloudProject(cloud, "Silent");
     await cloudProject(cloud, "Other");
@@ -198,7 +198,7 @@ describe("with boards in the team cloud", () => {
     await vi.waitFor(() => expect(getCards).toHaveBeenCalled());
     await vi.advanceTimersByTimeAsync(5_000);
     expect((await waiting).map(({ taskTitle }) => taskTitle).sort()).toEqual(all);
-    // Nobody moves the clock here.
+    // The clock doesn't move here, so this must not wait again.
     expect(await titles()).toEqual({ sessions: all, inbox: all });
     expect(getCards).toHaveBeenCalledOnce();
     getCards.mockRestore();
@@ -206,7 +206,7 @@ describe("with boards in the team cloud", () => {
     await vi.waitFor(async () => expect((await titles()).sessions).toEqual(["Local", "Other", "Silent"]));
   });
 
-  it("the overviews show at once where an agent's hook has put its card", async () => {
+  it("the overviews show at once where an agent's hook has moved its card", async () => {
     const cloud = await useCloud();
     await cloudProject(cloud, "Shop");
     const sessions = await ctx.getSessionManager("shop");
@@ -217,13 +217,13 @@ describe("with boards in the team cloud", () => {
       ...(await project.globalInbox()).map(({ columnId }) => columnId),
     ];
     expect(await columns()).toEqual(["review", "review"]);
-    // In a process of its own: this one hears of it by the session alone.
+    // The hook runs in another process. This one can only see the change from the session.
     for (const card of cloud.projects.get("shop")?.cards ?? []) card.column_id = "in-progress";
     await sessions.endTurn("Shop1", "review");
     expect(await columns()).toEqual(["in-progress", "in-progress"]);
   });
 
-  it("the agents at work are listed also while it can't be read", async () => {
+  it("working agents are listed even if their board can't be read", async () => {
     const cloud = await useCloud();
     await cloudProject(cloud, "Barn");
     await saveLastBoard("barn", cloud.url, {
@@ -245,7 +245,7 @@ describe("with boards in the team cloud", () => {
     ]);
   });
 
-  it("the counts come from one question", async () => {
+  it("one request returns all counts", async () => {
     const cloud = await useCloud();
     const [known, missing] = [await cloudProject(cloud, "Known"), await cloudProject(cloud, "Missing")];
     const { id: local } = await ctx.registry.add("", "Local");
@@ -279,7 +279,7 @@ describe("with boards in the team cloud", () => {
   });
 });
 
-it("project.globalInbox lists all cards that are not thrown away, and leaves out what can't be read", async () => {
+it("project.globalInbox lists all cards outside of the trash, and leaves out boards that can't be read", async () => {
   await ctx.registry.add("", "Shop");
   await ctx.registry.add("", "Broken");
   await writeFile(getProjectBoardPath("broken"), "{");
@@ -303,7 +303,7 @@ it("project.globalInbox lists all cards that are not thrown away, and leaves out
   expect((await project.globalInbox())[1]).toMatchObject({ sessionState: "idle", sessionMachineId: "m1" });
 });
 
-it("project.releaseVersions knows nothing of folders that are gone", async () => {
+it("project.releaseVersions returns null for missing folders", async () => {
   const { id } = await ctx.registry.add(await makeRepo({ run: ["tag v1.2.3"] }), "Shop");
   const { id: gone } = await ctx.registry.add("/none/at/all", "Gone");
   const { id: browsed } = await ctx.registry.add("", "Browsed");

@@ -3,7 +3,7 @@ import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-s
 import type { ServerContext } from "../../context.js";
 import { orNothing } from "../git-views/or-nothing.js";
 
-/** Each project's latest release by the project's id. */
+/** Returns each project's latest release, by the project's id. */
 export async function releaseVersions({
   registry,
 }: Pick<ServerContext, "registry">): Promise<Record<string, string | null>> {

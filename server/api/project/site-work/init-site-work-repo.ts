@@ -6,7 +6,10 @@ import { type SiteWorkDetails, siteWorkInstructions } from "./site-work-instruct
 
 const AUTHOR = { name: "Plenara", email: "no-reply@plenara.invalid" };
 
-/** Makes a repository with nothing but the instructions for the agent. A failure leaves nothing of it behind. */
+/**
+ * Creates a repository that only contains instructions for the agent. After a failure, removes everything that it
+ * created.
+ */
 export async function initSiteWorkRepo(folder: string, details: SiteWorkDetails): Promise<void> {
   const before = await contentOf(folder);
   if (before?.length) throw new Error(`${folder} is not empty`);
@@ -24,7 +27,7 @@ export async function initSiteWorkRepo(folder: string, details: SiteWorkDetails)
   }
 }
 
-/** Null when there is no such folder. */
+/** Null if the folder doesn't exist. */
 async function contentOf(folder: string): Promise<string[] | null> {
   try {
     return await readdir(folder);

@@ -5,7 +5,7 @@ export interface SiteWorkDetails {
   loginUrl: string;
 }
 
-/** What an agent has to know that works on a site through its admin pages. */
+/** Returns the instructions for an agent that works on a site through its admin pages. */
 export function siteWorkInstructions({ name, siteUrl, loginUrl }: SiteWorkDetails): string {
   return `# ${name}
 

@@ -17,12 +17,12 @@ interface SiteWorkInput {
 
 const queue = new KeyedQueue();
 
-/** Gives a project without code a folder in which agents can work on its site. */
+/** Creates a folder in which agents can work on the site of a project without code. */
 export function startSiteWork(
   ctx: Context,
   input: SiteWorkInput,
 ): Promise<{ slug: string; repoPath: string }> {
-  // Of two for the same folder, the one that fails would empty it under the other.
+  // Run one request at a time. If two used the same folder, the one that fails would delete the other's files.
   return queue.run("", () => prepare(ctx, input));
 }
 

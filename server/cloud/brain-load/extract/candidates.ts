@@ -21,7 +21,7 @@ const candidateSchema = z
     if (kind !== "decision" && status !== undefined) problem("only a decision has a status");
   });
 
-/** A fact as the agent found it, not checked yet. */
+/** A fact that the agent found, before it is checked. */
 export type Candidate = z.infer<typeof candidateSchema>;
 
 export const extractionSchema = z.object({ candidates: z.array(candidateSchema) });
@@ -53,11 +53,11 @@ export interface Entry extends Candidate {
   sources: SourceReference[];
 }
 
-/** A candidate that did not stand up to the check. Its words go along only when they are about the client. */
+/** A candidate that failed the check. Its text is only included if it is about the client. */
 export interface Refusal {
   source: SourceReference;
   reason: string;
-  /** Its place among the refusals of one item. */
+  /** The position among the refused candidates of one item. */
   index: number;
   title?: string;
   text?: string;

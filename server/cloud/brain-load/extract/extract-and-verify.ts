@@ -15,12 +15,12 @@ import { verifierOf } from "./verify-candidate.js";
 export interface Extraction {
   entries: Entry[];
   refused: Refusal[];
-  /** By reason. */
+  /** The number of refused facts, by reason. */
   dropped: Record<string, number>;
   outcomes: BrainLoadOutcome[];
 }
 
-/** The facts of one source that stand up to a second look and to the source's own words. */
+/** Has the agent find the facts in one source. Keeps those that a second request and the source's own text confirm. */
 export async function extractAndVerify(
   item: BrainLoadItem,
   profileText: string,

@@ -45,12 +45,12 @@ describe("verifyCandidate", () => {
     ["a stranger's address", { speakers: [{ name: "Ana", email: "x@y.test" }] }, "speaker-not-participant"],
     ["a speaker without a name", { speakers: [{ name: "" }] }, "speaker-not-participant"],
     ["another day", { date: "2026-02-04" }, "date-mismatch"],
-  ])("judges %s", (_, more, reason) => {
+  ])("checks %s", (_, more, reason) => {
     expect(verifyCandidate({ ...candidate, ...more }, item)).toBe(reason);
   });
 });
 
-it("refuses with a reason, and hides words that are not about the client", async () => {
+it("gives a reason for each refused fact, and hides the text of those that aren't about the client", async () => {
   const replies = [
     { candidates: [{ ...candidate, kind: "decision" }] },
     {
@@ -83,14 +83,14 @@ it("refuses with a reason, and hides words that are not about the client", async
   ]);
 });
 
-it("never runs an agent that would read strangers' words with all its tools", async () => {
+it("refuses an agent that would read outside texts with all its tools", async () => {
   const call = createStructuredCall(async () => "{}");
   const agent = { agentId: "cursor", model: null } as const;
   const setup = { agent, clientName: "Acme" };
   await expect(extractAndVerify(item, "", setup, call)).rejects.toThrow("Cursor cannot run unattended here");
 });
 
-it("finds addresses, also in a text that is made to take long", () => {
+it("finds mail addresses, even in a text made to slow down the search", () => {
   expect(addressesIn("Bo <Bo.O'x@mail.Acme.test>, bo.o'x@mail.acme.test; a@b")).toEqual([
     "bo.o'x@mail.acme.test",
   ]);

@@ -5,10 +5,10 @@ import { block, FIRST_PROFILE, PROFILE_REWRITE } from "./prompts.js";
 
 const MAX_WORDS = 400;
 
-/** What came of a run, for the next one's judgement. */
+/** The results of a run, which help the agent to improve the profile for the next one. */
 export interface ProfileSignals {
   current: string;
-  /** Titles. */
+  /** Titles of the entries that the run added or changed. */
   kept: readonly string[];
   dropReasons: Readonly<Record<string, number>>;
   used: readonly string[];
@@ -47,7 +47,7 @@ export async function rewriteProfile(
   return cutProfile(profile);
 }
 
-/** Agents count badly. */
+/** Shortens the profile to its maximum length, because agents often exceed it. */
 export function cutProfile(text: string): string {
   let words = 0;
   for (const { index, 0: word } of text.matchAll(/\S+/g)) {

@@ -1,6 +1,9 @@
 const NO_PROFILE = "(No profile yet. Treat everything about the client's business as relevant.)";
 
-/** What every prompt over a source ends with. Sister companies share domains, documents and parts of their names. */
+/**
+ * Adds the client's name and profile to a prompt. Sister companies share domains, documents and parts of their names,
+ * so the agent must know which one is meant.
+ */
 function withProfile(instructions: string, client: string, profile: string): string {
   return (
     `${instructions}\n\nThe client is ${client}. What the document says about any other company is not about the client, ` +
@@ -63,7 +66,7 @@ export const verificationPrompt = (client: string, profile: string) =>
   withProfile(VERIFICATION, client, profile);
 export { FIRST_PROFILE, PROFILE_REWRITE };
 
-/** A labelled list, as the agent gets it. */
+/** Formats a labelled list for a prompt. */
 export function block(label: string, items: readonly string[]): string {
   const lines = items.length > 0 ? items.map((item) => `- ${item}`) : ["(none)"];
   return [`${label}:`, ...lines].join("\n");

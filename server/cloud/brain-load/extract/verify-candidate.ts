@@ -7,12 +7,12 @@ export type LocalReason =
 const SHORTEST_EVIDENCE = 20;
 const FEWEST_WORDS = 4;
 
-/** Holds a candidate against the very words of its source; null when it passes. */
+/** Compares a candidate with the text of its source. Returns the reason why it fails. Null if it passes. */
 export function verifyCandidate(candidate: Candidate, item: BrainLoadItem): LocalReason | null {
   return verifierOf(item)(candidate);
 }
 
-/** The same for many candidates of one source, which is prepared once. */
+/** The same for many candidates of one source. Prepares the source's text only once. */
 export function verifierOf(item: BrainLoadItem): (candidate: Candidate) => LocalReason | null {
   const text = normalise(item.text);
   return ({ evidence, owner, speakers, date }) => {
@@ -39,7 +39,9 @@ function isKnown(
   return hasWord(text, name);
 }
 
-/** Differences that do not change what was said: kinds of quotation marks, emphasis, line breaks, cells of a table. */
+/**
+ * Removes differences that don't change the meaning: kinds of quotation marks, emphasis, line breaks and table cells.
+ */
 export function normalise(text: string): string {
   return text
     .toLowerCase()
@@ -50,7 +52,7 @@ export function normalise(text: string): string {
     .trim();
 }
 
-/** Whether a name stands in the text, and not only as a piece of another word. */
+/** Checks whether a name occurs in the text as a whole word. */
 function hasWord(text: string, name: string): boolean {
   const word = normalise(name);
   if (!word) return false;

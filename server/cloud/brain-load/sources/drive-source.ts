@@ -13,7 +13,7 @@ const PDF = "application/pdf";
 const WORD = "application/vnd.openxmlformats-officedocument.wordprocessingml.document";
 const READABLE: readonly string[] = [GOOGLE_DOCUMENT, PDF, WORD];
 
-/** A folder and those in it, so far down. */
+/** How many levels of folders are searched, including the chosen folder itself. */
 const MAX_LEVELS = 11;
 
 export interface Found {
@@ -21,7 +21,7 @@ export interface Found {
   failures: SourceFailure[];
 }
 
-/** The notes that Gemini wrote about meetings since a time, not read yet. */
+/** Finds the notes that Gemini wrote about meetings since a time. Doesn't read their texts yet. */
 export async function findMeetingNotes(
   { folderIds }: BrainLoadProfile["sources"]["geminiNotes"],
   since: number,
@@ -34,7 +34,7 @@ export async function findMeetingNotes(
   return oldestFirst(files).map((file) => driveItem(file, "gemini"));
 }
 
-/** The documents of chosen folders, and single ones, that changed since a time, not read yet. */
+/** Finds the chosen files, and the files in chosen folders, that changed since a time. Doesn't read their texts yet. */
 export async function findDocuments(
   { folderIds, fileIds }: BrainLoadProfile["sources"]["drive"],
   since: number,
@@ -67,7 +67,7 @@ async function walkFolders(
   for (let depth = 0; depth < MAX_LEVELS && level.length > 0; depth++) {
     const next: string[] = [];
     for (const id of level) {
-      // A folder's own time says nothing about what lies in it.
+      // A folder's modification time says nothing about the files in it, so search every folder.
       const query =
         `'${quoted(id)}' in parents and trashed = false and ` +
         `(mimeType = '${FOLDER}' or modifiedTime > '${isoTime(since)}')`;
@@ -111,7 +111,7 @@ function driveItem(file: DriveFileMeta, kind: "gemini" | "drive"): BrainLoadItem
   };
 }
 
-/** The item with its text, or why there is none. */
+/** Returns the item with its text, or the failure. */
 export async function readDocumentItem(
   item: BrainLoadItem,
   file: DriveFileMeta,
@@ -141,7 +141,7 @@ async function readText(file: DriveFileMeta, { google, token, signal }: SourceSe
   return file.mimeType === PDF ? pdfText(bytes, signal) : docxText(bytes, signal);
 }
 
-/** The addresses of the line about who was invited, and of those below it up to a blank one. */
+/** Returns the addresses in the line about invited people and in the lines after it, up to a blank one. */
 function invitedIn(text: string): string[] {
   const lines = text.split(/\r?\n/);
   const first = lines.findIndex((line) => /^\W*invited\b/i.test(line));
@@ -158,12 +158,12 @@ function isoTime(time: number): string {
   return new Date(time).toISOString();
 }
 
-/** As Drive's query language wants a text between single quotes. */
+/** Escapes a text for use between single quotes in Drive's query language. */
 function quoted(id: string): string {
   return id.replaceAll("\\", "\\\\").replaceAll("'", "\\'");
 }
 
-/** A whole source could not be searched. */
+/** Reports that a whole source couldn't be searched. */
 export function sourceFailure(kind: string, error: unknown): SourceFailure {
   return { key: kind, error: errorMessage(error), reason: failureReason(error) };
 }

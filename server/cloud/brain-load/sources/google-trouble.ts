@@ -1,9 +1,9 @@
 import { isObject } from "../../../../common/json.js";
 
-/** What the user can put right by connecting Google. */
+/** Errors that the user can fix by connecting Google. */
 const SIGN_IN_TROUBLES: readonly unknown[] = ["not-connected", "reauth-required"];
 
-/** The word for a failure in the records of a run. */
+/** Returns the reason for a failure, as the records of a run store it. */
 export function failureReason(error: unknown): string {
   const { status, rateLimited } = factsOf(error);
   if (rateLimited) return "rate-limited";
@@ -13,8 +13,8 @@ export function failureReason(error: unknown): string {
 }
 
 /**
- * The same for something that could not be read. Whether that or Google was at fault, a small question about the same
- * thing tells: without an answer it has nothing to do with the thing, which then waits for a better time.
+ * The same for a single item that couldn't be read. To find out whether the item or Google is at fault, this sends
+ * Google a small request about the item. Without an answer, the item isn't at fault and is tried again later.
  */
 export async function reasonForItem(error: unknown, askGoogle: () => Promise<unknown>): Promise<string> {
   const reason = failureReason(error);
@@ -27,7 +27,7 @@ export async function reasonForItem(error: unknown, askGoogle: () => Promise<unk
   }
 }
 
-/** Google has looked at the request and wants none of it. */
+/** Checks whether Google received the request and refused it. */
 export function isRefusal(error: unknown): boolean {
   const { status, rateLimited } = factsOf(error);
   return !rateLimited && status > 0 && status < 500 && status !== 401 && status !== 408;

@@ -42,11 +42,11 @@ it.each([
   ["Ann@mail.test", ["ann@Mail.test"], true],
   ["joann@mail.test", ["ann@mail.test"], false],
   ["x@sub.mail.test", ["ann@mail.test"], false],
-])("takes %s for one of %j: %s", (address, clients, isOne) => {
+])("checks whether %s matches %j: %s", (address, clients, isOne) => {
   expect(isOfDomains(address, clients)).toBe(isOne);
 });
 
-it("knows of each mail who, when and what", async () => {
+it("reads the subject, date and participants of each mail", async () => {
   addMail("m1", "x", { Date: "Wed, 4 February 2026 09:00:00 +1100" });
   addMail("m2", "x", { "Message-ID": "", "List-Unsubscribe": "<x>" });
   const { items, failures } = await source().headers(domains, { labelIds: [], query: "" }, at - 1);
@@ -64,7 +64,7 @@ it("knows of each mail who, when and what", async () => {
   ]);
 });
 
-it("searches all labels, and gives a mail once", async () => {
+it("searches all labels, and returns each mail once", async () => {
   addMail("m1", "x", {}, ["A", "B"]);
   addMail("m2", "x", {}, ["B"]);
   addMail("m3", "x", {}, ["C"]);
@@ -72,7 +72,7 @@ it("searches all labels, and gives a mail once", async () => {
   expect(items.map(({ key }) => key)).toEqual(["gmail:<m1@acme>", "gmail:<m2@acme>"]);
 });
 
-it("adds what the client wrote before, without what may not be read", async () => {
+it("adds earlier mails from and to the client, except blocked ones", async () => {
   addMail("m1", "First.");
   addMail("m2", "Ours.", { From: "us@team.test", To: "us@team.test" });
   addMail("m3", "Secret.");
@@ -85,7 +85,7 @@ it("adds what the client wrote before, without what may not be read", async () =
   });
 });
 
-it("holds nothing against a mail while Google is out of order", async () => {
+it("doesn't blame a mail if Google doesn't answer", async () => {
   addMail("m1", "x");
   const { items } = await source().headers(domains, { labelIds: [], query: "" }, at - 1);
   const [item] = items;

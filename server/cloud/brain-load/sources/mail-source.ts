@@ -35,7 +35,7 @@ const MESSAGE_UNITS = 20;
 const THREAD_UNITS = 40;
 const LIST_UNITS = 5;
 
-/** Tells which of the sources may not be read. */
+/** Returns those of the sources that must not be read. */
 export type BlockedCheck = (keys: readonly string[]) => Promise<ReadonlySet<string>>;
 
 /** A mail of a thread that the client's people wrote or received. */
@@ -43,11 +43,11 @@ interface ClientMessage {
   id: string;
   key: string;
   at: number;
-  /** The beginning, more of which is never used. */
+  /** The start of the text. The rest is never used. */
   text: string;
 }
 
-/** The client's mails, for one run: threads and what is blocked in them are asked for once. */
+/** Reads the client's mails for one run. Requests each thread, and which of its mails are blocked, only once. */
 export function gmailSource(services: SourceServices) {
   const { google, token, pacer, signal } = services;
   const options = { getToken: token, signal };
@@ -74,7 +74,7 @@ export function gmailSource(services: SourceServices) {
     return [...found];
   }
 
-  /** One message that Gmail can't give must not cost the others of its group. */
+  /** Requests the mails one by one, so that one that Gmail can't return doesn't cost the whole group. */
   async function metadataOneByOne(ids: readonly string[], failures: SourceFailure[]): Promise<Mail[]> {
     const found: Mail[] = [];
     for (const id of ids) {
@@ -82,7 +82,7 @@ export function gmailSource(services: SourceServices) {
         found.push(...(await metadata([id])));
       } catch (error) {
         signal?.throwIfAborted();
-        // Then nothing is wrong with the message.
+        // Google didn't refuse this mail, so the mail isn't the problem.
         if (!isRefusal(error)) throw error;
         failures.push({ key: `gmail:id:${id}`, error: errorMessage(error), reason: failureReason(error) });
       }
@@ -90,7 +90,7 @@ export function gmailSource(services: SourceServices) {
     return found;
   }
 
-  /** The mails from and to the client since a time, not read yet. */
+  /** Finds the mails from and to the client since a time. Doesn't read their texts yet. */
   async function headers(
     domains: readonly string[],
     { labelIds, query }: BrainLoadProfile["sources"]["gmail"],
@@ -180,7 +180,7 @@ export function gmailSource(services: SourceServices) {
       .slice(0, MAX_EARLIER_CHARACTERS);
   }
 
-  /** The mail with its text, or why there is none. A failed check is thrown. */
+  /** Returns the mail with its text, or the failure. Throws if the team cloud can't say which mails are blocked. */
   async function read(
     item: BrainLoadItem,
     mail: { id: string; threadId: string },
@@ -216,13 +216,15 @@ export function gmailSource(services: SourceServices) {
   return { headers, read };
 }
 
-/** How long a mail's text may be, without a look at it. */
+/** Estimates the length of a mail's text from the mail's size. */
 export function estimateChars({ unread }: BrainLoadItem): number {
   const size = unread?.source === "mail" ? unread.sizeEstimate : 0;
   return Math.min(Math.round(size * 0.16) + 2_000, MAX_TEXT_CHARACTERS);
 }
 
-/** One question for all who ask the same; a failed one is asked again. */
+/**
+ * Requests each key only once, and gives all callers the same answer. If a request fails, the next caller tries again.
+ */
 function once<T>(answers: Map<string, Promise<T>>, key: string, ask: () => Promise<T>): Promise<T> {
   const known = answers.get(key);
   if (known) return known;
@@ -238,14 +240,14 @@ function keyOf(id: string, messageId: string): string {
 
 const MAIL_CLIENT = "https://mail.google.com/mail/u/0/";
 
-/** Where the user finds a mail by its Message-ID. */
+/** Returns a link that finds a mail in Gmail by its Message-ID. */
 export function mailUrl(messageId: string): string {
   return `${MAIL_CLIENT}#search/${encodeURIComponent(`rfc822msgid:${messageId.replace(/^<|>$/g, "")}`)}`;
 }
 
 const MONTHS = ["jan", "feb", "mar", "apr", "may", "jun", "jul", "aug", "sep", "oct", "nov", "dec"];
 
-/** The day as the sender's clock had it. */
+/** Returns the day in the sender's time zone. Null if the header has no date. */
 function dayIn(header: string): string | null {
   const [, day = "", month = "", year] = /\b(\d{1,2})\s+([a-z]{3})[a-z]*\s+(\d{4})\b/i.exec(header) ?? [];
   const number = MONTHS.indexOf(month.toLowerCase()) + 1;

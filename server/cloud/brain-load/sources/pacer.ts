@@ -1,20 +1,23 @@
 import { setTimeout as pause } from "node:timers/promises";
 
-/** Spreads work that costs units over time, so that a service's limit for each minute is never met. */
+/**
+ * Spreads requests over time, so that they never exceed a service's limit per minute. Each request costs a number of
+ * units.
+ */
 export class Pacer {
   private readonly unitsPerMs: number;
   private readonly burst: number;
   private left: number;
   private lookedAt = performance.now();
 
-  /** `burst` may be spent at once. */
+  /** `burst` is the number of units that can be used at once. */
   constructor(unitsPerMinute: number, burst: number) {
     this.burst = burst;
     this.unitsPerMs = (unitsPerMinute - burst) / 60_000;
     this.left = burst;
   }
 
-  /** Resolves when so many units may be spent. */
+  /** Resolves when this many units can be used. */
   async take(units: number, signal?: AbortSignal): Promise<void> {
     const now = performance.now();
     this.left = Math.min(this.burst, this.left + (now - this.lookedAt) * this.unitsPerMs) - units;
@@ -23,5 +26,5 @@ export class Pacer {
   }
 }
 
-/** What Google grants a user; all runs of this process share it. */
+/** Google's limit for each user, which all runs of this process share. */
 export const gmailPacer = new Pacer(6_000, 1_000);

@@ -1,10 +1,10 @@
 import type { GoogleServices } from "../../../agents/google-services.js";
 import type { Pacer } from "./pacer.js";
 
-/** How the sources are reached. */
+/** The services that read mails and documents. */
 export interface SourceServices {
   google: GoogleServices;
-  /** A Google access token; asked for anew each time, since one lasts an hour. */
+  /** Returns a Google access token. Call this before each request, because a token only lasts an hour. */
   token(): Promise<string>;
   pacer: Pacer;
   signal?: AbortSignal;
