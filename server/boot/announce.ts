@@ -1,6 +1,6 @@
 /**
- * Tells the user what was changed for them before the program began to work. On standard error, since a program may
- * be waiting for this one's answer on the other.
+ * Tells the user what was changed before the program started to work. Uses standard error, because another program may
+ * be reading this one's standard output.
  */
 export function announce(message: string): void {
   process.stderr.write(`Plenara: ${message}\n`);

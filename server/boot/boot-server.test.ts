@@ -6,16 +6,16 @@ import { freePort, openPlace } from "../../test/bench/index.js";
 import { bootServer } from "./boot-server.js";
 import { findLiveOwner } from "./ownership.js";
 
-it("does not start on what is no port", async () => {
+it("doesn't start with an invalid port", async () => {
   const place = openPlace({ apply: true });
-  // As a person may have written it into the file.
+  // A user may have written this into the file.
   const config = Object.assign(defaultConfig(), { port: "banana" });
   const sentence = `The port can't be "banana". Choose a number from 1 to 65535`;
   await expect(bootServer({ config })).rejects.toThrow(sentence);
   expect(existsSync(join(place.dataDir, "owner.json"))).toBe(false);
 });
 
-it("serves until it is told to stop, and is not to be joined from then on", async () => {
+it("serves until it is told to stop, and then says that it is closing", async () => {
   const place = openPlace({ apply: true });
   const port = await freePort();
   const timings = { checkpointCapMs: 300 };

@@ -26,9 +26,9 @@ import { startUpJobs } from "./start-up-jobs.js";
 import { resolveWebUiDir } from "./web-ui-dir.js";
 
 export interface BootOptions {
-  /** As `prepareRuntime` gave it. When absent, the runtime is prepared here. */
+  /** The result of `prepareRuntime`, if the caller has already called it. */
   config?: AppConfig;
-  /** The configured one when absent. */
+  /** Defaults to the configured port. */
   port?: number;
   timings?: ShutDownTimings;
 }
@@ -38,13 +38,13 @@ export interface BootedServer {
   config: AppConfig;
   port: number;
   url: string;
-  /** Stops serving, at once. */
+  /** Stops serving at once. */
   close(): Promise<void>;
-  /** Stops so that the next start can go on with the agents that are at work. */
+  /** Stops so that the next server can continue with the running agents. */
   shutdown(): Promise<void>;
 }
 
-/** Makes this process the one server of the data directory. */
+/** Makes this process the only server for the data directory. */
 export async function bootServer(options: BootOptions = {}): Promise<BootedServer> {
   logToStandardOutput();
   const config = options.config ?? (await prepareRuntime());
@@ -52,7 +52,7 @@ export async function bootServer(options: BootOptions = {}): Promise<BootedServe
   const version = getPkgVersion();
 
   await letClosingServerGo(OLD_SERVER_LIMIT_MS);
-  // A start that is going to be refused changes nothing.
+  // If another server owns the data directory, refuse before anything is changed.
   await assertNotOwned();
   if (await isPortFree(port)) await backfillCloudProjects(config);
   setGoogleOAuthClient(config.googleOAuthClientId, config.googleOAuthClientSecret);
@@ -61,7 +61,7 @@ export async function bootServer(options: BootOptions = {}): Promise<BootedServe
   const ctx: ServerContext = createServerContext(config);
   const ownership = await acquireServerOwnership(port, version);
   await reattachFocusSessions(ctx);
-  // Of this very version: an update, also one by an application with other data, brings a page for its own server.
+  // The page has to be of the running version. An update may install a newer one, which needs its own server.
   const webUiDir = resolveWebUiDir(join(realRoot(), "dist"));
   const jobs = [...startUpJobs(ctx), ...listeningJobs(ctx)];
   const http = startHttpServer({ ctx, port, version, webUiDir, jobs });

@@ -7,11 +7,13 @@ import type { ProjectWithSlug } from "../store/projects/project-registry.js";
 import type { SessionManager } from "../store/sessions/session-manager.js";
 
 /*
- * Agents outlive the server in tmux. What the server loses when it stops is the connection to them, and the knowledge
- * of what they were doing.
+ * Agents keep running in tmux without the server. A server that stops only loses the connection to them, and the
+ * knowledge of what they were doing.
  */
 
-/** Before the server stops: notes which agents are at work, and how to go on with them should they not survive. */
+/**
+ * Records which agents are working, and how to resume them if they don't survive. Call this before the server stops.
+ */
 export async function checkpointRunningSessions(ctx: ServerContext): Promise<void> {
   const warn = (what: string) => logWarning("restart-recovery", what);
   const running = await findSessions(
@@ -19,7 +21,7 @@ export async function checkpointRunningSessions(ctx: ServerContext): Promise<voi
     ({ state }) => state === "running",
     ({ id }, reason) => warn(`checkpoint project ${id} failed: ${reason}`),
   );
-  // The time may end in between, and without the mark a session is not gone on with at all.
+  // Mark all sessions first: the time may run out, and a session without this mark isn't resumed.
   for (const { sessions, record } of running) {
     await sessions.markInterrupted(record.taskId).catch((error: unknown) => {
       warn(`checkpoint session ${record.taskId} failed: ${errorMessage(error)}`);
@@ -36,7 +38,9 @@ export interface FoundSession {
   record: Readonly<SessionRecord>;
 }
 
-/** All sessions of this machine that fit. A project whose sessions can't be read is reported and passed over. */
+/**
+ * All sessions on this machine for which `fits` returns true. Reports and skips projects whose sessions can't be read.
+ */
 export async function findSessions(
   ctx: ServerContext,
   fits: (record: Readonly<SessionRecord>) => boolean,

@@ -1,4 +1,7 @@
-/** A reader that left, as after `| head -1`, or a terminal that was closed, is no reason to stop the work half-way. */
+/**
+ * Keeps the program running if its output is closed, for example by `| head -1` or because the user closed the
+ * terminal.
+ */
 export function surviveClosedOutputs(): void {
   for (const stream of [process.stdout, process.stderr]) stream.on("error", () => undefined);
 }

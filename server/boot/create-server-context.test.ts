@@ -19,7 +19,7 @@ function withCloud(): AppConfig {
 }
 
 describe("getBoardManager", () => {
-  it("gives one store per project, whatever it is called and however many ask first", async () => {
+  it("returns one store per project, whichever name is used and however many ask at once", async () => {
     const context = createServerContext(defaultConfig());
     const { id } = await context.registry.add("", "Site");
     const [first, ...others] = await Promise.all(["site", id, "site"].map(context.getBoardManager));
@@ -27,7 +27,7 @@ describe("getBoardManager", () => {
     for (const other of others) expect(other).toBe(first);
   });
 
-  it("gives an unknown project an empty board that refuses changes, until the project is there", async () => {
+  it("returns an empty read-only board for an unknown project, until the project exists", async () => {
     const context = createServerContext(defaultConfig());
     const board = await context.getBoardManager("site");
     expect(board.slug).toBe("site");
@@ -43,7 +43,7 @@ describe("getBoardManager", () => {
     expect(columns).toHaveLength(4);
   });
 
-  it("knows a project by its id again when its file has been unreadable", async () => {
+  it("recognises a project by its id again after its file was unreadable", async () => {
     const context = createServerContext(defaultConfig());
     const { id } = await context.registry.add("", "Site");
     const meta = readFileSync(getProjectMetaPath("site"), "utf8");
@@ -53,7 +53,7 @@ describe("getBoardManager", () => {
     expect((await context.getBoardManager(id)).slug).toBe("site");
   });
 
-  it("chooses between machine and cloud again only when told to", async () => {
+  it("chooses between the local board and the cloud's again only when told to", async () => {
     vi.stubEnv("VOXBURY_API_TOKEN", "token");
     const context = createServerContext(withCloud());
     await context.registry.add("", "Site");
@@ -64,7 +64,7 @@ describe("getBoardManager", () => {
     expect(await context.getBoardManager("site")).toBeInstanceOf(CloudBoardClient);
   });
 
-  it("has the cloud's board back right after signing in", async () => {
+  it("returns the cloud's board right after signing in", async () => {
     const context = createServerContext(withCloud());
     await context.registry.add("", "Site");
     await context.registry.updateMeta("site", { cloudSynced: true });
@@ -75,7 +75,7 @@ describe("getBoardManager", () => {
   });
 });
 
-it("gives one session store per project", async () => {
+it("returns one session store per project", async () => {
   const context = createServerContext(defaultConfig());
   const { id } = await context.registry.add("", "Site");
   const [bySlug, byId] = await Promise.all([
@@ -88,7 +88,7 @@ it("gives one session store per project", async () => {
 it.each([
   ["a token", "token", { workersUrl: WORKERS_URL, apiToken: "token" }],
   ["a blank token", " ", null],
-])("has the cloud's address with %s: %s", (_, token, expected) => {
+])("returns the cloud's address with %s: %s", (_, token, expected) => {
   vi.stubEnv("VOXBURY_API_TOKEN", token);
   expect(createServerContext(withCloud()).getCloudConfig()).toEqual(expected);
 });

@@ -15,12 +15,15 @@ import { createFocusServices } from "./focus-services.js";
 import { readOnlyBoard } from "./read-only-board.js";
 import { createServices } from "./services.js";
 
-/** Tests put cards where they need them. Everybody else takes the context as what it is called. */
+/** Only for tests, which put cards directly on a board. All other code should use the type `ServerContext`. */
 export interface OpenedContext extends ServerContext {
   getBoardManager(project: string): Promise<BoardStore>;
 }
 
-/** Reads nothing and starts nothing: the server makes one for its whole life, each command its own. */
+/**
+ * Creates the context without reading or starting anything. The server has one for its whole life, and each command
+ * creates its own.
+ */
 export function createServerContext(config: AppConfig): OpenedContext {
   const services = createServices(config, () => context);
   const { ticketSync, timeAutoLog } = services;
@@ -31,7 +34,7 @@ export function createServerContext(config: AppConfig): OpenedContext {
 
   async function slugOf(project: string): Promise<string> {
     const slug = slugs.get(project) ?? (await registry.resolveSlug(project));
-    // Not kept: its project may come yet, or be readable again.
+    // Don't remember this, because the project may still be created, or become readable again.
     if (slug === null) return project;
     slugs.set(project, slug);
     return slug;
@@ -45,7 +48,7 @@ export function createServerContext(config: AppConfig): OpenedContext {
   async function openBoard(slug: string): Promise<BoardStore> {
     const { openBoardStore } = await import("../store/board/open-board-store.js");
     const store = droppingListedCards(await openBoardStore(slug, config));
-    // Every change of a card passes here, so that its ticket and its hours follow.
+    // Every change of a card passes through here, so that its ticket and its hours are updated.
     return followCardChanges(store, slug, {
       cardMoved(...move) {
         ticketSync.cardMoved(...move);
@@ -56,7 +59,10 @@ export function createServerContext(config: AppConfig): OpenedContext {
     });
   }
 
-  /** Opened once, whoever asks meanwhile, unless the next try may do better. */
+  /**
+   * Opens a board only once, even for several callers at the same time. Forgets it if the next attempt may succeed:
+   * after an error, or if the user was signed out.
+   */
   function keepBoard(slug: string): Promise<BoardStore> {
     const opening = openBoard(slug);
     boards.set(slug, opening);

@@ -63,7 +63,7 @@ describe("the board of an agent in Focus", () => {
   it.each([
     ["a folder of no project", {}, "/work"],
     ["a user who doesn't want it", { boardMcp: false }, "/home/ann/site"],
-  ])("is not offered to %s", async (_, setting, workingProjectDir) => {
+  ])("isn't offered to %s", async (_, setting, workingProjectDir) => {
     const { boardMcpServer } = await openSite({ ...defaultConfig(), ...setting });
     expect(await boardMcpServer({ workingProjectDir })).toBeNull();
   });
@@ -73,7 +73,7 @@ it.each([
   ["a text", "a".repeat(262_144), true],
   ["too long a text", "a".repeat(262_145), false],
   ["blanks", " \n", false],
-])("an agent's copy of %s is kept: %s", async (_, text, isKept) => {
+])("keeps an agent's copy of %s: %s", async (_, text, isKept) => {
   vi.spyOn(copiedText, "readClipboard").mockResolvedValue(text);
   const { context } = await openSite();
   const addClip = vi.spyOn(await context.getFocusStore(), "addClip");
@@ -82,7 +82,7 @@ it.each([
   expect(addClip.mock.calls).toEqual(isKept ? [["f1", { label: "", text }]] : []);
 });
 
-it("keeps the computer awake while an agent works, if the user wants that now", async () => {
+it("keeps the computer awake while an agent works, if the user wants that at the moment", async () => {
   const set = vi.spyOn(KeepAwake.prototype, "set");
   const { context } = await openSite();
   const { needs } = await context.getFocusWorkspace();

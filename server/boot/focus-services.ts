@@ -16,7 +16,10 @@ import { getFocusSessionDir } from "../store/paths.js";
 
 type FocusServices = Pick<ServerContext, "getFocusStore" | "getFocusManager" | "getFocusWorkspace">;
 
-/** The Focus workspace with all that it needs of the other rooms. Nothing is loaded before somebody asks for it. */
+/**
+ * Connects the Focus workspace with everything that it needs from other rooms. Loads a module only when it is first
+ * used.
+ */
 export function createFocusServices(context: () => ServerContext): FocusServices {
   return {
     getFocusStore: once(async () => {
@@ -51,8 +54,8 @@ async function workspaceNeeds(ctx: ServerContext): Promise<FocusWorkspaceNeeds> 
 }
 
 /**
- * What an agent copied is at hand later, also when something else has been copied since. A text of another length is
- * not what it copied, and may be the user's password.
+ * Saves what an agent copied, so that the user still has it after something else was copied. A text of another length
+ * isn't what the agent copied and may be the user's password, so that isn't saved.
  */
 async function keepCopy(
   ctx: ServerContext,
@@ -85,19 +88,19 @@ async function managerNeeds(ctx: ServerContext): Promise<FocusManagerNeeds> {
   };
 }
 
-/** Loaded by the first session that tracks a card. */
+/** Only loaded when a session tracks a card. */
 async function cardOps(ctx: ServerContext) {
   return (await import("../focus/cards/tracked-card-ops.js")).trackedCardOps(ctx);
 }
 
-/** The board of the project that a session works for, for its agent. */
+/** The MCP server with the board of a session's project, for its agent. Null if there is none. */
 async function boardMcpServer(
   { config, port, registry }: ServerContext,
   { id, cardLink, workingProjectDir }: FocusSession,
 ): Promise<FocusMcpServer | null> {
   if (config.boardMcp === false || port === 0 || !hasCliCommand("board-mcp")) return null;
   const projects = await registry.listWithSlugs();
-  // Links hold a slug, those of older sessions an id.
+  // Links contain the project's slug. Those of older sessions contain its id.
   const names = ({ projectSlug }: FocusCardLink) =>
     projects.find((project) => project.slug === projectSlug || project.id === projectSlug);
   const linked = cardLink ? names(cardLink) : undefined;

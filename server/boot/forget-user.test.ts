@@ -9,7 +9,7 @@ import { loadOrgConnections, orgConnectionsSnapshot } from "../store/cloud/org-c
 import { pendingWorkspace, setWorkspaceClaimState } from "../store/cloud/workspace-claim.js";
 import { forgetUser } from "./forget-user.js";
 
-it("leaves nothing of a user for the next one, not even without a network", async () => {
+it("leaves nothing of a user for the next one, even without a network", async () => {
   const answer = { upstream: "live", connections: { email: { configured: true, config: {}, secrets: {} } } };
   await loadOrgConnections(async () => answer);
   setWorkspaceClaimState("building");

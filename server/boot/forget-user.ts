@@ -26,8 +26,8 @@ import { forgetWorkspaceClaim } from "../store/cloud/workspace-claim.js";
 import { getDataDir } from "../store/paths.js";
 
 /**
- * At a sign-out the process may live on, and somebody else signs in. Every module that remembers something of the user,
- * or of their team, is emptied here.
+ * Forgets everything about the user and their team after a sign-out, because somebody else may sign in to the same
+ * process. Every module that remembers such data must be reset here.
  */
 export async function forgetUser(): Promise<void> {
   registerOrganizationSwitcher(null);

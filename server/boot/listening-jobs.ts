@@ -10,8 +10,8 @@ const SECOND_MS = 1_000;
 const MINUTE_MS = 60 * SECOND_MS;
 
 /**
- * What goes on for as long as the server serves. A job's module loads when it runs, so that none delays the first
- * answer.
+ * The jobs that run as long as the server does. A job's module is only loaded when it runs, so that none of them delays
+ * the first response.
  */
 export function listeningJobs(ctx: ServerContext): ListeningJob[] {
   const getCloud = () => usableCloud(cloudConfigOf(ctx.config));
@@ -38,7 +38,7 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
         } finally {
           ctx.hasRecovered = true;
         }
-        // Making their folders can take minutes.
+        // Creating their worktrees can take minutes, so do this last.
         await beginCutOffStarts(ctx, signal);
       },
     },
@@ -47,7 +47,7 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
       failure: "pass failed",
       everyMs: 5 * SECOND_MS,
       async run(signal) {
-        // Before that every agent seems to be dead.
+        // Before that, all agents seem to be dead.
         if (!isAttached) return;
         const { runMaintenanceTick } = await import("./maintenance/tick.js");
         await runMaintenanceTick(ctx, signal);

@@ -30,14 +30,14 @@ afterEach(() => void vi.restoreAllMocks());
 const ownerFile = () => join(place.dataDir, "owner.json");
 const write = (record: object) => writeFileSync(ownerFile(), JSON.stringify(record));
 
-/** Another process, alive until the test ends. */
+/** Starts another process, which runs until the test ends, and returns its id. */
 function otherProcess(): number {
   const child = spawn("sleep", ["60"]);
   place.onClose(() => child.kill("SIGKILL"));
   return child.pid ?? 0;
 }
 
-/** Something that answers on the port, whatever it is. */
+/** Occupies the port with a server that isn't ours. */
 async function takePort(): Promise<void> {
   const server = createServer();
   place.onClose(() => server.close());
@@ -53,7 +53,7 @@ const recordOf = (more: Partial<OwnerRecord> = {}): OwnerRecord => ({
 });
 
 describe("acquireServerOwnership", () => {
-  it("keeps the next start waiting until this one listens, and then refuses it", async () => {
+  it("makes the next start wait until this server listens, and then refuses it", async () => {
     const { record, release } = await acquireServerOwnership(port, "1.0.0");
     expect(await readOwnerRecord()).toEqual(record);
     expect(record).toMatchObject({ pid: process.pid, port, version: "1.0.0" });
@@ -93,7 +93,7 @@ describe("acquireServerOwnership", () => {
   });
 });
 
-it("takes over at once what ran on this very computer, whatever that is called by now", {
+it("takes over at once from a dead server on this computer, even if the computer's name has changed", {
   timeout: 5_000,
 }, async () => {
   const { record, release } = await acquireServerOwnership(port, "1.0.0");
@@ -103,14 +103,14 @@ it("takes over at once what ran on this very computer, whatever that is called b
 });
 
 describe("a server on another computer", () => {
-  it("is asked, and refuses the start by its answer", async () => {
+  it("is asked whether it is running, and prevents the start if it answers", async () => {
     const { release } = await acquireServerOwnership(port, "1.0.0");
     await release();
     const { mtimeMs } = statSync(ownerFile());
     await sleep(100);
     expect(statSync(ownerFile()).mtimeMs).toBe(mtimeMs);
     vi.stubEnv("TMPDIR", place.home);
-    // Nothing listens, so that the server can't be found by its port.
+    // Nothing listens on the port, so the server can't be found that way.
     await expect(findLiveOwner()).rejects.toMatchObject({
       pid: null,
       message: `Plenara already runs on ${hostname()} with the same data. End its agents there and stop it first.`,
@@ -118,7 +118,7 @@ describe("a server on another computer", () => {
     await releaseServerOwnership();
   });
 
-  it("is waited for once, and then taken for dead", { timeout: 5_000 }, async () => {
+  it("is waited for only once, and then considered dead", { timeout: 5_000 }, async () => {
     write(recordOf({ host: "elsewhere" }));
     expect(await isAnswered(ownerFile(), "elsewhere", 300)).toBe(false);
     const { release } = await acquireServerOwnership(port, "2.0.0");
@@ -130,7 +130,7 @@ it.each([
   ["a server of another account", 1_000, 403, ""],
   ["another program", 0, 200, "<title>My shop</title>"],
   ["another program that has no such page", 1_000, 404, "Not Found"],
-])("takes %s, which holds the port by now, for no owner", async (_, account, status, body) => {
+])("doesn't consider %s the owner because it uses the port now", async (_, account, status, body) => {
   vi.spyOn(process, "geteuid").mockReturnValue(account);
   write(recordOf());
   const server = createHttpServer((_request, response) => response.writeHead(status).end(body));
@@ -139,7 +139,7 @@ it.each([
   expect(await findLiveOwner()).toBeNull();
 });
 
-it("waits for a server that is on its way out", async () => {
+it("waits for a server that is closing", async () => {
   write(recordOf());
   let asked = 0;
   const server = createHttpServer((_request, response) => {
@@ -152,7 +152,7 @@ it("waits for a server that is on its way out", async () => {
   await assertNotOwned();
 });
 
-it("releaseServerOwnership takes away the own record only", async () => {
+it("releaseServerOwnership deletes only its own record", async () => {
   const other = recordOf();
   write(other);
   await releaseServerOwnership();

@@ -13,19 +13,22 @@ import { getDataDir } from "../store/paths.js";
 import { askHealth, isClosing, isOthersServer, namesPlenara } from "./probe-server.js";
 import { answerIfAsked, isAnswered, LOOK_MS } from "./sign-of-life.js";
 
-/** Which server works on the data directory. */
+/** Which server uses the data directory. */
 export interface OwnerRecord {
   pid: number;
   port: number;
   version: string;
   startedAt: string;
-  /** The computer or container, for people: names can be alike, and change. Records of earlier versions don't say. */
+  /**
+   * The name of the computer or container, only for messages: names can be the same, and can change. Missing in records
+   * of earlier versions.
+   */
   host?: string;
 }
 
 export interface Ownership {
   record: OwnerRecord;
-  /** Lets the next server look. It must find this one listening, or gone. */
+  /** Lets the next server check the record. By then this server has to listen, or to be gone. */
   release(): Promise<void>;
 }
 
@@ -52,7 +55,9 @@ let own: OwnerRecord | null = null;
 
 const ownerPath = () => join(getDataDir(), "owner.json");
 
-/** Of this computer or container alone, also where others have the same data. It outlives a power cut. */
+/**
+ * A file that only this computer or container has, even if others share the data directory. It survives a power cut.
+ */
 const herePath = async () =>
   join(tmpdir() === "/tmp" ? "/var/tmp" : tmpdir(), `plenara-${await dataOwner()}`);
 
@@ -75,13 +80,15 @@ export async function acquireServerOwnership(port: number, version: string): Pro
   }
 }
 
-/** Refuses where another server is at work. */
+/** Throws if another server is using the data directory. */
 export async function assertNotOwned(): Promise<void> {
   const owner = await findLiveOwner();
   if (owner && owner.pid !== process.pid) throw new ServerOwnershipError(owner);
 }
 
-/** Who stops the server and starts it again at once finds the one of before, which is soon gone. */
+/**
+ * Waits for the old server if that is still closing, because users often stop the program and start it again at once.
+ */
 export async function letClosingServerGo(limitMs: number): Promise<void> {
   for (let waitedMs = 0; waitedMs < limitMs; waitedMs += LOOK_AGAIN_MS) {
     const owner = await findLiveOwner();
@@ -91,7 +98,7 @@ export async function letClosingServerGo(limitMs: number): Promise<void> {
   }
 }
 
-/** Null also for a damaged record: it says nothing about a server. */
+/** Also null for a damaged record, because that says nothing about a server. */
 export async function readOwnerRecord(): Promise<OwnerRecord | null> {
   const record = await readJsonFile<unknown>(ownerPath());
   if (!isObject(record)) return null;
@@ -102,8 +109,8 @@ export async function readOwnerRecord(): Promise<OwnerRecord | null> {
 }
 
 /**
- * The server that works on the data directory now: its process lives, and its port is taken. One that lives on another
- * computer, or in another container, can't be reached from here, so this refuses.
+ * The server that uses the data directory now: its process is running, and its port is in use. Null if there is none.
+ * Throws if it runs on another computer or in another container, because it can't be reached from here.
  */
 export async function findLiveOwner(): Promise<OwnerRecord | null> {
   const record = await readOwnerRecord();
@@ -112,14 +119,17 @@ export async function findLiveOwner(): Promise<OwnerRecord | null> {
   const { host, port } = record;
   if (!host || (await wasHere(record))) return null;
   const isLive = await isAnswered(ownerPath(), host);
-  // Meanwhile another start may have taken over.
+  // Another start may have taken over in the meantime.
   if (!(await isStill(record))) return findLiveOwner();
   if (!isLive) return null;
   const message = `Plenara already runs on ${host} with the same data. End its agents there and stop it first.`;
   throw new ServerOwnershipError({ pid: null, port, message });
 }
 
-/** Where that fails, the next start after a crash asks for a few seconds. Every account may write there, so no link is followed. */
+/**
+ * Records that the server runs on this computer. If that fails, the next start after a crash has to wait for a few
+ * seconds. Every account can write to this folder, so don't follow symlinks.
+ */
 async function noteHere({ startedAt }: OwnerRecord): Promise<void> {
   const path = await herePath();
   await rm(path, { force: true }).catch(() => undefined);
@@ -146,16 +156,19 @@ async function isStill({ pid, startedAt }: OwnerRecord): Promise<boolean> {
   return record?.pid === pid && record.startedAt === startedAt;
 }
 
-/** After a power cut the number of the process can be any program's, and so can the port, or it is another account's. */
+/**
+ * Whether the port now belongs to another program, or to another account's server. After a power cut, the same process
+ * id can belong to any program.
+ */
 async function isTakenOver(port: number): Promise<boolean> {
   const answer = await askHealth(port, HOLDER_LIMIT_MS);
   if (!answer) return false;
   if (answer.status < 500 && answer.status !== 403 && !namesPlenara(answer)) return true;
-  // Root may well work on somebody else's data.
+  // Root may well use somebody else's data.
   return process.geteuid?.() !== 0 && (await isOthersServer(answer));
 }
 
-/** Gives the data directory back, when it is still this process's. */
+/** Releases the data directory, if this process still owns it. */
 export async function releaseServerOwnership(): Promise<void> {
   const record = own;
   own = null;
@@ -167,7 +180,7 @@ export async function releaseServerOwnership(): Promise<void> {
       await rm(await herePath(), { force: true });
     });
   } catch {
-    // The next server sees that this process is gone.
+    // The next server notices that this process is gone.
   }
 }
 
@@ -175,7 +188,7 @@ function isWholeNumber(value: unknown, least: number, most = Number.MAX_SAFE_INT
   return Number.isInteger(value) && Number(value) >= least && Number(value) <= most;
 }
 
-/** A process of another user refuses the question, so it is there. */
+/** If the process belongs to another user, the system refuses the signal. That also proves that it exists. */
 export function isRunning(pid: number): boolean {
   try {
     process.kill(pid, 0);

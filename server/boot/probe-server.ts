@@ -4,7 +4,7 @@ import { text } from "node:stream/consumers";
 import { isObject, parseJson } from "../../common/json.js";
 import { dataOwner } from "../store/data-owner.js";
 
-/** What a port says about the program that holds it. */
+/** The response of the program that uses a port. */
 export interface HealthAnswer {
   status: number;
   body: string;
@@ -12,7 +12,10 @@ export interface HealthAnswer {
 
 const PROBE_LIMIT_MS = 2_000;
 
-/** Null when nothing answers in time. `fetch` refuses some of the ports that a server may listen on. */
+/**
+ * Null if nothing answers in time. Doesn't use `fetch`, because that refuses some of the ports on which a server may
+ * listen.
+ */
 export async function askHealth(port: number, limitMs: number): Promise<HealthAnswer | null> {
   try {
     const signal = AbortSignal.timeout(limitMs);
@@ -25,24 +28,24 @@ export async function askHealth(port: number, limitMs: number): Promise<HealthAn
   }
 }
 
-/** Whether a server says that it works for another account, or on other data. Older ones don't say. */
+/** Whether a server says that it belongs to another account, or uses other data. Older ones don't say. */
 export async function isOthersServer({ status, body }: HealthAnswer): Promise<boolean> {
-  // So it answers strangers, and other programs those who have no business there.
+  // Our servers answer other accounts with this status, and other programs answer strangers with it.
   if (status === 403) return true;
   const answer = parseJson(body);
   return isObject(answer) && typeof answer.owner === "string" && answer.owner !== (await dataOwner());
 }
 
-/** Whether a server of ours says that it is on its way out. */
+/** Whether a server of ours says that it is closing. */
 export function isClosing({ status, body }: HealthAnswer): boolean {
   const answer = parseJson(body);
   return status === 503 && isObject(answer) && answer.closing === true;
 }
 
-/** Also older servers have their name in each answer, unless they fail or close. */
+/** Older servers have their name in each response too, unless they fail or are closing. */
 export const namesPlenara = ({ body }: HealthAnswer) => /plenara|orvello/i.test(body);
 
-/** Null for whatever is no healthy server of ours. */
+/** Null if no healthy server of ours answers. */
 export async function probeClaudeServer(
   port: number,
   limitMs = PROBE_LIMIT_MS,

@@ -3,7 +3,7 @@ import { noSuchProject } from "../store/projects/project-file.js";
 
 const READS = /^(get|has|list)/;
 
-/** Stands for the board of a project that is not there: it reads as empty and refuses every change. */
+/** Replaces the board of a project that doesn't exist. It seems to be empty, and refuses every change. */
 export function readOnlyBoard(store: BoardStore): BoardStore {
   return new Proxy(store, {
     get(target, name) {

@@ -29,7 +29,7 @@ beforeEach(async () => {
   await ctx.registry.add(place.home, "Site");
 });
 
-/** A session as an earlier server left it, with its agent or without. */
+/** Creates a session as an earlier server left it, with or without its agent. */
 async function leaveSession(id: string, state: SessionState, { folder = place.tmpDir, lives = true } = {}) {
   const sessions = await ctx.getSessionManager("site");
   await sessions.create(id, folder);
@@ -38,7 +38,7 @@ async function leaveSession(id: string, state: SessionState, { folder = place.tm
   if (lives) await createTmuxSession(tmuxSocket(id), place.tmpDir, "sleep", ["60"], process.env);
 }
 
-it("finds the agents that went on, and changes nothing else about them", async () => {
+it("finds the agents that are still running, and changes nothing else about them", async () => {
   await leaveSession("a1", "running");
   await leaveSession("a2", "review", { folder: join(place.root, "gone") });
   await leaveSession("a3", "running", { lives: false });
@@ -49,7 +49,7 @@ it("finds the agents that went on, and changes nothing else about them", async (
   await reattachTmuxSessions(ctx);
 
   expect(ctx.terminalManager.list().sort()).toEqual(["a1", "a2"]);
-  // Where its folder is gone, the project's has to do.
+  // Uses the project's folder if the agent's own is gone.
   expect(attach).toHaveBeenCalledWith("a2", tmuxSocket("a2"), { cwd: place.home });
   const left = Object.values(await sessions.list()).map(({ taskId, state, interruptedAt }) => [
     taskId,
@@ -65,7 +65,7 @@ it("finds the agents that went on, and changes nothing else about them", async (
   ]);
 });
 
-it("does not let one damaged project keep the others from theirs", async () => {
+it("finds the agents of other projects if one project is damaged", async () => {
   await leaveSession("a1", "running");
   const { id } = await ctx.registry.add("", "Another");
   mkdirSync(join(place.dataDir, "projects/another"), { recursive: true });
@@ -80,7 +80,7 @@ it("does not let one damaged project keep the others from theirs", async () => {
   ]);
 });
 
-it("takes no agent for finished that ends together with the server", async () => {
+it("doesn't consider an agent finished if it ends together with the server", async () => {
   for (const id of ["a1", "a2"]) await leaveSession(id, "running");
   await reattachTmuxSessions(ctx);
   const stateOf = async (id: string) => (await (await ctx.getSessionManager("site")).get(id))?.state;
@@ -93,7 +93,7 @@ it("takes no agent for finished that ends together with the server", async () =>
   expect(await stateOf("a2")).toBe("running");
 });
 
-it("starts the cards again whose agents the last server still owed, or puts them back", async () => {
+it("starts cards whose agents the last server hadn't started yet, or moves them back", async () => {
   await ctx.registry.add(await makeRepo(), "Shop");
   const board = await ctx.getBoardManager("shop");
   const sessions = await ctx.getSessionManager("shop");
@@ -104,7 +104,7 @@ it("starts the cards again whose agents the last server still owed, or puts them
   ctx.isClosing = true;
   for (const cardId of [begun, refused]) {
     await expect(startSession(ctx, { slug: "shop", cardId })).rejects.toThrow("The server ends.");
-    // A kill leaves it where the start had put it.
+    // If the server is killed, the card stays where the start had moved it.
     await moveWithSession(board, cardId, "in-progress");
   }
   ctx.isClosing = false;
@@ -120,13 +120,13 @@ it("starts the cards again whose agents the last server still owed, or puts them
   expect(await placeOf(refused)).toEqual(["backlog", undefined]);
   expect(await openStarts()).toEqual([]);
 
-  // Nobody's start depends on these notes.
+  // Starting a card must work even if these records are damaged.
   writeFileSync(getOpenStartsPath(), "{");
   await board.updateCard(refused, { agent: "claude" });
   expect(await startSession(ctx, { slug: "shop", cardId: refused })).toMatchObject({ state: "running" });
 });
 
-it("changes nothing any more once the server closes", async () => {
+it("changes nothing once the server closes", async () => {
   await leaveSession("a1", "running");
   await reattachTmuxSessions(ctx, AbortSignal.abort());
   expect(ctx.terminalManager.list()).toEqual([]);

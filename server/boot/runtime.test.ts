@@ -9,7 +9,7 @@ beforeEach(() => {
   place = openPlace({ apply: true });
 });
 
-it("writes the defaults, makes the data directory private and forgets the agent that started us", async () => {
+it("writes the defaults, makes the data directory private and removes the variables of the agent that started us", async () => {
   process.env.CLAUDE_CODE_MESSAGING_SOCKET = "/tmp/agent";
   process.env.CLAUDE_CODE_MESSAGING_TOKEN = "token";
   const cache = join(place.dataDir, "cache.json");

@@ -11,16 +11,16 @@ import { migrateVidedeData } from "./migrations/migrate-videde.js";
 import { moveDesignsToBlueprints } from "./migrations/move-designs.js";
 
 /**
- * What every process does once before it works on the data directory. Gives the configuration as stored. Agents wait
- * for this in their hooks: it looks at a few files, and loads more only where there is something to bring up to date.
+ * Prepares a process before it works on the data directory, and returns the stored configuration. Agents wait for this
+ * in their hooks. So it only checks a few files, and loads more code only if something has to be migrated.
  */
 export async function prepareRuntime(): Promise<AppConfig> {
-  // Set when an agent started us. Agents that we start would report to that one.
+  // These are set if an agent started us. Agents that we start would report to that one.
   delete process.env.CLAUDE_CODE_MESSAGING_SOCKET;
   delete process.env.CLAUDE_CODE_MESSAGING_TOKEN;
-  // Else a program of the folder that we work in, such as a `git.exe`, would run in the place of the real one.
+  // Otherwise Windows would run a program from the current folder, such as a `git.exe`, instead of the real one.
   if (process.platform === "win32") process.env.NoDefaultCurrentDirectoryInExePath = "1";
-  // What is found in the folders of the user's tools, this process and its agents can start.
+  // Adds the folders of the user's tools, so that this process and its agents can start them.
   process.env.PATH = augmentPath(process.env.PATH ?? "");
   const hasOwnPlace = process.env.PLENARA_DATA_DIR || process.env.ORVELLO_DATA_DIR;
   if (!hasOwnPlace) await migrateDataDir(join(homedir(), ".orvello"), join(homedir(), ".plenara"));

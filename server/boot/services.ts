@@ -15,12 +15,12 @@ import { createDesignServices, createGeoServices } from "../sites/services.js";
 import type { StoreContext } from "../store/context.js";
 import { isWordpressDeploysRepo } from "../store/cowork/cowork-cards.js";
 
-/** What the feature rooms have to give to the sessions of agents, which can't import it. */
+/** What the feature rooms provide for the sessions of agents, whose room can't import them. */
 type AgentServices = Omit<AgentsContext, keyof StoreContext | "terminalManager" | "port" | "getFocusStore">;
 
 /**
- * The members of the context whose bodies lie in the feature rooms. Nothing is read or started here, and what
- * costs time to load is loaded when somebody asks for it.
+ * The members of the context that are implemented in the feature rooms. Reads and starts nothing, and loads slow
+ * modules only when they are used.
  */
 export function createServices(config: AppConfig, context: () => SitesContext) {
   const getBlueprintStore = once(async () => {
@@ -35,7 +35,7 @@ export function createServices(config: AppConfig, context: () => SitesContext) {
     chips: createChipServices(config),
     deploys: {
       async holdSite(session) {
-        // Nearly every start is of another project, and loads nothing for it.
+        // Nearly every start is for another project, so don't load anything for that.
         if (!isWordpressDeploysRepo(session.project.repoPath)) return null;
         const { holdSite } = await import("../sites/wordpress/site-hold.js");
         return holdSite(context(), session);

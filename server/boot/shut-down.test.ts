@@ -8,7 +8,7 @@ import { createServerContext } from "./create-server-context.js";
 import { shutDown } from "./shut-down.js";
 import { createShutdownSignalHandler } from "./shutdown-signals.js";
 
-it("closes in time and in order, whatever hangs or fails", async () => {
+it("closes in time and in order, even if steps hang or fail", async () => {
   const warnings = vi.spyOn(console, "error").mockReturnValue();
   const steps: string[] = [];
   const terminalManager = new TerminalManager();
@@ -28,7 +28,7 @@ it("closes in time and in order, whatever hangs or fails", async () => {
   expect(warnings.mock.calls).toEqual([["[shutdown] terminal detach failed: no tmux"]]);
 });
 
-it("leaves the memory of agents in tmux to the next server of this process", async () => {
+it("stops syncing the memory of agents in tmux, so that the next server can do that", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const follow = (isAlive: () => boolean) =>
     startBrainSyncHeartbeat({
@@ -53,7 +53,7 @@ it("leaves the memory of agents in tmux to the next server of this process", asy
   expect([before, after].map((asked) => asked.mock.calls.length)).toEqual([0, 1]);
 });
 
-it("refuses only the polite signal, and only while a brain load runs that nobody has stopped", async () => {
+it("refuses only SIGTERM, and only while a brain load is running that nobody has stopped", async () => {
   const runs = [
     { client: "acme", runId: "7" },
     { client: "beta", runId: null },

@@ -9,13 +9,13 @@ import { looseEnds, stopBoundRuns } from "../lib/process/until-server-stops.js";
 import { wait } from "../lib/wait.js";
 import { checkpointRunningSessions } from "./checkpoint.js";
 
-/** How long the notes for the next start may take. */
+/** How long recording the state for the next start may take. */
 export const CHECKPOINT_CAP_MS = 3_000;
-/** How long other services have for what follows the last moves of cards. */
+/** How long other services have to process the last moves of cards. */
 const FOLLOW_UP_LIMIT_MS = 2_500;
 /** How long programs get to end after they have lost their terminal. */
 export const KILL_GRACE_MS = 4_000;
-/** Somebody who quits and starts again finds the server of before, which is still on its way out. */
+/** How long a new server waits for the old one, which is still closing if the user quits and starts again at once. */
 export const OLD_SERVER_LIMIT_MS = CHECKPOINT_CAP_MS + KILL_GRACE_MS + 5_000;
 
 export interface ShutDownTimings {
@@ -29,12 +29,15 @@ interface Running {
   close(): Promise<void>;
 }
 
-/** Agents in tmux go on without the server; the next one finds them. All else that it started ends with it. */
+/**
+ * Stops the server. Agents in tmux keep running, and the next server finds them. Everything else that this server
+ * started ends with it.
+ */
 export async function shutDown(
   { ctx, http, close }: Running,
   { checkpointCapMs = CHECKPOINT_CAP_MS, killGraceMs = KILL_GRACE_MS }: ShutDownTimings = {},
 ): Promise<void> {
-  // First of all: the upkeep would take an agent without a terminal for a dead one.
+  // Do this first, otherwise the maintenance would consider agents without a terminal dead.
   http.beginClosing();
   ctx.isClosing = true;
   stopBoundRuns();
@@ -44,11 +47,11 @@ export async function shutDown(
     attempt("checkpoint", () => checkpointRunningSessions(ctx)),
     attempt("ticket sync", () => ctx.ticketSync.idle(FOLLOW_UP_LIMIT_MS)),
     attempt("time log", () => ctx.timeAutoLog.idle(FOLLOW_UP_LIMIT_MS)),
-    // An agent whose terminal is detached would look as if it had ended its turn.
+    // An agent whose terminal is detached would seem to have finished its turn.
     attempt("focus stop", async () => (await ctx.getFocusWorkspace()).close()),
   ]);
   await Promise.race([notes, wait(checkpointCapMs, { unref: true })]);
-  // What was about to start an agent a moment ago has done so by now.
+  // Anything that was about to start an agent a moment ago has done so by now.
   stopBoundRuns();
   await Promise.all([
     Promise.race([looseEnds(), wait(checkpointCapMs, { unref: true })]),

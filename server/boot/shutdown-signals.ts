@@ -3,19 +3,19 @@ import { activeRuns, type BrainLoadRun } from "../cloud/brain-load/runs.js";
 interface SignalDependencies {
   shutdown(): Promise<unknown>;
   exit(code: number): void;
-  /** The runs of Load the Brain that a stop would spoil. */
+  /** The running brain loads, which a stop would spoil. */
   running(): readonly BrainLoadRun[];
   log(text: string): void;
   warn(text: string): void;
 }
 
-/** Answers every signal that asks the server to end. */
+/** Handles every signal that asks the server to end. */
 export function createShutdownSignalHandler({ shutdown, exit, running, log, warn }: SignalDependencies) {
   let isStopping = false;
   return (signal: NodeJS.Signals): void => {
     if (!isStopping) {
       const runs = running();
-      // The polite signal comes from programs, which can ask again later.
+      // This signal comes from programs, which can ask again later.
       if (signal === "SIGTERM" && runs.length > 0) {
         warn(
           `[shutdown] refused ${signal}: a brain load runs for ${runs.map(describe).join(", ")}. ` +

@@ -3,17 +3,17 @@ import { log } from "../lib/log.js";
 import { wait } from "../lib/wait.js";
 
 /**
- * Two computers, or two containers, may share a folder and nothing else. Who wants to know whether the server lives that
- * wrote a file there gives the file a time of long ago, and the server gives it the present one. So while nobody asks,
- * nothing is written, and a disk can rest.
+ * Two computers or containers may share a folder and nothing else. To find out whether the server that wrote a file is
+ * still running, another process sets the file's time to this one. The server then sets it to the present. While nobody
+ * asks, nothing is written, so a disk can rest.
  */
 const ASKED = new Date("2000-01-01T00:00:00Z");
-/** Nobody has answered. Whoever comes next need not wait again. */
+/** Nobody has answered. The next process that asks doesn't need to wait again. */
 const SILENT = new Date("1999-01-01T00:00:00Z");
 
-/** How often a server looks whether it is asked. */
+/** How often a server checks whether it is being asked. */
 export const LOOK_MS = 2_000;
-/** A network folder can show a change late, and a busy server looks late. */
+/** A network folder can show a change late, and a busy server checks late. */
 const PATIENCE_MS = 5 * LOOK_MS;
 const LOOK_AGAIN_MS = 250;
 
@@ -22,14 +22,16 @@ export async function answerIfAsked(path: string, isOurs: () => Promise<boolean>
     if ((await timeOf(path)) <= ASKED.getTime() && (await isOurs()))
       await utimes(path, new Date(), new Date());
   } catch {
-    // The folder is away for a moment.
+    // The folder is unavailable for a moment.
   }
 }
 
-/** Whether the server answers that wrote the file on a host. No clocks are compared: those of two computers differ. */
+/**
+ * Whether the server on `host` that wrote a file answers. Compares no clocks, because those of two computers differ.
+ */
 export async function isAnswered(path: string, host: string, patienceMs = PATIENCE_MS): Promise<boolean> {
-  // Kept open: once another server has taken over, the same path leads to its file, which nobody may call silent.
-  // Windows sets a time only where one may write.
+  // Keep the file open. Once another server has taken over, the same path leads to its file, which must not be marked
+  // as silent. Windows only lets us set a file's time if it is open for writing.
   const file = await open(path, "r+").catch(() => null);
   try {
     const before = (await file?.stat())?.mtimeMs;
@@ -39,19 +41,19 @@ export async function isAnswered(path: string, host: string, patienceMs = PATIEN
     for (let waited = 0; waited < patienceMs; waited += LOOK_AGAIN_MS) {
       await wait(LOOK_AGAIN_MS);
       const time = await timeOf(path);
-      // Some folders keep no times that somebody sets.
+      // Some folders ignore the times that we set.
       if (time > ASKED.getTime() && time !== before) return true;
     }
     await file.utimes(SILENT, SILENT);
   } catch {
-    // The file is gone, or it may not be changed here.
+    // The file is gone, or may not be changed here.
   } finally {
     await file?.close();
   }
   return false;
 }
 
-/** Opened, since network folders show old times otherwise. */
+/** Opens the file, because network folders may show an old time otherwise. */
 async function timeOf(path: string): Promise<number> {
   const file = await open(path);
   try {

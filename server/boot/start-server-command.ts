@@ -9,11 +9,11 @@ import { ServerOwnershipError } from "./ownership.js";
 import { installSignalHandlers } from "./shutdown-signals.js";
 import { leaveNpmEnvironment } from "./user-environment.js";
 
-/** The command line's answer when it is called without a command. */
+/** Runs when the program is called without a command. */
 export async function startServerCommand(config: AppConfig, { open }: { open: boolean }): Promise<void> {
   leaveNpmEnvironment();
   const booting = bootServer({ config });
-  // From now on, so that a start which is broken off leaves nothing behind either.
+  // Install these before the start is complete, so that an interrupted start leaves nothing behind either.
   installSignalHandlers(async () => (await booting).shutdown());
   let server: BootedServer;
   try {
@@ -37,18 +37,20 @@ function explain(error: unknown): string {
   return `plenara is already running (pid ${pid}, port ${port}) — open http://127.0.0.1:${port} or stop it first`;
 }
 
-/** Ends the process, whatever still goes on in it, once the user has the reason. */
+/** Ends the process after the user got the reason, even if something is still running in it. */
 function endWith(reason: string): void {
   process.stderr.write(`${reason}\n`, () => process.exit(1));
 }
 
-/** Nobody would miss a blank session, unless its agent runs. Windows may be making new ones already. */
+/**
+ * Deletes blank Focus sessions, unless their agent is running. Keeps those that windows have created since this start.
+ */
 async function purgeFocusSessions({ ctx }: BootedServer): Promise<void> {
   const [store, manager] = await Promise.all([ctx.getFocusStore(), ctx.getFocusManager()]);
   const unsaved = (await store.list()).filter(({ saved }) => !saved);
-  // What was cut off has been saved by now, unless that failed.
+  // Interrupted sessions have been saved by now, unless that failed.
   const running = unsaved.filter((session) => manager.isRunning(session) || isUnderWay(session));
-  // An agent that could not be attached goes on all the same.
+  // An agent that could not be attached is still running.
   const living = await withLivingAgent(unsaved);
   const keep = new Set([...running, ...living].map(({ id }) => id));
   await store.purgeBlank(keep, new Date(performance.timeOrigin).toISOString());

@@ -2,13 +2,13 @@ import type { ServerContext } from "../api/context.js";
 import type { ListeningJob } from "../http/start-jobs.js";
 import { cloudConfigOf, usableCloud } from "../store/cloud/platform-cloud-config.js";
 
-/** People open the page right after a start. What starts programs and reads much waits until that is done. */
+/** Users open the page right after a start. Jobs that start programs or read much wait until that is done. */
 export const PAGE_OPENED_MS = 2_000;
 const SERVER_START = new Date(Date.now() - process.uptime() * 1_000);
 
 /**
- * What every start looks after once, while the server answers already. Each job sees to one thing, and none of them
- * can fail the start.
+ * The jobs that run once after every start, while the server already answers. Each job does one thing, and none of them
+ * can make the start fail.
  */
 export function startUpJobs(ctx: ServerContext): ListeningJob[] {
   return [
@@ -18,7 +18,7 @@ export function startUpJobs(ctx: ServerContext): ListeningJob[] {
   ];
 }
 
-/** Agents may begin at once. */
+/** Runs at once, because agents may start at any moment. */
 const ownCommand: ListeningJob = {
   tag: "command",
   failure: "agents can't call plenara by its name",
@@ -49,7 +49,7 @@ function forThePage(ctx: ServerContext): ListeningJob[] {
 function forLater(ctx: ServerContext): ListeningJob[] {
   const { config } = ctx;
   const setUps: Promise<unknown>[] = [];
-  /** What the check of this machine's tools waits for. */
+  /** Registers work that the check of this machine's tools has to wait for. */
   const settingUp = (work: () => Promise<void>) => async () => {
     const done = work();
     setUps.push(done.catch(() => {}));

@@ -14,19 +14,22 @@ import { changeMeta } from "../store/projects/project-metas.js";
 import { createServerContext, type OpenedContext } from "./create-server-context.js";
 import { runMaintenanceTick } from "./maintenance/tick.js";
 
-/** A machine of the team with the shared projects "shop" and "blog". One at a time is the one at work. */
+/**
+ * A machine of the team with the shared projects "shop" and "blog". Only one machine is active at a time, because this
+ * process plays both.
+ */
 export interface Machine {
   ctx: OpenedContext;
   app: ReturnType<typeof createAppCaller>;
   place: Place;
   tick(): Promise<void>;
-  /** This process works on the machine from now on. */
+  /** Makes this process work as this machine from now on. */
   use(): void;
-  /** The server ends, and another one begins. */
+  /** Replaces the machine's server with a new one. */
   restart(): void;
 }
 
-/** Ann's machine and Bob's, which is at work first, on one team cloud. */
+/** Opens Ann's and Bob's machines on one team cloud. Bob's is active first. */
 export async function openTwoMachines(): Promise<{ cloud: TeamCloud; a: Machine; b: Machine }> {
   const cloud = await openTeamCloud();
   cloud.tokens.add("bob-token");

@@ -19,7 +19,7 @@ beforeEach(async () => {
 
 const cardsOf = (project: string) => cloud.projects.get(project)?.cards ?? [];
 
-describe("a card that is made, moved or deleted while an answer gets lost is there once", () => {
+describe("a card that is created, moved or deleted exists only once, even if a response is lost", () => {
   const lost: [string, Replacement & { isDone?: boolean }][] = [
     ["the request never arrives", { status: 503 }],
     ["only its answer is lost", { drop: true, isDone: true }],
@@ -58,7 +58,7 @@ describe("a card that is made, moved or deleted while an answer gets lost is the
 });
 
 it.each(["backlog", "trash"])(
-  "a card in %s that a failed move has copied, and somebody changed since, goes along once",
+  "a card in %s that a failed move has copied, and that was changed since, is moved only once",
   async (columnId) => {
     const card = { title: "Tax", prompt: "Fix it", columnId };
     const { id: cardId } = await createCard(b.ctx, { slug, origin: "form", card });
@@ -93,7 +93,7 @@ describe("an agent at work on another machine", () => {
   const column = () => cardsOf(slug).find(({ id }) => id === cardId)?.column_id;
   const elsewhere = "Ann works on this card on another machine.";
 
-  it("is ended when an older program has deleted its card, and its user reads so", async () => {
+  it("is ended if an older program has deleted its card, and its user is told", async () => {
     use(a);
     await a.tick();
     cloud.projects.get(slug)?.cards.splice(0);
@@ -105,7 +105,7 @@ describe("an agent at work on another machine", () => {
     expect(await a.app.session.endedAgents({ slug })).toEqual([]);
   });
 
-  it("belongs to its machine also when it was started with all others, and nobody said whose that is", async () => {
+  it("belongs to its machine even if all cards were started at once and the cloud didn't know the user", async () => {
     use(a);
     const silent = cloud.replace("GET /api/whoami", { status: 503 });
     const card = { title: "Toll", prompt: "until: never" };
@@ -120,7 +120,7 @@ describe("an agent at work on another machine", () => {
     expect(a.ctx.terminalManager.isAlive(id)).toBe(true);
   });
 
-  it("belongs to its machine also on a board with Teamwork, where that is not connected", async () => {
+  it("belongs to its machine even on a board with Teamwork, if that isn't connected", async () => {
     for (const machine of [a, b]) {
       use(machine);
       await machine.ctx.registry.updateMeta(slug, { teamworkProjectId: 5 });
@@ -133,7 +133,7 @@ describe("an agent at work on another machine", () => {
     await expect(b.app.session.approve({ slug, taskId: id })).rejects.toThrow("has no work of this card");
   });
 
-  it("is left to the colleague who has started all in the same moment", async () => {
+  it("isn't started if a colleague starts the card at the same moment", async () => {
     use(a);
     const card = { title: "Toll", prompt: "until: never" };
     const { id } = await createCard(a.ctx, { slug, origin: "form", card });
@@ -151,7 +151,7 @@ describe("an agent at work on another machine", () => {
     expect(cardsOf(slug).at(-1)).toMatchObject({ column_id: "in-progress" });
   });
 
-  it("is not taken away by a colleague who has older work of its card", async () => {
+  it("can't be ended by a colleague who has older work on its card", async () => {
     const card = { title: "Levy", prompt: "until: never" };
     const { id } = await createCard(b.ctx, { slug, origin: "form", card });
     await b.app.session.start({ slug, cardId: id });
@@ -187,7 +187,7 @@ describe("an agent at work on another machine", () => {
     [
       "trashes it and empties the trash",
       async () => {
-        // The cloud keeps the account of its time.
+        // Normally the cloud itself adds up the card's time.
         Object.assign(cardsOf(slug)[0] ?? {}, { total_time_ms: 5_000 });
         await b.app.board.trashCard({ slug, cardId });
         expect(await b.app.board.emptyTrash({ slug })).toMatchObject({ elsewhere: [{ owner: "Ann" }] });
@@ -229,7 +229,7 @@ describe("an agent at work on another machine", () => {
       async () => void restored.push(cloud.replace("GET /api/projects/shop/cards", { json: [] })),
       null,
     ],
-  ])("works on when somebody %s", async (_, act, refusal) => {
+  ])("keeps working if somebody %s", async (_, act, refusal) => {
     use(a);
     await a.tick();
     use(b);
@@ -242,7 +242,7 @@ describe("an agent at work on another machine", () => {
     for (const restore of restored) restore();
     expect(isAlive(pid)).toBe(true);
     expect(column()).not.toBe("done");
-    // Also where the cloud has lost the project, its board can be read here.
+    // Even if the cloud has lost the project, its board can be read here.
     const cards: Readonly<Card>[] = await (await a.ctx.getBoardManager(slug)).getCards();
     expect(cards.map(({ id }) => id)).toEqual([cardId]);
     expect(await a.ctx.registry.get(slug)).toMatchObject({ cloudSynced: true });

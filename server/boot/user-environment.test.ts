@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { leaveNpmEnvironment } from "./user-environment.js";
 
-it("takes back what npm added for this program, and nothing of the user's own", () => {
+it("removes what npm added for this program, and nothing of the user's own", () => {
   const user = { HOME: "/home/me", PATH: "/home/me/bin:/usr/bin", npm_config_registry: "https://npm.test" };
   const env = {
     ...user,

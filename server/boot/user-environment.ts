@@ -1,12 +1,14 @@
 import { delimiter, sep } from "node:path";
 
-/** What npm tells the script that it runs. Settings of the user's own (npm_config_…) look the same, so they stay. */
+/**
+ * Variables that npm sets for a script that it runs. `npm_config_…` may also be the user's own settings, so those stay.
+ */
 const FROM_NPM = /^(?:npm_(?:lifecycle_|package_|command$|execpath$|node_execpath$)|INIT_CWD$)/;
 const NPM_FOLDERS = [`${sep}node_modules${sep}.bin`, `${sep}node-gyp-bin`];
 
 /**
- * Takes back what `npm start` added for this program alone. Agents, shells and the dev servers of projects inherit the
- * environment, and would find our tools before their own.
+ * Removes what `npm start` added to the environment for this program. Agents, shells and the projects' dev servers
+ * inherit the environment, and would find our tools before their own.
  */
 export function leaveNpmEnvironment(env: NodeJS.ProcessEnv = process.env): void {
   if (env.npm_lifecycle_event === undefined) return;

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 
-/** The folder of the built page for a program that lies in a folder. */
+/** The folder with the built page, for a program in the given folder. */
 export function resolveWebUiDir(programDir: string): string {
   const places = [join(programDir, "web-ui"), join(programDir, "..", "web-ui")];
   return (

@@ -35,7 +35,7 @@ async function focusOn(machine: Machine, cardId: string): Promise<string> {
 
 const start = (machine: Machine, cardId: string) => machine.app.session.start({ slug, cardId });
 
-/** What Ann has of a card, whose id it gives. */
+/** What Ann may have done on a card. Each function returns the card's id. */
 const situations: [string, () => Promise<string>][] = [
   [
     "an agent at work",
@@ -82,7 +82,7 @@ describe.each([
 ])("a colleague's card is known %s", (_, owner, whoami) => {
   beforeEach(() => void (whoami && cloud.replace("GET /api/whoami", whoami)));
 
-  it.each(situations)("with %s, and no door here passes it by", async (_, open) => {
+  it.each(situations)("with %s, and every action on another machine respects that", async (_, open) => {
     a.use();
     const cardId = await open();
     const living = a.ctx.terminalManager.list().filter((id) => a.ctx.terminalManager.isAlive(id));
@@ -114,7 +114,7 @@ describe.each([
       /not in Review|no work of this card/,
     );
     await b.app.board.trashCard(place);
-    // The cloud keeps the account of its time.
+    // Normally the cloud itself adds up the card's time.
     Object.assign(rowOf(cardId) ?? {}, { total_time_ms: 5_000 });
     expect(await b.app.board.emptyTrash({ slug })).toMatchObject({ elsewhere: [{ owner }] });
     await b.app.board.moveCard({ ...place, toColumnId: String(before.column_id) });
@@ -130,7 +130,7 @@ it.each([
   ["that the team cloud tells", "Ann", null],
   ["of git", "Ann of git", { status: 404 }],
 ])(
-  "who has begun a card that a colleague went on with, reads their name %s at each door",
+  "a user whose card a colleague has continued is told everywhere, with the name %s",
   async (_, owner, whoami) => {
     if (whoami) cloud.replace("GET /api/whoami", whoami);
     b.use();
@@ -146,7 +146,7 @@ it.each([
     const question = `${owner} has begun this card on another machine. Start an agent here as well?`;
     await expect(start(b, cardId)).rejects.toThrow(question);
     await expect(b.app.session.resume({ slug, taskId: cardId })).rejects.toThrow(question);
-    // By that the page asks before it completes.
+    // The page uses this to ask before it completes the card.
     const whose = () => b.app.session.whoseWork({ slug, taskId: cardId });
     expect(await whose()).toMatchObject({ kind: "taken over", owner });
     await recordAgentCard(slug, "lead", cardId);
@@ -161,13 +161,13 @@ it.each([
     });
     await b.tick();
     expect(rowOf(cardId)).toMatchObject({ column_id: "review", primary_assignee_name: owner });
-    // A start that comes to nothing leaves a folder alone.
+    // A failed start leaves only a folder.
     await (await b.ctx.getSessionManager(slug)).remove(cardId);
     expect(await whose()).toMatchObject({ kind: "taken over", owner });
   },
 );
 
-it("who takes a card over in Teamwork is asked once, and nobody takes it from them", async () => {
+it("a user who takes a card over in Teamwork is asked once, and nobody takes it from them", async () => {
   for (const [machine, person] of [
     [a, { id: 1, name: "Ann Lee" }],
     [b, { id: 2, name: "Bob Ray" }],
@@ -203,7 +203,7 @@ describe("an agent's card that is assigned in Teamwork", () => {
       const name = token === cloud.token ? "Ann" : "Bob";
       return { json: { name, quellanSub: `subject of ${name}` } };
     });
-    // By its subject a colleague is known, also where the team cloud tells it late.
+    // The colleague is recognised by `sub`, even if the team cloud reports it late.
     cloud.replace("GET /api/whoami", { status: 503, times: 1 });
     a.use();
     await a.ctx.registry.updateMeta(slug, { teamworkProjectId: 5 });
@@ -226,13 +226,13 @@ describe("an agent's card that is assigned in Teamwork", () => {
   it.each([
     ["takes it over there", "Bob Ray", takeOver],
     ["has no Teamwork, and starts it as well", "Somebody else", answer],
-  ])("stays with a colleague who %s, and its user reads so", async (_, owner, agree) => {
+  ])("stays with a colleague who %s, and its user is told", async (_, owner, agree) => {
     await agree();
     await start(b, cardId);
     a.use();
     await a.tick();
     expect(await a.app.session.endedAgents({ slug })).toMatchObject([{ cardId, startedBy: owner }]);
-    // By that the page asks before it completes.
+    // The page uses this to ask before it completes the card.
     const whose = await a.app.session.whoseWork({ slug, taskId: cardId });
     expect(whose).toMatchObject({ kind: "taken over", owner });
     await a.ctx.terminalManager.killAll();
@@ -243,10 +243,10 @@ describe("an agent's card that is assigned in Teamwork", () => {
     );
   });
 
-  it("stays that of its user after a colleague's start that came to nothing", async () => {
+  it("stays with its user if a colleague's start fails", async () => {
     await answer();
     await b.app.board.updateCard({ slug, cardId, updates: { baseRef: "gone" } });
-    // The cloud tells only afterwards who wanted to start it.
+    // The cloud only reports afterwards who wanted to start it.
     cloud.replace("GET /api/whoami", { status: 503, times: 2 });
     await expect(start(b, cardId)).rejects.toThrow("there is no branch");
     await wait(600);
@@ -257,7 +257,7 @@ describe("an agent's card that is assigned in Teamwork", () => {
   });
 });
 
-describe("a card that an agent of Focus works on", () => {
+describe("a card that a Focus agent works on", () => {
   let cardId: string;
   let sessionId: string;
   beforeEach(async () => {
@@ -270,7 +270,7 @@ describe("a card that an agent of Focus works on", () => {
     await expect.poll(() => rowOf(cardId)?.primary_assignee_name).toBe("Ann");
   });
 
-  it("is named again when somebody has cleared the name, and put back in the end", async () => {
+  it("gets its name again if somebody has cleared it, and returns to the backlog in the end", async () => {
     Object.assign(rowOf(cardId) ?? {}, { primary_assignee_name: null });
     await a.tick();
     await expect.poll(() => rowOf(cardId)?.primary_assignee_name).toBe("Ann");
@@ -278,7 +278,7 @@ describe("a card that an agent of Focus works on", () => {
     expect(rowOf(cardId)?.column_id).toBe("backlog");
   });
 
-  it("stays with a colleague who has started it too, and its user reads so", async () => {
+  it("stays with a colleague who has started it too, and its user is told", async () => {
     b.use();
     await b.app.session.allowSecondAgent({ taskId: cardId, owner: "Ann" });
     await start(b, cardId);
@@ -292,7 +292,7 @@ describe("a card that an agent of Focus works on", () => {
   });
 });
 
-it("a card that only rests in somebody's Focus is free, and stays with who starts it", async () => {
+it("a card in an idle Focus session is free, and belongs to the colleague who starts it", async () => {
   a.use();
   const cardId = await addCard();
   const sessionId = await focusOn(a, cardId);
@@ -307,7 +307,7 @@ it("a card that only rests in somebody's Focus is free, and stays with who start
   await expect(a.app.focus.spawn({ sessionId, mode: "fresh" })).rejects.toThrow("Bob has begun this card");
 });
 
-it("who has begun what a colleague has finished reads so, and is asked before it lands a second time", async () => {
+it("a user whose card a colleague has finished is told, and is asked before it is merged a second time", async () => {
   a.use();
   const cardId = await addCard();
   await start(a, cardId);
@@ -325,13 +325,13 @@ it("who has begun what a colleague has finished reads so, and is asked before it
   expect(await a.app.session.endedAgents({ slug })).toMatchObject([
     { cardId, startedBy: "Bob", isDone: true },
   ]);
-  // By that the page asks before it completes.
+  // The page uses this to ask before it completes the card.
   expect(await a.app.session.whoseWork({ slug, taskId: cardId })).toMatchObject({
     ...{ kind: "taken over", owner: "Bob" },
   });
 });
 
-it("who starts a second agent on purpose takes the card, and both know", async () => {
+it("a user who starts a second agent on purpose takes the card over, and both users are told", async () => {
   a.use();
   const cardId = await addCard();
   await start(a, cardId);
@@ -356,7 +356,7 @@ it("who starts a second agent on purpose takes the card, and both know", async (
   expect(await a.app.session.endedAgents({ slug })).toEqual([]);
 });
 
-it("a card keeps the name that the team knows when its agent goes on while the cloud is switched off", async () => {
+it("a card keeps the name that the team knows if its agent continues while the cloud is switched off", async () => {
   a.use();
   const cardId = await addCard();
   await start(a, cardId);
@@ -369,7 +369,7 @@ it("a card keeps the name that the team knows when its agent goes on while the c
   expect(await cardHere()).toMatchObject({ primaryAssigneeName: "Ann", columnId: "in-progress" });
 });
 
-it("a name that somebody has cleared is written again, and a start that fails gives the card back", async () => {
+it("a name that somebody has cleared is written again, and a failed start gives the card back", async () => {
   a.use();
   const cardId = await addCard();
   await start(a, cardId);
@@ -385,7 +385,7 @@ it("a name that somebody has cleared is written again, and a start that fails gi
   expect(rowOf(other)?.primary_assignee_name).toBeFalsy();
 });
 
-it("a start that was cut off leaves the card to a colleague who has begun it since", async () => {
+it("an interrupted start leaves the card to a colleague who has started it since", async () => {
   a.use();
   const cardId = await addCard();
   a.ctx.isClosing = true;
@@ -421,23 +421,20 @@ it.each<[string, (cardId: string) => Promise<unknown>, string | null]>([
     },
     "Bob has begun this card",
   ],
-])(
-  "a computer that comes back goes on by itself with a card that %s only if nobody else has",
-  async (_, act, reason) => {
-    a.use();
-    const cardId = await addCard();
-    await start(a, cardId);
-    a.ctx.isClosing = true;
-    await a.ctx.terminalManager.killAll();
-    b.use();
-    await act(cardId);
-    a.use();
-    a.restart();
-    await reattachTmuxSessions(a.ctx);
-    await resumeInterruptedSessions(a.ctx);
-    const record = await (await a.ctx.getSessionManager(slug)).get(cardId);
-    expect(a.ctx.terminalManager.isAlive(cardId)).toBe(reason === null);
-    expect(record?.state).toBe(reason === null ? "running" : "paused");
-    if (reason) expect(record?.latestActivity?.text).toContain(reason);
-  },
-);
+])("a restarted computer decides by itself whether to continue a card that %s", async (_, act, reason) => {
+  a.use();
+  const cardId = await addCard();
+  await start(a, cardId);
+  a.ctx.isClosing = true;
+  await a.ctx.terminalManager.killAll();
+  b.use();
+  await act(cardId);
+  a.use();
+  a.restart();
+  await reattachTmuxSessions(a.ctx);
+  await resumeInterruptedSessions(a.ctx);
+  const record = await (await a.ctx.getSessionManager(slug)).get(cardId);
+  expect(a.ctx.terminalManager.isAlive(cardId)).toBe(reason === null);
+  expect(record?.state).toBe(reason === null ? "running" : "paused");
+  if (reason) expect(record?.latestActivity?.text).toContain(reason);
+});

@@ -15,7 +15,7 @@ const CLOSE_WAIT = "08";
 
 const hex = (port: number) => port.toString(16).toUpperCase().padStart(4, "0");
 
-/** The ends of the caller and of the server, as the system writes them. */
+/** Lines for the caller's and the server's end of a connection, as Linux lists them in `/proc/net/tcp`. */
 function linesFor(caller: number, server: number) {
   const line = (from: string, to: string, state: string, account: number, inode: number) =>
     `  12: ${from} ${to} ${state} 00000000:00000000 00:00000000 00000000 ${account}        0 ${inode} 1 0 20 4 0 10 -1\n`;
@@ -33,7 +33,7 @@ function linesFor(caller: number, server: number) {
 type Lines = ReturnType<typeof linesFor>;
 type Lists = { tcp?: string; tcp6?: string };
 
-/** A server that tells of every request so far whether its caller may call. */
+/** Opens a server whose response lists, for every request so far, whether its caller may call. */
 async function openAsking(callers: Callers) {
   const server = createServer();
   callers.watch(server);
@@ -78,7 +78,7 @@ describe("who may call", () => {
     const open = (name: "tcp" | "tcp6") =>
       findTogether(async function* () {
         yield "  sl  local_address rem_address   st\n";
-        // The system cuts its text anywhere.
+        // The system may split its text anywhere.
         yield* listsOf(linesFor(client.localPort ?? 0, port))[name]?.match(/.{1,50}|\n/g) ?? [];
       });
     const { port } = await openAsking(knowCallers(OWN, { tcp: open("tcp"), tcp6: open("tcp6") }));
@@ -87,7 +87,7 @@ describe("who may call", () => {
     expect(await text(client)).toMatch(new RegExp(`${expected}$`));
   });
 
-  it("is anybody where the system has no list", async () => {
+  it("is everybody if the system has no list of connections", async () => {
     const { port } = await openAsking(knowCallers(OWN, { tcp: null, tcp6: null }));
     expect(await (await fetch(`http://127.0.0.1:${port}/`)).text()).toBe("/ true");
   });
@@ -96,7 +96,10 @@ describe("who may call", () => {
 const isRoot = process.geteuid?.() === 0;
 const NOBODY = 65_534;
 
-/** As root, a connection of another account. Everybody else is a stranger to a server of nobody's. */
+/**
+ * Connects as another account if the tests run as root. Otherwise `strangersAreRefused` makes the server expect another
+ * account instead.
+ */
 async function connectAsStranger(port: number, options: Partial<TcpNetConnectOpts> = {}): Promise<Socket> {
   if (isRoot) process.seteuid?.(NOBODY);
   const socket = connect({ port, host: "127.0.0.1", ...options });
@@ -122,14 +125,17 @@ function newCard(port: number, title: string): string {
   return request("POST /api/create-task", port, [`Content-Length: ${task.length}`], task);
 }
 
-/** Opens a terminal's socket and types a key, all in one piece. */
+/** A request that opens a terminal's socket and types a key, all in one piece. */
 function typedKey(port: number): Buffer {
   const message = Buffer.from(JSON.stringify({ type: "input", taskId: "card1", data: "x" }));
   const frame = [0x81, 0x80 + message.length, 0, 0, 0, 0, ...message];
   return Buffer.concat([Buffer.from(request("GET /ws/terminal", port, UPGRADE)), Buffer.from(frame)]);
 }
 
-/** What the server did until it has done something that was asked of it now. */
+/**
+ * Returns the cards and keystrokes that earlier requests caused. First waits for a request of its own, so that the
+ * server has handled the earlier ones.
+ */
 async function effectsOn({ ctx, url }: OpenServer) {
   const body = JSON.stringify({ project: "site", title: "Own" });
   expect((await fetch(`${url}/api/create-task`, { method: "POST", body })).status).toBe(200);
@@ -147,7 +153,7 @@ describe.runIf(process.platform === "linux")("another account of this machine", 
     ["a terminal", "127.0.0.1", "/ws/terminal", UPGRADE],
     ["a socket for procedures", "127.0.0.1", "/trpc", UPGRADE],
     ["a terminal for an IPv6 socket", "::ffff:127.0.0.1", "/ws/terminal", UPGRADE],
-  ])("gets no answer but the reason: %s", async (_, host, path, headers) => {
+  ])("gets only the reason for the refusal: %s", async (_, host, path, headers) => {
     const { port } = await openHttpServer({ callers: strangersAreRefused() });
     const socket = await connectAsStranger(port, { host });
     socket.write(request(`GET ${path}`, port, headers));
@@ -165,7 +171,7 @@ describe.runIf(process.platform === "linux")("another account of this machine", 
   });
 });
 
-describe.runIf(process.platform === "linux")("whoever hangs up at once", () => {
+describe.runIf(process.platform === "linux")("a caller from another account that hangs up at once", () => {
   beforeAll(async () => {
     await (await openHttpServer()).ctx.registry.add("", "Site");
   });
@@ -173,7 +179,7 @@ describe.runIf(process.platform === "linux")("whoever hangs up at once", () => {
   it.each([
     ["politely", (socket: Socket) => socket.destroy()],
     ["without a word", (socket: Socket) => socket.resetAndDestroy()],
-  ])("gets nothing done, %s", async (_, hangUp) => {
+  ])("can't change anything if it hangs up %s", async (_, hangUp) => {
     const server = await openHttpServer();
     vi.spyOn(server.ctx.terminalManager, "write");
     for (let attempt = 1; attempt <= 20; attempt += 1) {
@@ -186,7 +192,7 @@ describe.runIf(process.platform === "linux")("whoever hangs up at once", () => {
     expect(await effectsOn(server)).toEqual({ cards: [], keys: [] });
   });
 
-  it("isn't taken for the program that gets the same port next", async () => {
+  it("isn't mistaken for the program that gets the same port next", async () => {
     let begin = () => {};
     const begun = new Promise<void>((resolve) => {
       begin = resolve;
@@ -197,7 +203,7 @@ describe.runIf(process.platform === "linux")("whoever hangs up at once", () => {
       return list?.(...keys) ?? new Map();
     };
     const { server, port } = await openAsking(knowCallers(process.geteuid?.(), { tcp, tcp6: null }));
-    // An address where no other program of this machine can have taken the port by then.
+    // No other program uses this address, so none can take the port in the meantime.
     const localAddress = "127.0.0.77";
     const stranger = await connectAsStranger(port, { localAddress });
     const { localPort } = stranger;

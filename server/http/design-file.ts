@@ -7,7 +7,7 @@ export const PREVIEW_BASE = "/dna-preview/";
 
 type Refusal = { status: number; text: string };
 
-/** The file of a card's design that a path below `/dna-preview/` means, or why there is none. */
+/** Returns the file of a card's design for a path below `/dna-preview/`, or the reason why it can't be shown. */
 export async function findDesignFile(path: string): Promise<{ file: string } | Refusal> {
   const [cardId = "", ...rest] = path.slice(PREVIEW_BASE.length).split("/");
   let name: string;

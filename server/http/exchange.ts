@@ -5,36 +5,36 @@ import { errorMessage } from "../lib/log.js";
 import type { PreviewServer } from "./preview-server.js";
 import type { ProcedureHandlers } from "./procedures.js";
 
-/** What the routes share: one for the whole server. */
+/** What all routes share. There is one for the whole server. */
 export interface HttpSite {
   ctx: ServerContext;
   version: string | null;
-  /** The folder of the built page. */
+  /** The folder of the built page. Null if there is none. */
   webUiDir: string | null;
   callers: Callers;
   isClosing(): boolean;
-  /** Loads what procedures need on first use. */
+  /** Loads the procedures on first use. */
   getProcedures(): Promise<ProcedureHandlers>;
-  /** The listener that pages written by agents have to themselves; opened on first use. */
+  /** The separate server for pages that agents wrote. Opened on first use. */
   getPreviewServer(): Promise<PreviewServer>;
 }
 
-/** One request and its answer. */
+/** A request with its response. */
 export interface Exchange {
   request: IncomingMessage;
   response: ServerResponse;
-  /** The request's target up to the first "?", as it came. */
+  /** The request's target up to the first "?", not decoded. */
   path: string;
   query: URLSearchParams;
   site: HttpSite;
 }
 
-/** Answers a request. What it throws becomes the answer when nothing was sent yet. */
+/** Answers a request. If it throws before it has sent anything, the error is sent as the response. */
 export type Answer = (exchange: Exchange) => Promise<void> | void;
 
 export const NO_SNIFF = { "x-content-type-options": "nosniff" };
 
-/** For files from elsewhere: opened by themselves, their scripts must not run as the page's own. */
+/** For files that we didn't write. If the user opens one by itself, its scripts must not run with the page's rights. */
 export const SANDBOXED = { ...NO_SNIFF, "content-security-policy": "sandbox" };
 
 export function sendJson(response: ServerResponse, status: number, value: unknown): void {
@@ -45,7 +45,7 @@ export function sendText(response: ServerResponse, status: number, text: string)
   response.writeHead(status, { "content-type": "text/plain" }).end(text);
 }
 
-/** Programs that call a procedure show the sentence only where its answer would have one. */
+/** Answers a call of a procedure with JSON, because its callers look for the message there. */
 export function refuseStranger(request: IncomingMessage, response: ServerResponse): void {
   if (request.url?.startsWith("/trpc")) sendJson(response, 403, { error: { message: STRANGER_SENTENCE } });
   else sendText(response, 403, STRANGER_SENTENCE);
@@ -55,12 +55,12 @@ export function sendNotFound(response: ServerResponse): void {
   sendText(response, 404, "Not found");
 }
 
-/** The words of an error as the JSON routes give them. */
+/** Returns an error's message for a JSON response. */
 export function sentenceOf(error: unknown, otherwise = "Unknown error"): string {
   return (error instanceof Error && errorMessage(error)) || otherwise;
 }
 
-/** An answer that has begun can't be taken back, so its connection is cut. */
+/** Sends an error as JSON. If the response has already begun, closes the connection instead. */
 export function sendFailure(response: ServerResponse, error: unknown): void {
   if (response.headersSent) response.destroy();
   else sendJson(response, 500, { error: sentenceOf(error) });

@@ -3,8 +3,8 @@ import type { ServerContext } from "../api/context.js";
 import type { ProjectWithSlug } from "../store/projects/project-registry.js";
 
 /**
- * A card's session and its project, of which the caller knows only the card. Projects that can't be read matter only
- * when no other one has it.
+ * Finds a card's session and project by the card's id alone. Throws if a project can't be read and no other project has
+ * the card.
  */
 export async function findSession(
   { registry, getSessionManager }: Pick<ServerContext, "registry" | "getSessionManager">,

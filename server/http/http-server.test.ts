@@ -7,7 +7,7 @@ import { WebSocket } from "ws";
 import { openPlace } from "../../test/bench/index.js";
 import { type OpenServer, openHttpServer } from "../../test/flows/http-server.fixture.js";
 
-/** As it stands: `fetch` would tidy the path up and refuses to set some headers. */
+/** Sends a request exactly as given. `fetch` would normalize the path and refuses to set some headers. */
 function ask(server: OpenServer, path: string, headers: Record<string, string> = {}, method = "GET") {
   return new Promise<{ status: number; headers: Record<string, unknown>; text: string }>(
     (resolve, reject) => {
@@ -61,7 +61,7 @@ describe("the page", () => {
     });
   });
 
-  it("tells programs what it is", async () => {
+  it("reports its name and version to programs", async () => {
     const { status, text } = await ask(server, "/api/health");
     expect([status, JSON.parse(text)]).toEqual([
       200,
@@ -73,7 +73,7 @@ describe("the page", () => {
     ["/api/health", {}],
     ["/trpc/trust.list", {}],
     ["/", { "sec-fetch-site": "cross-site" }],
-  ])("refuses %s to other origins, and opens itself to none", async (path, headers) => {
+  ])("refuses %s for other origins and sends no headers that would allow them", async (path, headers) => {
     const origin = "http://example.test";
     const refused = await ask(server, path, { origin, ...headers });
     expect([refused.status, refused.text]).toEqual([403, "Forbidden"]);
@@ -84,7 +84,7 @@ describe("the page", () => {
     ["image", 403],
     ["document", 403],
     ["empty", 200],
-  ])("answers procedures to the page's own calls, and not to what asks for an %s", async (use, status) => {
+  ])("answers a procedure only if the browser asks for no image or document: %s", async (use, status) => {
     const headers = { "sec-fetch-site": "same-origin", "sec-fetch-dest": use };
     expect((await ask(server, "/trpc/trust.list", headers)).status).toBe(status);
   });
@@ -104,8 +104,8 @@ describe("the page", () => {
   });
 });
 
-describe("start and end", () => {
-  it("says so when the port is taken", async () => {
+describe("starting and closing", () => {
+  it("reports that the port is taken", async () => {
     const { port } = await openHttpServer();
     await expect(openHttpServer({ port })).rejects.toMatchObject({
       code: "EADDRINUSE",
@@ -115,14 +115,14 @@ describe("start and end", () => {
     });
   });
 
-  it("is not taken for a healthy server once it goes", async () => {
+  it("reports that it is closing, so that programs don't mistake it for a healthy server", async () => {
     const server = await openHttpServer();
     server.beginClosing();
     const { status, text } = await ask(server, "/api/health");
     expect([status, JSON.parse(text)]).toEqual([503, { closing: true }]);
   });
 
-  it("closes once, and soon, while clients hold on to it", async () => {
+  it("closes only once, and quickly even if clients keep their connections open", async () => {
     const server = await openHttpServer();
     const idle = connect(server.port, "127.0.0.1").on("error", () => {});
     const socket = new WebSocket(`ws://127.0.0.1:${server.port}/ws/terminal`);
@@ -130,12 +130,12 @@ describe("start and end", () => {
     const begin = performance.now();
     expect(server.close()).toBe(server.close());
     await server.close();
-    // After two seconds it would no longer wait for them.
+    // After two seconds, the server would stop waiting for open connections.
     expect(performance.now() - begin).toBeLessThan(2_000);
     idle.destroy();
   });
 
-  it("runs jobs from listening to closing", async () => {
+  it("runs jobs from when it listens until it closes", async () => {
     const stopped = vi.fn();
     const run = vi.fn((signal: AbortSignal) => signal.addEventListener("abort", stopped));
     const server = await openHttpServer({ jobs: [{ tag: "test", failure: "failed", everyMs: 10, run }] });

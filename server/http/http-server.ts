@@ -15,14 +15,14 @@ import { type ListeningJob, startJobs } from "./start-jobs.js";
 
 export interface HttpServerOptions {
   ctx: ServerContext;
-  /** 0 takes any free one; `ctx.port` tells which. */
+  /** 0 means any free port. `ctx.port` then has the one that was taken. */
   port: number;
-  /** The folder of the built page; without it there is none. */
+  /** The folder of the built page. Without it, the server has no page. */
   webUiDir?: string | null;
   version?: string | null;
-  /** What begins once the server listens, and ends when it closes. */
+  /** Jobs that start once the server listens and stop when it closes. */
   jobs?: readonly ListeningJob[];
-  /** Default: as the system tells them. */
+  /** Defaults to looking callers up in the system's list of connections. */
   callers?: Callers;
 }
 
@@ -30,8 +30,8 @@ export interface HttpServer {
   /** Resolves when the server listens; rejects with the reason why it can't. */
   ready: Promise<void>;
   /**
-   * The first step of a shut-down: stops the jobs, and lets programs that start meanwhile see that this server
-   * goes. Calls are still answered.
+   * The first step of shutting down: stops the jobs and lets programs that start in the meantime see that this server
+   * is closing. Requests are still answered.
    */
   beginClosing(): void;
   close(): Promise<void>;
@@ -40,14 +40,17 @@ export interface HttpServer {
 const ADDRESS = "127.0.0.1";
 const CLOSE_LIMIT_MS = 2_000;
 /**
- * Longer than browsers keep an idle connection (5 minutes). Whoever closes first must not be us, or a request that
- * is on its way then is lost.
+ * Longer than browsers keep an idle connection (5 minutes). If the server closed it first, a request sent at that
+ * moment would be lost.
  */
 const IDLE_CONNECTION_MS = 10 * 60_000;
-/** The first call should not wait for the routers to load, and the server's first sign of life even less. */
+/**
+ * Loads the procedures early, so that the first call doesn't wait for them. The delay keeps this from slowing down the
+ * server's start.
+ */
 const WARM_UP = { tag: "server", failure: "procedures failed to load", afterMs: 250 };
 
-/** Everything from outside the process comes through here: the page, the command line, scripts. */
+/** Starts the server that the page, the command line and scripts use. */
 export function startHttpServer({
   ctx,
   port,
@@ -80,7 +83,7 @@ export function startHttpServer({
 
   const sockets = openSockets(site);
 
-  // Uploads and answers may take as long as they need.
+  // Uploads and responses may take as long as they need.
   const server = createServer({ requestTimeout: 0, keepAliveTimeout: IDLE_CONNECTION_MS });
   callers.watch(server);
   server.on("request", (request: IncomingMessage, response: ServerResponse) => {

@@ -4,7 +4,7 @@ import { errorMessage, logWarning } from "../lib/log.js";
 
 const PING_INTERVAL_MS = 30_000;
 
-/** Finds out which clients are gone without a word, and ends their connections. The result stops it. */
+/** Closes connections whose client has disappeared without closing them. Returns a function that stops the checks. */
 export function keepSocketsAlive(
   servers: readonly WebSocketServer[],
   intervalMs = PING_INTERVAL_MS,

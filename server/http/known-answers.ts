@@ -4,7 +4,7 @@ import type { AnyRouter, AnyTRPCProcedure } from "@trpc/server";
 import { ANSWER_NAME, asTold, changesOf, KNOWN_ANSWER } from "../../common/answer-changes.js";
 import type { ServerContext } from "../api/context.js";
 
-/** What a procedure is called with by a request. */
+/** A procedure's context when an HTTP request calls it. */
 export interface RequestContext {
   ctx: ServerContext;
   request: IncomingMessage;
@@ -15,12 +15,15 @@ interface RequestCall extends Omit<Parameters<AnyTRPCProcedure>[0], "ctx"> {
   ctx: RequestContext;
 }
 
-/** Longer than the slowest poll of such an answer. */
+/** Longer than the longest interval between two polls. */
 const KEPT_MS = 5 * 60_000;
-/** An open window has a dozen. */
+/** An open window polls about a dozen answers. */
 const MAX_KEPT = 60;
 
-/** The same procedures for calls by request. Who names the answer that they have gets only what has changed since. */
+/**
+ * Wraps the procedures for calls by HTTP request. A caller that names the answer it already has gets only the changes
+ * since then.
+ */
 export function answerWithChanges(router: AnyRouter): AnyRouter {
   const told = new ToldAnswers();
   const procedures: Record<string, AnyTRPCProcedure> = router._def.procedures;
@@ -36,14 +39,17 @@ export function answerWithChanges(router: AnyRouter): AnyRouter {
 }
 
 /**
- * The page shows a refusal by itself, and browsers would report it as an error of the page, each time that it asks. In
- * a batch it has no status either.
+ * Sends refusals to the page with status 200. The page shows them itself, and otherwise the browser would log an error
+ * at every poll.
  */
 export function statusFor({ headers }: IncomingMessage): { status?: number } {
   return KNOWN_ANSWER in headers ? { status: 200 } : {};
 }
 
-/** The last answer of each poll. Most are lists whose members the stores keep anyway. */
+/**
+ * Keeps the last answer to each poll. This costs little memory, because most answers are lists of objects that the
+ * stores keep anyway.
+ */
 class ToldAnswers {
   private readonly answers = new Map<string, { answer: unknown; timer: NodeJS.Timeout }>();
 

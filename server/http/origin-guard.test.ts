@@ -29,7 +29,7 @@ it.each<[string, IncomingHttpHeaders, boolean]>([
   ["a script of a website", { host, ...link, "sec-fetch-mode": "cors", "sec-fetch-dest": "empty" }, false],
   ["a website that frames the page", { host, ...link, "sec-fetch-dest": "iframe" }, false],
   ["a form of a website", { host, ...link, origin: "https://example.test" }, false],
-])("%s", (_, headers, passes) => {
+])("checks whether to answer %s", (_, headers, passes) => {
   expect(isSameOriginRequest(requestWith(headers))).toBe(passes);
 });
 
@@ -38,6 +38,6 @@ it.each<[string, IncomingHttpHeaders, boolean]>([
   ["a website", { host, ...frame, "sec-fetch-site": "cross-site" }, false],
   ["a script", { host, ...frame, "sec-fetch-mode": "cors" }, false],
   ["a page under a foreign name", { host: "example.test", ...frame }, false],
-])("shows a preview in a frame of %s only where allowed", (_, headers, passes) => {
+])("checks whether a preview may be shown in a frame of %s", (_, headers, passes) => {
   expect(isSameSiteFrame(requestWith(headers))).toBe(passes);
 });

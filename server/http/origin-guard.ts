@@ -3,9 +3,9 @@ import type { IncomingMessage } from "node:http";
 const LOOPBACK_NAMES = new Set(["127.0.0.1", "localhost", "::1", "[::1]"]);
 
 /**
- * Whether a request may be answered at all. Any website can send requests to this port, and procedures run
- * programs: only the page itself, links to it and the programs of this machine pass. With a WebSocket, Chromium
- * sends no `Sec-Fetch` headers, so `Host` and `Origin` have to do there.
+ * Checks whether a request may be answered at all. Any website can send requests to this port, and procedures can run
+ * programs. So only the page itself, links to it and this machine's programs get through. For a WebSocket, Chromium
+ * sends no `Sec-Fetch` headers, so only `Host` and `Origin` are checked.
  */
 export function isSameOriginRequest({ headers }: IncomingMessage): boolean {
   const name = hostName(headers.host);
@@ -16,7 +16,7 @@ export function isSameOriginRequest({ headers }: IncomingMessage): boolean {
   return headers["sec-fetch-mode"] === "navigate" && headers["sec-fetch-dest"] === "document";
 }
 
-/** A page of this machine that shows another in a frame: what the page does with previews. */
+/** Checks whether a page of this machine loads another one in a frame, as our page does with previews. */
 export function isSameSiteFrame(request: IncomingMessage): boolean {
   const { "sec-fetch-site": site, "sec-fetch-mode": mode, "sec-fetch-dest": dest, ...rest } = request.headers;
   const name = hostName(rest.host);
@@ -24,7 +24,7 @@ export function isSameSiteFrame(request: IncomingMessage): boolean {
   return site === "same-site" && mode === "navigate" && (dest === "iframe" || dest === "frame");
 }
 
-/** The host without its port, in lower case; null when there is none or it can't be told. */
+/** Returns the host without its port, in lower case. Null if it is missing or malformed. */
 export function hostName(host: string | undefined): string | null {
   const text = host?.trim().toLowerCase();
   if (!text) return null;

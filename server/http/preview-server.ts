@@ -9,14 +9,15 @@ import { sendFile } from "./send-file.js";
 
 export interface PreviewServer {
   port: number;
-  /** The path here of what has a path below `/dna-preview/`. */
+  /** Returns the path on this server for a path below `/dna-preview/`. */
   pathOf(path: string): string;
   close(): void;
 }
 
 /**
- * Gives the pages that agents write an origin of their own, on a free port, where there is nothing else. The designs of
- * all clients share it, and ids of cards are short: a page that knows no more than those finds no other design.
+ * Serves the pages that agents write on a port of their own, so that they share no origin with the rest of Plenara. The
+ * designs of all clients are on this one origin and card ids are short, so each path starts with a secret part.
+ * Otherwise a page could guess the path of another design.
  */
 export async function openPreviewServer(callers: Callers): Promise<PreviewServer> {
   const secret = randomBytes(32);

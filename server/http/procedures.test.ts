@@ -21,7 +21,7 @@ const testRouter = router({
     length: procedure.input(z.string()).query(({ input }) => input.length),
     wait: procedure.input(z.number()).query(async ({ input, signal }) => {
       waiting.add(input);
-      // It fires after the answer too, when the page closes its socket.
+      // The signal also fires after the answer, when the page closes its socket.
       signal?.addEventListener("abort", () => waiting.has(input) && aborted.push(String(input)));
       await sleep(input);
       waiting.delete(input);
@@ -64,7 +64,7 @@ beforeAll(async () => {
   url = `http://127.0.0.1:${port}/trpc`;
 });
 
-describe("the plain forms of programs", () => {
+describe("plain requests from programs", () => {
   const post = (name: string, body: unknown) =>
     fetch(`${url}/${name}`, {
       method: "POST",
@@ -72,7 +72,7 @@ describe("the plain forms of programs", () => {
       body: JSON.stringify(body),
     });
 
-  it("answers a query by GET and by POST, with an input longer than an address may be", async () => {
+  it("answers a query by GET, and by POST with an input too long for an address", async () => {
     const answer = await fetch(`${url}/test.length?input=${encodeURIComponent('"four"')}`);
     expect(await answer.json()).toEqual({ result: { data: 4 } });
     expect(await (await fetch(`${url}/test.port`)).json()).toEqual({ result: { data: 7890 } });
@@ -82,7 +82,7 @@ describe("the plain forms of programs", () => {
     });
   });
 
-  it("changes nothing by GET, which a link can send", async () => {
+  it("refuses changes by GET, because a link can send that", async () => {
     const input = encodeURIComponent(JSON.stringify({ name: "x" }));
     expect((await fetch(`${url}/test.change?input=${input}`)).status).toBe(405);
     expect(await (await post("test.change", { name: "x" })).json()).toEqual({
@@ -94,14 +94,17 @@ describe("the plain forms of programs", () => {
     [{ name: "taken" }, 409, "It is there already.", { type: "TAKEN", name: "taken" }],
     [{ name: "broken" }, 500, "It broke", undefined],
     [{}, 400, "Give it a name", undefined],
-  ])("tells what is wrong with %j, and nothing that we did not say", async (body, status, message, cause) => {
-    const answer = await post("test.change", body);
-    const { error } = await answer.json();
-    expect([answer.status, error.message, error.data.cause]).toEqual([status, message, cause]);
-    expect(JSON.stringify(error)).not.toMatch(/stack|\/home/);
-  });
+  ])(
+    "reports what is wrong with %j without revealing internal details",
+    async (body, status, message, cause) => {
+      const answer = await post("test.change", body);
+      const { error } = await answer.json();
+      expect([answer.status, error.message, error.data.cause]).toEqual([status, message, cause]);
+      expect(JSON.stringify(error)).not.toMatch(/stack|\/home/);
+    },
+  );
 
-  it("lets a procedure know that its caller has gone", async () => {
+  it("aborts a procedure's signal if its caller disconnects", async () => {
     const controller = new AbortController();
     const call = fetch(`${url}/test.wait?input=400`, { signal: controller.signal });
     await sleep(100);
@@ -112,7 +115,7 @@ describe("the plain forms of programs", () => {
 });
 
 describe("the page", () => {
-  it("gets each answer of a batch as soon as it is there", async () => {
+  it("gets each answer of a batch as soon as it is ready", async () => {
     const client = createTRPCClient<typeof testRouter>({
       links: [httpBatchStreamLink({ url, methodOverride: "POST" })],
     });
@@ -126,7 +129,7 @@ describe("the page", () => {
     expect(order).toEqual(["changed x", 100, 300]);
   });
 
-  it("gets them over the socket too, where calls may take minutes", async () => {
+  it("also gets each answer over the socket as soon as it is ready", async () => {
     const socket = new WebSocket(url.replace("http", "ws"));
     await once(socket, "open");
     const order: unknown[] = [];
@@ -142,7 +145,7 @@ describe("the page", () => {
     socket.close();
   });
 
-  it("ends what it asked for over a socket by closing that", async () => {
+  it("aborts its calls over a socket by closing the socket", async () => {
     const socket = new WebSocket(url.replace("http", "ws"));
     await once(socket, "open");
     socket.send(JSON.stringify({ id: 1, method: "query", params: { path: "test.wait", input: 500 } }));
@@ -151,7 +154,7 @@ describe("the page", () => {
     await expect.poll(() => aborted).toContain("500");
   });
 
-  it("follows events, and learns when to take the stream for cut", async () => {
+  it("gets events, and how long a stream may be silent before it counts as broken", async () => {
     const stream = await fetch(`${url}/test.count`);
     expect(stream.headers.get("content-type")).toBe("text/event-stream");
     const text = await stream.text();

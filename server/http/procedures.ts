@@ -9,20 +9,20 @@ import { answerWithChanges, type RequestContext, statusFor } from "./known-answe
 import { type SocketContext, socketRouter } from "./socket-router.js";
 import { speedUpTextEncoding } from "./text-encoder-stream.js";
 
-/** The remote procedures as the two transports hand them their requests. */
+/** Answers calls of the remote procedures, by HTTP request or by WebSocket. */
 export interface ProcedureHandlers {
-  /** The path is that of the procedure, or several joined by commas. */
+  /** `path` names the procedure, or several separated by commas. */
   answerRequest(request: IncomingMessage, response: ServerResponse, path: string): void;
   answerSocket(socket: WebSocket, request: IncomingMessage): void;
 }
 
-/** An event stream that stays silent for longer than this is taken for cut by the page, which opens it again. */
+/** The page reopens an event stream that has been silent for longer than `reconnectAfterInactivityMs`. */
 const EVENT_STREAM = {
   ping: { enabled: true, intervalMs: 15_000 },
   client: { reconnectAfterInactivityMs: 40_000 },
 };
 
-/** Loading this module loads every router, so the server does it only when somebody calls. */
+/** Loading this module loads every router, so the server imports it only once it is listening. */
 export function createProcedureHandlers(
   ctx: ServerContext,
   procedures: AnyRouter = appRouter,
@@ -30,7 +30,7 @@ export function createProcedureHandlers(
   speedUpTextEncoding();
   const router = withEventStream(procedures);
   const requestRouter = answerWithChanges(router);
-  // The connections are accepted elsewhere; the type asks for a server all the same.
+  // Connections are accepted elsewhere, but the library's type requires a server.
   const wss = new WebSocketServer({ noServer: true });
   const answerSocket = getWSConnectionHandler({
     router: socketRouter(router),
@@ -39,7 +39,7 @@ export function createProcedureHandlers(
   });
   return {
     answerRequest(req, res, path) {
-      // Queries come by POST too: their inputs can be longer than an address may be.
+      // The page also sends queries by POST, because their input can be too long for an address.
       void nodeHTTPRequestHandler({
         router: requestRouter,
         req,

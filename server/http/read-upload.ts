@@ -2,12 +2,14 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { finished } from "node:stream";
 import { MAX_UPLOAD_BYTES, tooLargeText } from "../../common/upload-limit.js";
 
-/** The whole body, or null when it is larger than an upload may be. The rest is still to be read then. */
+/**
+ * Returns the whole body. Null if it is too large. The caller must then call `refuseTooLarge`, which reads the rest.
+ */
 export async function readUpload(request: IncomingMessage): Promise<Buffer | null> {
   if (Number(request.headers["content-length"] ?? 0) > MAX_UPLOAD_BYTES) return null;
   const chunks: Buffer[] = [];
   let size = 0;
-  // Leaving the loop must not close the connection: the sender is to hear why.
+  // Leaving the loop must not close the connection, otherwise the client never gets the reason.
   for await (const chunk of request.iterator({ destroyOnReturn: false })) {
     size += chunk.length;
     if (size > MAX_UPLOAD_BYTES) return null;
@@ -16,15 +18,15 @@ export async function readUpload(request: IncomingMessage): Promise<Buffer | nul
   return Buffer.concat(chunks);
 }
 
-/** Refuses an upload that `readUpload` has not taken. */
+/** Refuses an upload for which `readUpload` returned null. */
 export function refuseTooLarge(request: IncomingMessage, response: ServerResponse, name: string): void {
   const size = Number(request.headers["content-length"] ?? 0);
   refuseUpload(request, response, 413, tooLargeText(name, size));
 }
 
 /**
- * Refuses an upload, whether or not all of it has come. The answer is sent at once and ends when the sender is
- * through: to a client that still sends, a connection closed by us looks like a fault of the network.
+ * Refuses an upload, whether or not all of it has arrived. Sends the response at once, but ends it only when the client
+ * has finished sending. If we closed the connection earlier, the client would report a network error.
  */
 export function refuseUpload(
   request: IncomingMessage,

@@ -35,13 +35,13 @@ async function placeOf(id: string) {
   return [card?.columnId, (await (await ctx.getSessionManager("site")).get(id))?.state];
 }
 
-it("finds a card behind a project that can't be read", async () => {
+it("finds a card even if another project can't be read", async () => {
   const id = await addCard("review", "paused");
   reviveOnTerminalInput(ctx)(id);
   await expect.poll(() => placeOf(id)).toEqual(["in-progress", "running"]);
 });
 
-it("lets a card stay done that is completed while somebody types", async () => {
+it("leaves a card in Done that is completed while the user types", async () => {
   const id = await addCard("review", "review");
   const completing = withCard(id, async () => {
     await new Promise((resolve) => setTimeout(resolve, 50));
@@ -49,7 +49,7 @@ it("lets a card stay done that is completed while somebody types", async () => {
     await (await ctx.getBoardManager("site")).moveCard(id, "done");
     await (await ctx.getSessionManager("site")).setState(id, "completed");
   });
-  // Outside of that turn, as a person's keys arrive.
+  // Called without the card's lock, as when the user types.
   reviveOnTerminalInput(ctx)(id);
   await completing;
   await withCard(id, async () => undefined);

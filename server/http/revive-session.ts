@@ -12,7 +12,10 @@ type ReviveContext = Pick<
   "registry" | "getBoardManager" | "getSessionManager" | "terminalManager"
 >;
 
-/** Whoever types to an agent that waits for review, or is paused, puts it back to work: board and session say so. */
+/**
+ * Returns a function to call when the user types into a terminal. If the card's agent was paused or waiting for review,
+ * sets its session to running and moves its card to In Progress.
+ */
 export function reviveOnTerminalInput(ctx: ReviveContext): (taskId: string) => void {
   const slugs = new Map<string, string>();
   const justChecked = new Set<string>();
@@ -36,11 +39,12 @@ export function reviveOnTerminalInput(ctx: ReviveContext): (taskId: string) => v
   return (taskId) => {
     if (isShellTerminalId(taskId) || taskId.startsWith("__focus__") || taskId === CLAUDE_SETUP_TERMINAL_ID)
       return;
-    // Keys to a terminal that has ended reach nobody.
+    // Typing into a terminal that has ended reaches no agent.
     if (justChecked.has(taskId) || !ctx.terminalManager.isAlive(taskId)) return;
     justChecked.add(taskId);
     setTimeout(() => justChecked.delete(taskId), CHECK_INTERVAL_MS).unref();
-    // In the card's turn: one that is just being completed stays so. The typed text has arrived in any case.
+    // Takes the card's lock, so that a card that is just being completed stays completed. A failure doesn't matter,
+    // because the agent has the typed text in any case.
     withCard(taskId, () => revive(taskId)).catch(() => undefined);
   };
 }

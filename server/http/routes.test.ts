@@ -31,10 +31,10 @@ async function put(path: string, text: string): Promise<void> {
 
 const post = (body: BodyInit) => ({ method: "POST", body });
 
-describe("cards for scripts", () => {
+describe("cards from scripts", () => {
   const create = (body: unknown) => answerTo("/api/create-task", post(JSON.stringify(body)));
 
-  it("puts a card on a board and lists it", async () => {
+  it("creates a card and lists it", async () => {
     const prompt = "Do it. ".repeat(30);
     const answer = await create({ project: "site", title: "Fix", prompt });
     const [card] = await (await server.ctx.getBoardManager("site")).getCards();
@@ -66,7 +66,7 @@ describe("cards for scripts", () => {
 describe("uploads", () => {
   const designUploads = () => readdir(getDesignUploadsDir()).catch(() => []);
 
-  it("keeps a file for a card's agent, for a project and for a design", async () => {
+  it("stores a file for a card's agent, for a project and for a design", async () => {
     const workspace = await makeRepo({ files: { "b.txt": "b" } });
     await (await server.ctx.getSessionManager("site")).create("abc123", workspace);
     for (const [query, folder] of [
@@ -129,7 +129,7 @@ describe("uploads", () => {
   it.each([
     ["told beforehand", true, "a.zip has 100 MB, 50 MB is the most."],
     ["found out on the way", false, "a.zip is too large, 50 MB is the most."],
-  ])("says why a file of twice the limit is refused, its size %s", async (_, isTold, error) => {
+  ])("explains why a file of twice the limit is refused, with its size %s", async (_, isTold, error) => {
     const before = await designUploads();
     const size = 2 * MAX_UPLOAD_BYTES;
     const answer = await new Promise((resolve, reject) => {
@@ -148,7 +148,7 @@ describe("uploads", () => {
   });
 });
 
-describe("files from elsewhere", () => {
+describe("files that we didn't write", () => {
   beforeAll(async () => {
     const card = getCardAssetsDir("site", "abc123");
     const focus = getFocusAssetsDir("12-ab");
@@ -165,7 +165,7 @@ describe("files from elsewhere", () => {
     ["card-asset?slug=site&cardId=abc123&name=shot.png", "image/png", "png"],
     ["card-asset?slug=site&cardId=abc123&name=x/drawing.svg", "application/octet-stream", "<svg/>"],
     ["focus-asset?sessionId=12-ab&name=notes.txt", "application/octet-stream", "notes"],
-  ])("gives %s without letting it run", async (path, type, text) => {
+  ])("serves %s without letting it run scripts", async (path, type, text) => {
     const answer = await fetch(`${server.url}/api/${path}`);
     expect(Object.fromEntries(answer.headers)).toMatchObject({
       "content-type": type,
@@ -185,11 +185,11 @@ describe("files from elsewhere", () => {
     "review-file?id=../../x",
     "focus-image?session=12&path=a.png",
     "email-inline-image?messageId=1&attachmentId=2&mimeType=image/png",
-  ])("has nothing at %s", async (path) => {
+  ])("finds nothing at %s", async (path) => {
     expect(await answerTo(`/api/${path}`)).toEqual([404, "Not found"]);
   });
 
-  it("says on the sign-in page what went wrong, as text", async () => {
+  it("shows on the sign-in page what went wrong", async () => {
     const answer = await fetch(`${server.url}/oauth/google/callback?state=x&code=y`);
     expect(answer.headers.get("content-type")).toBe("text/html; charset=utf-8");
     expect(await answer.text()).toContain("Unknown or expired state. Click Connect Gmail again.");
@@ -241,7 +241,7 @@ describe("previews of designs", () => {
     ["abc123/", "<h1>Design"],
     ["abc123/shop/", "<h1>Shop"],
     ["abc123/shop/index.html?v=2", "<h1>Shop"],
-  ])("shows %s on an origin of its own, under the name that was asked for", async (path, text) => {
+  ])("shows %s on a separate origin with the same host name", async (path, text) => {
     const answer = await fetch(`http://localhost:${server.port}/dna-preview/${path}`);
     const { hostname, port } = new URL(answer.url);
     expect([hostname, port === String(server.port), await answer.text()]).toEqual(["localhost", false, text]);
@@ -250,14 +250,14 @@ describe("previews of designs", () => {
     expect((await fetch(`${origin}/trpc/trust.list`)).status).toBe(404);
   });
 
-  it("keeps a design from those of other clients", async () => {
+  it("keeps a design from reading those of other clients", async () => {
     await put(join(filePlace().worktreeDir, "def456", "output", "index.html"), "<h1>Other");
     const shown = await fetch(`${server.url}/dna-preview/abc123/`);
     const other = await fetch(shown.url.replace("abc123", "def456"));
     expect([other.status, (await fetch(new URL("/dna-preview/def456/", shown.url))).status]).toEqual([
       404, 404,
     ]);
-    // A tab that the design opens could be read, and the address in it with all that it gives away.
+    // Otherwise a design could open another one in a tab and read its address and content.
     const headers = {
       "sec-fetch-site": "same-site",
       "sec-fetch-mode": "navigate",

@@ -4,17 +4,17 @@ import { answerHealth } from "./routes/health.js";
 import { answerWithPage } from "./routes/web-ui.js";
 
 interface Route {
-  /** Without one, every method. */
+  /** Defaults to every method. */
   method?: "GET" | "POST";
-  /** What the request's target begins with. */
+  /** The start of the request's target. */
   path: string;
-  /** It has to be the whole target: with a query it is another one. */
+  /** The target must be exactly `path`, without a query. */
   exact?: true;
-  /** The module is loaded by the first request. */
+  /** Loads the route's module on its first request. */
   load(): Promise<Answer>;
 }
 
-/** The first that fits answers. Whatever fits nowhere is a matter of the page. */
+/** The first route that matches answers. Requests without a match get the page. */
 const ROUTES: readonly Route[] = [
   { method: "GET", path: "/api/health", exact: true, load: async () => answerHealth },
   {

@@ -18,14 +18,14 @@ const TYPES: Record<string, string> = {
   ".ttf": "font/ttf",
 };
 
-/** Of the files that pages are made of. */
+/** Knows only the types of files that web pages consist of. */
 export function contentTypeOf(path: string): string {
   return TYPES[extname(path).toLowerCase()] ?? "application/octet-stream";
 }
 
 /**
- * A regular file's real path, when it lies in the folder wherever links lead; "outside" when they lead out of it,
- * "missing" when nothing can be read there.
+ * Returns the real path of a regular file in the folder, after following links. "outside" if a link leads out of the
+ * folder, "missing" if there is no file that can be read.
  */
 export async function findFileIn(
   folder: string,
@@ -40,7 +40,7 @@ export async function findFileIn(
   }
 }
 
-/** Streams a file. A fault on the way cuts the connection, since the answer has begun by then. */
+/** Streams a file. An error on the way closes the connection, because the response has already begun. */
 export async function sendFile(
   response: ServerResponse,
   path: string,

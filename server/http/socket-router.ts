@@ -1,10 +1,10 @@
 import type { AnyRouter, AnyTRPCProcedure } from "@trpc/server";
 import type { ServerContext } from "../api/context.js";
 
-/** What a procedure is called with over a socket. */
+/** A procedure's context when it is called over a WebSocket. */
 export interface SocketContext {
   ctx: ServerContext;
-  /** Fires when the socket closes, also after the answer. */
+  /** Aborted when the socket closes, even if that is after the answer. */
   closed: AbortSignal;
 }
 
@@ -13,8 +13,8 @@ interface SocketCall extends Omit<Parameters<AnyTRPCProcedure>[0], "ctx"> {
 }
 
 /**
- * The same procedures for calls over a socket. Left to the library, their signal fires when somebody stops listening
- * to events, and never for a caller who has gone: a search would go on for nobody.
+ * Wraps the procedures for calls over a socket, so that their signal also fires when the caller disconnects. The
+ * library only fires it when a client stops listening to events, so a search would continue for nobody.
  */
 export function socketRouter(router: AnyRouter): AnyRouter {
   const procedures: Record<string, AnyTRPCProcedure> = router._def.procedures;

@@ -13,7 +13,7 @@ const TERMINAL_PATH = "/ws/terminal";
 const OPTIONS = { maxPayload: 1024 * 1024, perMessageDeflate: false, noServer: true };
 
 export interface Sockets {
-  /** Turns a connection into a socket for terminals or, under every other path, for procedures. */
+  /** Upgrades a connection to a socket for terminals or, on every other path, for procedures. */
   upgrade(request: IncomingMessage, connection: Duplex, head: Buffer): Promise<void>;
   close(): void;
 }
@@ -43,7 +43,7 @@ export function openSockets(site: HttpSite): Sockets {
       const isTerminal = request.url?.startsWith(TERMINAL_PATH);
       const server = isTerminal ? terminals : procedures;
       try {
-        // Loaded before the socket is open: what a client sends from then on must find its listener.
+        // Load the procedures before the socket opens, otherwise the client's first messages would be lost.
         const answer = isTerminal ? followTerminals : (await site.getProcedures()).answerSocket;
         server.handleUpgrade(request, connection, head, (client) => {
           server.emit("connection", client, request);

@@ -10,7 +10,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it("never runs a job beside itself, nor lets it hold up another", async () => {
+it("never runs a job twice at the same time, and doesn't let it delay another job", async () => {
   const slow = vi.fn(() => new Promise((resolve) => setTimeout(resolve, 250)));
   const quick = vi.fn();
   const stop = startJobs([
@@ -23,7 +23,7 @@ it("never runs a job beside itself, nor lets it hold up another", async () => {
   stop();
 });
 
-it("goes on after a failure, and says what failed", async () => {
+it("continues after a failure and logs it", async () => {
   const line = vi.spyOn(console, "error").mockReturnValue();
   const run = vi.fn(() => Promise.reject(new Error("no answer")));
   const stop = startJobs([{ ...job, everyMs: 100, run }]);
@@ -33,7 +33,7 @@ it("goes on after a failure, and says what failed", async () => {
   stop();
 });
 
-it("starts nothing after the end, and ends what was ready too late", async () => {
+it("starts no job after stopping, and stops what a job started too late", async () => {
   const late = vi.fn();
   const end = vi.fn();
   const stop = startJobs([

@@ -1,30 +1,36 @@
 import { setMaxListeners } from "node:events";
 import { logFailure } from "../lib/log.js";
 
-/** Work that begins when the server listens and ends with it. */
+/** A job that starts when the server listens and stops when the server closes. */
 export interface ListeningJob {
   /** The component that a failure is logged under. */
   tag: string;
-  /** What the log says before the error's own words, as "refresh failed". */
+  /** The log's text before the error's message, such as "refresh failed". */
   failure: string;
-  /** How long after the server listens it runs first. Default: at once. */
+  /** How long after the server's start the job first runs. Defaults to 0. */
   afterMs?: number;
-  /** It runs again at this pace, yet never beside itself: a run that takes longer costs the ones it covers. */
+  /** Repeats the job at this interval, but skips a run while the previous one is still going. */
   everyMs?: number;
-  /** Aborted when the server begins to close. From then on a run under way changes nothing any more. */
+  /**
+   * The signal is aborted when the server begins to close. A job that is still running must not change anything after
+   * that.
+   */
   run(signal: AbortSignal): unknown;
 }
 
-/** Starts all jobs, each on its own. The result stops them for good. */
+/** Starts all jobs independently of each other. Returns a function that stops them for good. */
 export function startJobs(jobs: readonly ListeningJob[]): () => void {
   const controller = new AbortController();
-  // Each job listens for the end; Node takes more than ten for a leak.
+  // Each job adds a listener, and Node warns of a leak if there are more than ten.
   setMaxListeners(0, controller.signal);
   for (const job of jobs) startJob(job, controller.signal);
   return () => controller.abort();
 }
 
-/** For a job that starts something with an end of its own, which may be ready only after the server's. */
+/**
+ * Calls `stop` when the signal is aborted, or at once if it already is. For jobs that start something that must be
+ * stopped.
+ */
 export function stopWith(signal: AbortSignal, stop: () => unknown): void {
   if (signal.aborted) stop();
   else signal.addEventListener("abort", () => stop(), { once: true });

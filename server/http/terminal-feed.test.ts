@@ -8,7 +8,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it("sends what comes alone at once, and joins what comes in a flood", async () => {
+it("sends single pieces of output at once and joins those of a flood", async () => {
   const sent: [string, number][] = [];
   const feed = new TerminalFeed((text, offset) => sent.push([text, offset]));
   let total = 0;

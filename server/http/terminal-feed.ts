@@ -1,20 +1,25 @@
-/** One drawing of the screen: nobody sees that output was held back for less. */
+/** Output waits at most this long. That is about one frame on the screen, so the user doesn't notice. */
 const JOIN_MS = 8;
-/** A key's echo is far smaller, even where the program draws its whole input box again. */
+/**
+ * Up to this size, output is sent at once. The echo of a key is far smaller, even if the program redraws its whole
+ * input box.
+ */
 const AT_ONCE_CHARS = 16_000;
-/** A joined piece is sent when it has this size, however long it waited. Larger strings cost twice the time. */
+/**
+ * Joined output is sent once it has this size, however short it has waited, because larger strings are slower to send.
+ */
 const MAX_JOINED_CHARS = 64_000;
 
 /**
- * Passes a terminal's output on. A flood comes in thousands of small pieces, which are joined; whatever comes alone
- * goes on at once, since somebody may be waiting for the echo of a key.
+ * Passes on a terminal's output. A flood of output arrives in thousands of small pieces, which are joined. A single
+ * piece is passed on at once, because the user may be waiting for the echo of a key.
  */
 export class TerminalFeed {
   private waiting: string[] = [];
   private waitingChars = 0;
   private offset = 0;
   private timer: NodeJS.Timeout | undefined;
-  /** What went on since the present span began. */
+  /** How many characters were sent since `spanStart`. */
   private sentChars = 0;
   private spanStart = 0;
 
@@ -33,7 +38,6 @@ export class TerminalFeed {
     else this.timer ??= setTimeout(() => this.flush(), JOIN_MS);
   }
 
-  /** Sends what waits. */
   flush(): void {
     const text = this.waiting.join("");
     this.discard();
@@ -43,7 +47,6 @@ export class TerminalFeed {
     this.send(text, this.offset);
   }
 
-  /** Forgets what waits. */
   discard(): void {
     clearTimeout(this.timer);
     this.timer = undefined;

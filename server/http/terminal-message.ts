@@ -6,7 +6,7 @@ export type TerminalRequest =
   | { type: "resize"; taskId: string; cols: number; rows: number }
   | { type: "redraw" | "data" | "subscribe-live"; taskId: string };
 
-/** What the server sends. */
+/** What the server sends to a viewer. */
 export type TerminalFrame =
   | {
       type: "data";
@@ -15,12 +15,12 @@ export type TerminalFrame =
       /** How many characters the terminal has produced up to the end of `data`. */
       offset: number;
     }
-  /** What was shown so far no longer holds: ask for the buffer from the beginning. */
+  /** The output shown so far is out of date. The viewer must ask for the terminal's buffer again. */
   | { type: "reset"; taskId: string };
 
 const MAX_SIZE = 1_000;
 
-/** Null for everything that is no such request. */
+/** Null if the text isn't a valid request. */
 export function parseTerminalRequest(text: string): TerminalRequest | null {
   const message = parseJson(text);
   if (!isObject(message) || typeof message.taskId !== "string") return null;

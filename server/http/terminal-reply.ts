@@ -12,7 +12,7 @@ const REPLIES = [
   /^\x1b\[20[01]~$/,
 ];
 
-/** Whether nobody typed this. */
+/** Checks whether the terminal emulator sent this by itself, without the user typing anything. */
 export function isTerminalReply(data: string): boolean {
   return REPLIES.some((reply) => reply.test(data));
 }

@@ -7,12 +7,12 @@ interface Size {
   by: object;
 }
 
-/** Who gave each terminal its size. A terminal has one, and several windows may show it. */
+/** The latest size of each terminal. A terminal has only one size, but several windows may show it. */
 const sizes = new WeakMap<TerminalManager, Map<string, Size>>();
 
 /**
- * Notes the size that a connection asks for. True when it changes one that another connection chose: what this
- * window shows was drawn for the other's width.
+ * Stores the size that a connection asks for. True if this replaces a size that another connection chose. What this
+ * window shows was then drawn for the other width.
  */
 export function takeSize(manager: TerminalManager, taskId: string, wanted: Size): boolean {
   const known = sizes.get(manager) ?? new Map<string, Size>();

@@ -19,7 +19,7 @@ async function openViewer(...requests: object[]) {
   await once(socket, "open");
   const send = (request: unknown) => socket.send(JSON.stringify(request));
   for (const request of requests) send(request);
-  // Answered in order, so by now the requests have been read.
+  // The server reads messages in order, so it has read the requests once it answers the ping.
   const settled = async () => {
     socket.ping();
     await once(socket, "pong");
@@ -35,7 +35,7 @@ function start(id: string, script: string): Promise<void> {
 }
 
 describe("the terminal socket", () => {
-  it("follows a terminal from the start or from now on, with each frame's place", async () => {
+  it("sends a terminal's whole output or only what is new, with an offset in each frame", async () => {
     const id = "__shell__1";
     const live = await openViewer({ type: "subscribe-live", taskId: id });
     await start(id, 'stty -echo; echo ready; while read -r line; do echo "<$line>"; done');
@@ -69,7 +69,7 @@ describe("the terminal socket", () => {
     expect(viewer.socket.readyState).toBe(WebSocket.OPEN);
   });
 
-  it("gives the size to the window used last, which then draws anew", async () => {
+  it("uses the size of the window that was used last, and lets that window redraw", async () => {
     const id = "__shell__3";
     await start(id, "trap 'stty size' WINCH; echo ready; while :; do sleep 0.05; done");
     const big = await openViewer({ type: "data", taskId: id });
@@ -85,8 +85,8 @@ describe("the terminal socket", () => {
     expect([resets(big), resets(small)]).toEqual([0, 1]);
   });
 
-  // On a busy machine the pieces may come too slowly to be a flood.
-  it("joins a flood, and passes an echo on at once", { retry: 2 }, async () => {
+  // On a busy machine, output may arrive too slowly to count as a flood.
+  it("joins a flood of output and passes on an echo at once", { retry: 2 }, async () => {
     const id = "__shell__4";
     const viewer = await openViewer({ type: "subscribe-live", taskId: id });
     const lines = 200_000;
@@ -94,11 +94,11 @@ describe("the terminal socket", () => {
     await expect.poll(() => viewer.textOf(id).endsWith("done\r\n"), { timeout: 30_000 }).toBe(true);
     const text = viewer.textOf(id);
     expect(text).toBe(`${Array.from({ length: lines }, (_, index) => `${index + 1}\r\n`).join("")}done\r\n`);
-    // The terminal gives at most 4 KB at a time, so there would be more if none were joined.
+    // The terminal returns at most 4 KB at a time, so there would be more frames if none were joined.
     expect(viewer.frames.length).toBeLessThan(text.length / 4096);
   });
 
-  it("drops output for a viewer that does not read, and has it start again later", {
+  it("drops output for a viewer that doesn't read, and lets it start over later", {
     timeout: 60_000,
   }, async () => {
     const id = "__shell__5";
@@ -125,31 +125,34 @@ describe("typing into a card's terminal", () => {
     ["paused", "in-progress", "in-progress", "running"],
     ["paused", "backlog", "backlog", "paused"],
     ["failed", "review", "review", "failed"],
-  ] as const)("finds a session in %s and its card in %s", async (state, columnId, column, after) => {
-    const slug = "site";
-    if (!(await server.ctx.registry.get(slug))) await server.ctx.registry.add("", "Site");
-    const board = await server.ctx.getBoardManager(slug);
-    const card = await board.createCard({
-      title: "x",
-      prompt: "x",
-      columnId,
-      isolation: "direct",
-      baseRef: "main",
-    });
-    const sessions = await server.ctx.getSessionManager(slug);
-    await sessions.create(card.id, "/tmp");
-    await sessions.setState(card.id, state);
-    await start(card.id, "cat");
+  ] as const)(
+    "handles a session in state %s whose card is in column %s",
+    async (state, columnId, column, after) => {
+      const slug = "site";
+      if (!(await server.ctx.registry.get(slug))) await server.ctx.registry.add("", "Site");
+      const board = await server.ctx.getBoardManager(slug);
+      const card = await board.createCard({
+        title: "x",
+        prompt: "x",
+        columnId,
+        isolation: "direct",
+        baseRef: "main",
+      });
+      const sessions = await server.ctx.getSessionManager(slug);
+      await sessions.create(card.id, "/tmp");
+      await sessions.setState(card.id, state);
+      await start(card.id, "cat");
 
-    const found = async () => [
-      (await board.getCard(card.id))?.columnId,
-      (await sessions.get(card.id))?.state,
-    ];
-    const viewer = await openViewer({ type: "input", taskId: card.id, data: "\x1b[I" });
-    expect(await found()).toEqual([columnId, state]);
-    viewer.send({ type: "input", taskId: card.id, data: "go on\r" });
-    await expect.poll(found).toEqual([column, after]);
-  });
+      const found = async () => [
+        (await board.getCard(card.id))?.columnId,
+        (await sessions.get(card.id))?.state,
+      ];
+      const viewer = await openViewer({ type: "input", taskId: card.id, data: "\x1b[I" });
+      expect(await found()).toEqual([columnId, state]);
+      viewer.send({ type: "input", taskId: card.id, data: "go on\r" });
+      await expect.poll(found).toEqual([column, after]);
+    },
+  );
 });
 
 it.each([
@@ -169,6 +172,6 @@ it.each([
   ["\x1b[A", false],
   ["\x03", false],
   ["y", false],
-])("takes %j for what the emulator says by itself: %s", (data, isReply) => {
+])("recognises whether the emulator sent %j by itself: %s", (data, isReply) => {
   expect(isTerminalReply(data)).toBe(isReply);
 });

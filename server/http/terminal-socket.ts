@@ -5,15 +5,15 @@ import { parseTerminalRequest, type TerminalFrame, type TerminalRequest } from "
 import { isTerminalReply } from "./terminal-reply.js";
 import { takeSize } from "./terminal-sizes.js";
 
-/** A viewer that is further behind gets nothing more until it has read what is on its way. */
+/** A viewer with more unread output than this gets nothing new until it has caught up. */
 const MAX_UNSENT_BYTES = 4 * 1024 * 1024;
 
 export interface TerminalSocketHooks {
-  /** Somebody typed into the terminal. */
+  /** Called when the user types into a terminal. */
   onInput?(taskId: string): void;
 }
 
-/** Lets a client follow, type into and size any number of terminals over one connection. */
+/** Lets a client follow, resize and type into any number of terminals over one connection. */
 export function handleTerminalSocket(
   socket: WebSocket,
   terminalManager: TerminalManager,
@@ -28,7 +28,7 @@ export function handleTerminalSocket(
     if (socket.readyState === socket.OPEN) socket.send(JSON.stringify(frame), resumeWhenDrained);
   }
 
-  /** A terminal never waits for its viewers: one that fell behind starts again from the present screen. */
+  /** Terminals never wait for their viewers. A viewer that fell behind starts over from the current screen. */
   function resumeWhenDrained(): void {
     if (missed.size === 0 || socket.bufferedAmount > 0) return;
     const behind = [...missed];
@@ -41,7 +41,7 @@ export function handleTerminalSocket(
       if (socket.bufferedAmount > MAX_UNSENT_BYTES) missed.add(taskId);
       else send({ type: "data", taskId, data, offset });
     });
-    // Known before it starts, since the replay comes at once.
+    // Set this first, because the terminal replays its earlier output during the next call.
     endings.set(taskId, () => {});
     const stop = terminalManager[from](
       taskId,

@@ -1,6 +1,6 @@
 /**
- * Node's own one looks at every single character in JavaScript: for an answer of 2 MB it stops the event loop, and with
- * it the keys of every terminal, for half a second. Whole strings come in here, so no character is ever cut in two.
+ * Node's own class checks every single character in JavaScript. For an answer of 2 MB, this blocks the event loop, and
+ * so the input of every terminal, for half a second. Only whole strings arrive here, so no character is ever split.
  */
 class QuickTextEncoderStream
   extends TransformStream<string, Uint8Array<ArrayBuffer>>
@@ -14,7 +14,7 @@ class QuickTextEncoderStream
   }
 }
 
-/** For the procedures' library, which takes the global one. */
+/** Replaces the global class, because the library for procedures uses that one. */
 export function speedUpTextEncoding(): void {
   globalThis.TextEncoderStream = QuickTextEncoderStream;
 }

@@ -5,7 +5,7 @@ import type { CloudAccess } from "../../store/context.js";
 const PERIOD_MS = 720 * 60_000;
 const REQUEST_LIMIT_MS = 10_000;
 
-/** Lets the team cloud know which version runs here, now and twice a day. Gives the way to stop it. */
+/** Reports this program's version to the team cloud, now and twice a day. Returns a function that stops this. */
 export function startAppVersionReports(
   getCloud: () => CloudAccess | null,
   version: string,
@@ -21,7 +21,7 @@ export function startAppVersionReports(
   return () => clearInterval(timer);
 }
 
-/** Whether the team cloud took it. */
+/** Returns whether the team cloud accepted the report. */
 export async function reportAppVersion(cloud: CloudAccess, version: string): Promise<boolean> {
   try {
     const request = { method: "POST", json: { version }, silenceMs: REQUEST_LIMIT_MS };

@@ -35,7 +35,7 @@ beforeEach(async () => {
 describe("backfillCloudProjects", () => {
   const other = "https://other.test";
 
-  it("follows the cloud's list, for the projects that are its own", async () => {
+  it("follows the cloud's list, but only for projects of that cloud", async () => {
     cloud.addProject("listed");
     for (const [slug, binding] of Object.entries<Pick<ProjectMeta, "cloudSynced" | "cloudBrain">>({
       listed: { cloudSynced: true },
@@ -61,7 +61,7 @@ describe("backfillCloudProjects", () => {
     });
   });
 
-  it("sends what was put on a project's old board while its own was out of reach, and only that", async () => {
+  it("sends only cards that were changed on a project's old board while the cloud's board was unavailable", async () => {
     const { cards } = cloud.addProject("shop");
     await registry.add("", "Shop");
     const board = new BoardManager("shop");
@@ -77,7 +77,7 @@ describe("backfillCloudProjects", () => {
     const sent = "[cloud] sent 1 card(s) of shop that were changed without the team cloud";
     expect(lines).toEqual([sent, `[cloud] cards of shop wait for the team cloud: ${id}: HTTP 400`]);
     accept();
-    // A teammate deletes what has arrived. It stays deleted.
+    // A colleague deletes a card that has been sent. It must stay deleted.
     expect(cards.splice(0).map((card) => card.id)).toEqual([later]);
     await backfillCloudProjects(config);
     expect(cards.splice(0).map((card) => card.id)).toEqual([id]);
@@ -85,9 +85,9 @@ describe("backfillCloudProjects", () => {
     expect(cards).toEqual([]);
   });
 
-  it("attaches a project of the program's own when the cloud has all its cards", async () => {
+  it("attaches one of the program's own projects once the cloud has all its cards", async () => {
     const { cards } = cloud.addProject("cowork");
-    // Known by its folder, since the user may have a project of that name.
+    // Recognised by its folder, because the user may have a project with the same name.
     await registry.add(getCoworkRepoDir(), "Cowork");
     const { id } = await new BoardManager("cowork").createCard(cardInput("First"));
     const synced = async () => (await registry.get("cowork"))?.cloudSynced;
@@ -106,7 +106,7 @@ describe("backfillCloudProjects", () => {
     ["refuses", { status: 500 }],
     ["answers with a sign-in page", { text: "<html>Sign in</html>" }],
     ["sends no list", { json: {} }],
-  ])("changes nothing when the cloud %s", async (_, reply) => {
+  ])("changes nothing if the cloud %s", async (_, reply) => {
     await registry.add("", "site");
     await changeMeta(
       "site",
@@ -118,7 +118,7 @@ describe("backfillCloudProjects", () => {
   });
 });
 
-it("asks for the documentation that projects name, of all or of one", async () => {
+it("requests the documentation that projects need, for all of them or for one", async () => {
   for (const [slug, context7Keywords] of [
     ["a", ["react 18", " ", "vite"]],
     ["b", ["zod"]],
@@ -136,13 +136,13 @@ it("asks for the documentation that projects name, of all or of one", async () =
   expect(asked()).toHaveLength(4);
   expect(await backfillDocsPrewarm(defaultConfig())).toEqual({ projects: 0, requested: 0 });
 
-  // Each request would take half a minute.
+  // The cloud doesn't answer, and each further request would take half a minute.
   cloud.replace("POST /api/docs/resolve", { silent: true });
   const clientFactory = () => new DocsCloudClient({ workersUrl: cloud.url, apiToken: cloud.token }, 50);
   expect(await backfillDocsPrewarm(config, { clientFactory })).toEqual({ projects: 1, requested: 1 });
 });
 
-it("brings the retired memory of the cloud's own projects over, a few at a time", async () => {
+it("uploads the retired tool's memory for the cloud's own projects, a few at a time", async () => {
   for (const slug of ["a", "b", "c", "off", "browsed"]) {
     await registry.add(slug === "browsed" ? "" : `/home/ann/${slug}`, slug);
     await registry.updateMeta(slug, { cloudSynced: true, syncSkerrow: slug !== "off" });
@@ -171,7 +171,7 @@ it("brings the retired memory of the cloud's own projects over, a few at a time"
   ]);
 });
 
-it("reports the version again and again, to the cloud of the moment", async () => {
+it("keeps reporting the version, always to the current cloud", async () => {
   let access: CloudAccess | null = null;
   cloud.handle("POST /api/app-version", () => ({ json: {} }));
   const stop = startAppVersionReports(() => access, "1.2.3", 10);

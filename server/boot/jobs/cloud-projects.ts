@@ -11,19 +11,19 @@ import { isCoworkRepo } from "../../store/cowork/cowork-cards.js";
 import { changeMeta, readProjects } from "../../store/projects/project-metas.js";
 
 const LIST_LIMIT_MS = 5_000;
-/** The start waits for these, too. */
+/** Short limits, because the start waits for this. */
 const PUSH_TIMES = { silenceLimitMs: 5_000, retryBaseMs: 400 };
 
-/** Projects that the program makes itself. Whether another one joins the cloud is for its user to say. */
+/** Projects that the program creates itself. For all others, the user decides whether they join the cloud. */
 const BUILT_IN_PROJECTS = [DESIGN_DNA_PROJECT_NAME, "WordPress Deploys"];
 
 const isBuiltIn = ({ name, repoPath }: Pick<ProjectMeta, "name" | "repoPath">) =>
   isCoworkRepo(repoPath) || BUILT_IN_PROJECTS.includes(name);
 
 /**
- * Brings what this machine believes about its projects in the team cloud in line with the cloud's own list. The start
- * waits for it: afterwards it is settled which board each project has. One that isn't listed stays where it is: only its
- * user takes it out of the cloud, since its old board on this machine would look like lost cards.
+ * Updates this machine's records of its projects from the team cloud's list. The start waits for this, so that each
+ * project's board is settled afterwards. A project that isn't listed stays in the cloud until its user takes it out:
+ * with its old board on this machine, cards would seem to be lost.
  */
 export async function backfillCloudProjects(config: AppConfig): Promise<void> {
   const cloud = usableCloud(platformCloudConfig(config));
@@ -48,7 +48,7 @@ export async function backfillCloudProjects(config: AppConfig): Promise<void> {
   }
 }
 
-/** The board moves to the cloud when all of it is there. */
+/** Attaches a project once the cloud has all cards of its board. */
 async function attachProject(slug: string, cloud: CloudAccess, identity: string): Promise<void> {
   try {
     await pushStrandedCards(slug, cloud);
@@ -61,7 +61,9 @@ async function attachProject(slug: string, cloud: CloudAccess, identity: string)
   }
 }
 
-/** Sends the cards that were made here before the project was attached. Throws when the cloud lacks any of them. */
+/**
+ * Uploads cards that were created here before the project was attached. Throws if the cloud still lacks any of them.
+ */
 export async function pushStrandedCards(slug: string, cloud: CloudAccess): Promise<void> {
   const { pushLocalBoard } = await import("../../store/board/push-board.js");
   const pushed = await pushLocalBoard(slug, cloud, { times: PUSH_TIMES });
@@ -71,7 +73,7 @@ export async function pushStrandedCards(slug: string, cloud: CloudAccess): Promi
   if (failures.length > 0) throw new Error(failures.join("; "));
 }
 
-/** Null when the cloud does not say. */
+/** The slugs of the cloud's projects. Null if the cloud doesn't answer. */
 async function listedSlugs(cloud: CloudAccess): Promise<Set<unknown> | null> {
   try {
     const projects = await askCloud(cloud, "/api/projects", aList(), { silenceMs: LIST_LIMIT_MS });

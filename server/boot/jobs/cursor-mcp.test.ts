@@ -16,7 +16,7 @@ function write(text: string): void {
   writeFileSync(cursorMcpPath(), text, { mode: 0o644 });
 }
 
-it("registers our servers beside those of the user, once", async () => {
+it("registers our servers next to those of the user, only once", async () => {
   write(JSON.stringify({ theme: 1, mcpServers: { own: { url: "a" } } }));
   expect(await installCursorMcp({ entries })).toEqual({ servers: ["own", "plenara-docs"], wrote: true });
   expect(JSON.parse(readFileSync(cursorMcpPath(), "utf8"))).toEqual({
@@ -31,7 +31,7 @@ it.each([
   ["[]", "is not a JSON object"],
   ['{"mcpServers":[]}', "is not a JSON object"],
   ["{", "could not be parsed"],
-])("leaves %s to its user", async (text, reason) => {
+])("doesn't change a file that contains %s", async (text, reason) => {
   write(text);
   expect(await installCursorMcp({ entries })).toEqual({
     servers: [],
@@ -41,7 +41,7 @@ it.each([
   expect(readFileSync(cursorMcpPath(), "utf8")).toBe(text);
 });
 
-it("makes no file for nothing", async () => {
+it("creates no file if there is nothing to register", async () => {
   expect(await installCursorMcp({ entries: {} })).toEqual({ servers: [], wrote: false });
   expect(existsSync(join(place.home, ".cursor"))).toBe(false);
 });

@@ -16,13 +16,13 @@ export interface CursorMcpResult {
   /** The names of all servers in the file. */
   servers: string[];
   wrote: boolean;
-  /** Why the file was left alone. */
+  /** Why the file was not changed. */
   skipped?: string;
 }
 
 type Entries = Record<string, CommandMcpServer>;
 
-/** Where the Cursor editor looks for the MCP servers of its user. */
+/** The file in which the Cursor editor looks for its user's MCP servers. */
 export function cursorMcpPath(): string {
   return join(homedir(), ".cursor", "mcp.json");
 }
@@ -40,7 +40,7 @@ export function cursorMcpEntries(cli: CliInvocation = cliInvocation()): Entries 
   };
 }
 
-/** Registers our servers with the editor. All else in its file stays, and so does a file that is damaged. */
+/** Registers our servers with the editor. Keeps everything else in its file, and doesn't change a damaged file. */
 export async function installCursorMcp({
   file = cursorMcpPath(),
   entries = cursorMcpEntries(),
@@ -58,7 +58,7 @@ export async function installCursorMcp({
     result.wrote = changed && result.servers.length > 0;
     return result.wrote ? `${JSON.stringify(merged, null, 2)}\n` : null;
   });
-  // Entries can hold keys of the user's.
+  // Entries may contain the user's keys.
   if (result.wrote) await ensureMode(file, 0o600);
   return result;
 }

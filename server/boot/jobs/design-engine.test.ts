@@ -7,7 +7,7 @@ import { describeDnaRefresh, dnaGreenSha, refreshVendoredDna } from "./design-en
 let place: Place;
 let home: string;
 let checkout: string;
-/** The design engine's own repository, two commits ahead of the checkout. */
+/** The newer commits in the design engine's repository, which the checkout doesn't have yet. */
 let newer: string[];
 
 beforeEach(async () => {
@@ -41,7 +41,7 @@ describe("refreshVendoredDna", () => {
     expect((await refresh(newer[0])).result).toMatchObject({ moved: false, current: true, aheadUntested: 1 });
   });
 
-  it("moves to the newest of all when nobody knows of tests", async () => {
+  it("moves to the newest commit if no test results are available", async () => {
     const { line, head } = await refresh("f".repeat(40));
     expect(head).toBe(newer[1]);
     expect(line).toContain("; CI status unavailable, so origin/main is untested here");
@@ -70,7 +70,7 @@ describe("refreshVendoredDna", () => {
       "could not fetch Kelvaro/dna; kept the vendored copy",
       () => git(checkout, "remote", "set-url", "origin", "/nowhere"),
     ],
-  ])("leaves a checkout with %s as it is", async (_, skipped, prepare) => {
+  ])("doesn't change a checkout with %s", async (_, skipped, prepare) => {
     await prepare();
     const before = await git(checkout, "rev-parse", "HEAD");
     const { result, head, line } = await refresh(newer[1]);
@@ -84,7 +84,7 @@ it.each([
   ["a commit", { stdout: `${"a1".repeat(20)}\n` }, "a1".repeat(20)],
   ["no run yet", { stdout: "\n" }, ""],
   ["a failure", { exit: 1, stdout: "a1".repeat(20) }, ""],
-])("dnaGreenSha with %s", async (_, answer, expected) => {
+])("dnaGreenSha handles %s", async (_, answer, expected) => {
   answerTool(place, { tool: "gh", ...answer });
   expect(await dnaGreenSha()).toBe(expected);
   expect(toolCalls(place, "gh")[0]?.args.slice(0, 4)).toEqual(["run", "list", "-R", "Kelvaro/dna"]);

@@ -11,9 +11,9 @@ export interface DnaRefresh {
   current?: true;
   from?: string;
   to?: string;
-  /** How many commits are newer, and not known to work. Null when nobody could say which ones are. */
+  /** The number of newer commits that aren't known to work. Null if no test results are available. */
   aheadUntested?: number | null;
-  /** Why the checkout was left as it is. */
+  /** Why the checkout was not changed. */
   skipped?: string;
 }
 
@@ -23,8 +23,8 @@ const FETCH_LIMIT_MS = 60_000;
 const CI_LIMIT_MS = 20_000;
 
 /**
- * Keeps the design engine of the harness on the newest commit that passed its tests. A checkout that somebody works
- * in is left alone.
+ * Updates the harness's design engine to the newest commit that passed its tests. Doesn't change a checkout that
+ * somebody works in.
  */
 export async function refreshVendoredDna({
   home = harnessHome(),
@@ -37,7 +37,7 @@ export async function refreshVendoredDna({
   const skip = (skipped: string): DnaRefresh => ({ moved: false, skipped });
   if (!existsSync(join(folder, ".git"))) return skip(NO_DNA_CLONE);
   const env = withoutRepoSelectors(process.env);
-  /** Null when the command fails. */
+  /** Null if the command fails. */
   const git = async (args: readonly string[], timeoutMs?: number) => {
     const { code, stdout } = await gitApp(folder, args, { env, timeoutMs });
     return code === 0 ? stdout.trimEnd() : null;
@@ -71,7 +71,7 @@ export async function refreshVendoredDna({
   return { moved: true, from, to, aheadUntested };
 }
 
-/** The commit that passed its tests, and how far it lies behind; null when it is unknown here. */
+/** The commit that passed its tests, and how many commits it is behind. Null if this checkout doesn't know it. */
 async function testedCommit(git: (args: readonly string[]) => Promise<string | null>, sha: string) {
   if (!sha || (await git(["cat-file", "-e", `${sha}^{commit}`])) === null) return null;
   if ((await git(["merge-base", "--is-ancestor", sha, "origin/main"])) === null) return null;
@@ -79,7 +79,7 @@ async function testedCommit(git: (args: readonly string[]) => Promise<string | n
   return { commit: (await git(["rev-parse", sha])) ?? sha, behind };
 }
 
-/** The newest commit of the design engine whose tests passed; empty when that can't be learnt. */
+/** The newest commit of the design engine whose tests passed. Empty if that can't be found out. */
 export async function dnaGreenSha(): Promise<string> {
   const list = "run list -R Kelvaro/dna --workflow test.yml --branch main --event push --status success -L 1";
   const args = [...list.split(" "), "--json", "headSha", "--jq", ".[0].headSha // empty"];

@@ -10,12 +10,12 @@ import { readProjects } from "../../store/projects/project-metas.js";
 type DocsClient = Pick<DocsCloudClient, "resolve">;
 
 interface PrewarmOptions {
-  /** The slug of the one project to look at. */
+  /** The slug of a single project, if only that one is needed. */
   only?: string;
   clientFactory?: (cloud: CloudAccess) => DocsClient;
 }
 
-/** Lets the team cloud read the documentation that projects name before an agent asks for it. */
+/** Makes the team cloud read the documentation that projects name, before an agent asks for it. */
 export async function backfillDocsPrewarm(
   config: AppConfig,
   { only, clientFactory = (cloud) => new DocsCloudClient(cloud) }: PrewarmOptions = {},
@@ -51,7 +51,7 @@ export async function prewarmKeywords(
       counts.ok++;
     } catch (error) {
       logWarning("docs-prewarm", `resolve failed for ${keyword}: ${errorMessage(error)}`);
-      // Each further keyword would wait as long.
+      // Every further keyword would wait just as long.
       if (isSilence(error)) return { ...counts, isSilent: true };
     }
   }

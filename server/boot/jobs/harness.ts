@@ -12,7 +12,7 @@ import { getBundledHarnessRepoDir } from "../../store/paths.js";
 import { describeDnaRefresh, NO_DNA_CLONE, refreshVendoredDna } from "./design-engine.js";
 import { copyBundledSkillsToHome } from "./home-skills.js";
 
-/** Brings the team's instructions, skills and design engine up to what this build ships with. */
+/** Updates the team's instructions, skills and design engine on this machine. */
 export async function setUpHarness({ teamHarnessSetup }: AppConfig): Promise<void> {
   const optedOut = teamHarnessSetup === false;
   if (!optedOut) await provideSkills();
@@ -30,7 +30,10 @@ async function provideSkills(): Promise<void> {
   );
 }
 
-/** Whether the harness's own set-up ran. In a checkout only who installed the harness before gets it again. */
+/**
+ * Runs the harness's own set-up if necessary, and returns whether it ran. In a source checkout, this is only for users
+ * who have installed the harness before.
+ */
 async function installHarness(optedOut: boolean): Promise<boolean> {
   if (!isPackagedBuild() && !(await readInstalledStamp())) return false;
   const bundle = getBundledHarnessRepoDir();
@@ -48,7 +51,7 @@ async function refreshDesignEngine(wasInstalled: boolean): Promise<void> {
     return;
   }
   if (!isPackagedBuild()) return;
-  // The set-up links skills into the engine's checkout, which it then could not fetch.
+  // The set-up has linked skills to the engine's checkout, which it then could not clone. Replace those links.
   if (wasInstalled) await provideSkills();
   logWarning(
     "harness-dna",
@@ -56,7 +59,7 @@ async function refreshDesignEngine(wasInstalled: boolean): Promise<void> {
   );
 }
 
-/** Registers the MCP servers that the team's sessions count on with the agent. */
+/** Registers the MCP servers that the team's sessions need with the agent. */
 export async function registerHarnessMcps(): Promise<void> {
   if (!isPackagedBuild()) return;
   const result = await ensureHarnessMcps();

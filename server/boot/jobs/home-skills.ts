@@ -8,10 +8,10 @@ import { isInside } from "../../lib/paths-inside.js";
 import { isPackagedBuild } from "../../lib/program.js";
 import { getBundledSkillsDir } from "../../store/paths.js";
 
-/** Marks a skill of the user's agent that this program put there and may replace. */
+/** This file marks a skill that the program installed for the user's agent and may replace. */
 const MARKER = ".plenara-managed";
 
-/** Gives the user's agent the skills that ship with the packaged app. Skills of the user's own stay. Never fails. */
+/** Installs the packaged app's skills for the user's agent. Doesn't change the user's own skills. Never throws. */
 export async function copyBundledSkillsToHome(
   bundled = isPackagedBuild() ? getBundledSkillsDir() : null,
 ): Promise<{ replacedDangling: string[] }> {
@@ -29,7 +29,7 @@ export async function copyBundledSkillsToHome(
         if (!existsSync(join(target, MARKER))) continue;
         await rm(target, { recursive: true });
       }
-      // The mark comes first: half a copy without it would be taken for the user's own.
+      // Write the mark first. Without it, a partial copy would count as the user's own skill.
       await mkdir(target, { recursive: true });
       await writeFile(join(target, MARKER), "Plenara-managed\n");
       await copyDirRecursive(source, target);

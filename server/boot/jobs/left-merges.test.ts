@@ -7,7 +7,7 @@ import { git, makeRepo, openPlace } from "../../../test/bench/index.js";
 import { createServerContext } from "../create-server-context.js";
 import { clearLeftMerges } from "./left-merges.js";
 
-it("frees branches that a merge kept occupied whose server was cut off, and no others", async () => {
+it("frees branches that an interrupted merge still has checked out, and no others", async () => {
   const place = openPlace({ apply: true });
   const api = await makeRepo({ place, run: ["checkout --quiet -b other", "branch dev"] });
   const page = await makeRepo({ place, at: join(dirname(api), "page"), run: ["branch dev", "branch old"] });
@@ -15,7 +15,7 @@ it("frees branches that a merge kept occupied whose server was cut off, and no o
   await git(api, "worktree", "add", "--quiet", folder("plenara-base-1"), "main");
   await git(page, "worktree", "add", "--quiet", folder("plenara-base-2"), "dev");
   await git(page, "worktree", "add", "--quiet", folder("mine"), "old");
-  // The system empties its temporary folder, and git goes on counting the branch as checked out.
+  // The system empties its temporary folder, but git still considers the branch checked out.
   await rm(folder("plenara-base-2"), { recursive: true });
 
   const ctx = createServerContext(defaultConfig());

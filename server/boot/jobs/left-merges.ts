@@ -4,7 +4,7 @@ import { removeLeftMerges } from "../../agents/merging/merge-aside.js";
 import { logFailure } from "../../lib/log.js";
 import type { StoreContext } from "../../store/context.js";
 
-/** Looks in the projects' repositories for merges in which an earlier server was cut off. */
+/** Removes what interrupted merges of an earlier server left in the projects' repositories. */
 export async function clearLeftMerges({ registry }: Pick<StoreContext, "registry">): Promise<void> {
   for (const { repoPath } of await registry.list()) {
     if (!repoPath) continue;

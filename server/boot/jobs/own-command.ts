@@ -4,9 +4,9 @@ import { type CliInvocation, cliInvocation, cliShellCommand, shellQuote } from "
 import { ensureDir } from "../../store/json-file.js";
 import { getOwnCommandDir } from "../../store/paths.js";
 
-/** Lets agents call this very program as `plenara`, which is on the search path only where somebody put it there. */
+/** Lets agents call this program as `plenara`, even if the user hasn't put it on the search path. */
 export async function installOwnCommand(invocation: CliInvocation = cliInvocation()): Promise<void> {
-  // Known by its name alone, the program would have the script call itself.
+  // If the program is only known by its name, the script would call itself.
   if (invocation.args.length === 0 || process.platform === "win32") return;
   const variables = Object.entries(invocation.env).map(
     ([name, value]) => `export ${name}=${shellQuote(value)}\n`,

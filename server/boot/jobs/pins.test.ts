@@ -22,13 +22,13 @@ it.each([
   ["a gallery of its own", { pagesProject: "gallery" }, { pagesProject: "gallery" }],
   ["no gallery", undefined, undefined],
   ["something else in its place", ["a"], ["a"]],
-])("pinPagesProject with %s", async (_, showcase, expected) => {
+])("pinPagesProject handles %s", async (_, showcase, expected) => {
   writeFileSync(configPath(), JSON.stringify({ port: 1, showcase }));
   await pinPagesProject();
   expect(config()).toEqual({ port: 1, ...(expected && { showcase: expected }) });
 });
 
-it("pinDnaRepo learns the repository from its clone, once", async () => {
+it("pinDnaRepo reads the repository's name from its clone, only once", async () => {
   const clone = await makeRepo({ place, at: join(place.dataDir, "dna-git") });
   await git(clone, "remote", "add", "backup", "https://host.test/other/one.git");
   await git(clone, "remote", "add", "origin", "git@host.test:team/designs.git");
@@ -48,6 +48,6 @@ it.each([
   ["https://host.test/team/sub/designs", null],
   ["/srv/git/designs", null],
   ["", null],
-])("ownerAndName of %j", (address, expected) => {
+])("ownerAndName parses %j", (address, expected) => {
   expect(ownerAndName(address)).toBe(expected);
 });

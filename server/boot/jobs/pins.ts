@@ -8,8 +8,8 @@ import { getConfigPath, getDataDir } from "../../store/paths.js";
 import { announce } from "../announce.js";
 
 /*
- * Settings that once had another default, or none. Where somebody relied on it, it is written down. Every hook of an
- * agent may come by here, so there is no more than a look at a small file or two.
+ * Writes down settings whose default has changed, for users who relied on the old one. Every hook of an agent may run
+ * this, so it only reads one or two small files.
  */
 
 const PAGES_PROJECT = "kelvaro-designs";
@@ -56,7 +56,7 @@ export async function pinDnaRepo(): Promise<void> {
   }
 }
 
-/** Empty for a missing or damaged one, which is not for a pin to judge. */
+/** Empty if the file is missing or damaged, because other code reports that. */
 async function readConfig(): Promise<JsonObject> {
   const config = await readJsonFile<unknown>(getConfigPath());
   return isObject(config) ? config : {};
@@ -72,7 +72,7 @@ function isBlank(value: unknown): boolean {
   return typeof value !== "string" || value.trim() === "";
 }
 
-/** As the repository's own settings say it; git itself would take longer than all the rest of a hook. */
+/** Reads the repository's settings file itself, because starting git would take longer than all the rest of a hook. */
 async function originOf(repo: string): Promise<string> {
   const settings = await readFile(join(repo, ".git", "config"), "utf8").catch(() => "");
   const [, ofOrigin = ""] = settings.split(/^[ \t]*\[remote "origin"\]/m);
@@ -80,7 +80,7 @@ async function originOf(repo: string): Promise<string> {
   return /^[ \t]*url[ \t]*=[ \t]*(.+)$/m.exec(own)?.[1] ?? "";
 }
 
-/** "owner/name" of a repository's address; null for every other form. */
+/** Returns "owner/name" for a repository's address. Null for any other form. */
 export function ownerAndName(address: string): string | null {
   const url = withoutEnding(address);
   const path = /^[^@/\s]+@[^/:]+:(.*)$/.exec(url)?.[1] ?? (URL.canParse(url) ? new URL(url).pathname : "");

@@ -13,7 +13,7 @@ interface BackfillOptions {
   concurrency?: number;
 }
 
-/** Brings what agents remembered with the retired memory tool to the team cloud. */
+/** Uploads to the team cloud what agents remembered with the retired memory tool. */
 export async function backfillSkerrowMemory(
   config: AppConfig,
   { sync = syncSkerrow, concurrency = 3 }: BackfillOptions = {},
@@ -42,7 +42,7 @@ export async function backfillSkerrowMemory(
   return { projects: projects.length, synced, failed };
 }
 
-/** Says what came of one project, and whether that is a success. */
+/** Logs the result for one project, and returns whether it succeeded. */
 function report(slug: string, { total, sent, enqueued, deduped, error }: SkerrowSyncResult): boolean {
   if (error) {
     logWarning(TAG, `${slug}: ${error} (${sent}/${total} snippets reached the server)`);

@@ -25,7 +25,7 @@ const read = (...path: string[]) => readFileSync(join(...path), "utf8");
 describe("copyBundledSkillsToHome", () => {
   const home = () => join(place.claudeConfigDir, "skills");
 
-  it("keeps its own copies up to date and leaves the user's skills alone", async () => {
+  it("keeps its own copies up to date, and doesn't change the user's skills", async () => {
     put(home(), "seo/SKILL.md", "mine");
     await copyBundledSkillsToHome(bundled);
     put(bundled, "dna/SKILL.md", "newer");
@@ -33,7 +33,7 @@ describe("copyBundledSkillsToHome", () => {
     expect([read(home(), "dna/SKILL.md"), read(home(), "seo/SKILL.md")]).toEqual(["newer", "mine"]);
   });
 
-  it("replaces a link into the harness that leads nowhere, and no other one", async () => {
+  it("replaces only broken symlinks that lead into the harness", async () => {
     mkdirSync(home());
     symlinkSync(join(place.home, ".plenara/harness/vendor/dna"), join(home(), "dna"));
     symlinkSync(join(place.home, "gone"), join(home(), "seo"));
@@ -44,7 +44,7 @@ describe("copyBundledSkillsToHome", () => {
     ]);
   });
 
-  it("has nothing to give outside a packaged build", async () => {
+  it("installs nothing outside of a packaged build", async () => {
     await copyBundledSkillsToHome();
     expect(existsSync(home())).toBe(false);
   });
@@ -53,7 +53,7 @@ describe("copyBundledSkillsToHome", () => {
 describe("refreshWorktreeSkillCopies", () => {
   const copy = (worktree: string) => join(place.worktreeDir, worktree, ".claude/skills/dna");
 
-  it("renews copies that nobody has changed, with what they learnt, and takes no other for its own", async () => {
+  it("updates copies that nobody has changed, keeps what they have learned, and changes no others", async () => {
     const worktrees = ["stale", "current", "adapted", "extended", "written"];
     for (const worktree of worktrees) {
       put(copy(worktree), "SKILL.md", worktree === "written" ? "of the card" : "new");
@@ -74,7 +74,7 @@ describe("refreshWorktreeSkillCopies", () => {
     expect(await refreshWorktreeSkillCopies()).toMatchObject({ refreshed: 0 });
   });
 
-  it("leaves alone a skill that the repository has under the same name", async () => {
+  it("doesn't change a skill of the repository with the same name", async () => {
     const worktree = await makeRepo({
       at: join(place.worktreeDir, "own"),
       files: { ".claude/skills/dna/SKILL.md": "of the repository" },
@@ -83,7 +83,7 @@ describe("refreshWorktreeSkillCopies", () => {
     expect(read(worktree, ".claude/skills/dna/SKILL.md")).toBe("of the repository");
   });
 
-  it("leaves alone what a link of the repository leads to", async () => {
+  it("doesn't change the target of a repository's symlink", async () => {
     const outside = join(place.home, "skills");
     put(outside, "dna/SKILL.md", "mine");
     mkdirSync(join(place.worktreeDir, "a/.claude"), { recursive: true });

@@ -8,7 +8,7 @@ import { createWorktree } from "../../agents/worktrees/worktrees.js";
 import { createServerContext } from "../create-server-context.js";
 import { listeningJobs } from "../listening-jobs.js";
 
-it("a repository works again after a power cut has left a worktree's link empty", async () => {
+it("repairs a repository in which a power cut has left a worktree's record empty", async () => {
   const place = openPlace({ apply: true });
   const repo = await makeRepo({ place });
   const ctx = createServerContext(defaultConfig());
@@ -37,7 +37,7 @@ it("a card's worktree is back in its place after its removal was cut off", async
   expect(await git(worktree, "status", "--porcelain", "--ignored")).toBe("!! offer.pdf");
 });
 
-it("a user's own folder is whole again after git was cut off while it brought a card's work there", async () => {
+it("restores the user's own folder after git was interrupted while merging a card's work into it", async () => {
   const place = openPlace({ apply: true });
   const repo = await makeRepo({ place, files: { "a.txt": "one", "b.txt": "one", "c.txt": "one" } });
   const ctx = createServerContext(defaultConfig());

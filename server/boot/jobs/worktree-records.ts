@@ -8,8 +8,8 @@ import { log, logFailure } from "../../lib/log.js";
 import { resolveGitEntry } from "../../store/trust/git-scan/git-folders.js";
 
 /**
- * Git doesn't wait for the disk when it notes a new worktree. A power cut then can leave this one file empty, and as long as
- * it is, git refuses nearly everything in the whole repository.
+ * Repairs git's records of worktrees after a power cut, which can leave this one file empty, because git doesn't write
+ * it to disk at once. As long as it is empty, git refuses nearly every command in the repository.
  */
 export async function fillEmptyRecords(): Promise<void> {
   for (const repo of await repositoriesOfProjects()) {
@@ -18,7 +18,8 @@ export async function fillEmptyRecords(): Promise<void> {
     const records = join(git.commonDir, "worktrees");
     const names = await readdir(records).catch(() => []);
     await Promise.all(names.map((name) => fillIfEmpty(join(records, name, "commondir"))));
-    // A git that has outlived the last server is waited for.
+    // Undoes a merge that was interrupted. Runs in the background, because it waits for git processes that the last
+    // server left running.
     const ending = withRepoLock(repo, () => endCutOffMove(repo));
     inBackground("worktree", `${repo} may be left half updated`, ending);
   }

@@ -21,7 +21,7 @@ async function look(): Promise<void> {
   }
 }
 
-it("notes work that reached its base in another way, and only while nothing is open", async () => {
+it("records that a card's work was merged without this program, unless there is uncommitted work", async () => {
   const { repo } = site;
   const id = await site.addCard();
   const folder = await createWorktree(repo, id, "main");
@@ -30,7 +30,7 @@ it("notes work that reached its base in another way, and only while nothing is o
     await look();
     return landedFor(id)?.ref;
   };
-  // Nothing has been committed yet, so the two are the same.
+  // Nothing has been committed yet, so branch and base are the same.
   writeFileSync(join(folder, "login.txt"), "draft");
   expect(await landed()).toBeUndefined();
   await git(folder, "add", ".");
@@ -45,7 +45,7 @@ it("notes work that reached its base in another way, and only while nothing is o
   expect(await landed()).toBeUndefined();
 });
 
-it("finds the pull request of a branch that is gone", async () => {
+it("finds the pull request of a branch that no longer exists", async () => {
   const { place, repo } = site;
   await git(repo, "remote", "add", "origin", "git@github.com:team/shop.git");
   const url = "https://github.com/team/shop/pull/7";
@@ -61,7 +61,7 @@ it("finds the pull request of a branch that is gone", async () => {
   expect(toolCalls(place, "gh")).toHaveLength(1);
 });
 
-it("finds the merged pull request of a card whose agent waits, and fetches nothing for that", async () => {
+it("finds the merged pull request of a card whose agent is idle, and fetches nothing for that", async () => {
   const { place, repo, ctx } = site;
   const origin = await makeRepo({ place, run: ["config receive.denyCurrentBranch ignore"] });
   serveOverSsh(place, "github.com", "team/shop.git", origin);
@@ -83,7 +83,7 @@ it("finds the merged pull request of a card whose agent waits, and fetches nothi
   expect(landedFor(id)).toMatchObject({ via: "merge-request", ref: url });
   expect(toolCalls(place, "ssh")).toHaveLength(asked);
 
-  // Told more, it makes something that is in no request yet.
+  // After a new prompt, the agent produces work that isn't in any pull request yet.
   await (await ctx.getSessionManager("site")).setState(id, "running");
   await look();
   expect(landedFor(id)).toBeUndefined();

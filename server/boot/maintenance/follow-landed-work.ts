@@ -20,7 +20,7 @@ import type { ProjectPass } from "./pass.js";
 
 const NOT_LANDED: LandedUpstream = { landed: false };
 
-/** Notes which cards' work reached its base without this program, for cards whose agent has nothing left to do. */
+/** Records which cards' work was merged without this program, for cards whose agent has nothing left to do. */
 export async function followLandedWork({ ctx, project, signal }: ProjectPass): Promise<void> {
   const { slug, repoPath } = project;
   if (!repoPath) return;
@@ -30,7 +30,7 @@ export async function followLandedWork({ ctx, project, signal }: ProjectPass): P
   const begun = Object.values(sessions).filter(
     ({ state, workspacePath }) => state !== "completed" && workspacePath && workspacePath !== repoPath,
   );
-  // What it makes now is in no request.
+  // What the agent produces now isn't in any pull request yet.
   for (const { taskId } of begun.filter(isAtWork)) recordLanded(taskId, NOT_LANDED);
   const left = begun.filter((session) => !isAtWork(session));
   if (left.length === 0) return;
@@ -42,7 +42,7 @@ export async function followLandedWork({ ctx, project, signal }: ProjectPass): P
     if (signal.aborted) return;
     if (!isOpen(card)) continue;
     const result = await look(session, card);
-    // It may have been completed meanwhile, which has settled the question.
+    // The card may have been completed in the meantime.
     if (signal.aborted || isCardInTurn(taskId) || !isOpen(await board.getCard(taskId))) continue;
     const cloud = projectCloud(ctx, project);
     if (cloud && result.landed && result.via === "merge-request" && !isKnown(taskId, result.ref)) {
@@ -78,7 +78,7 @@ async function lookerFor({ repoPath, repoBaseRefs }: ProjectWithSlug): Promise<L
       const place = { repoPath: join(repoPath, repo), worktree: join(workspacePath, repo) };
       results.push(await detectMergedUpstream({ ...place, branch, baseRef: bases[repo] ?? "" }));
     }
-    // The card has landed when all of it has.
+    // The card only counts as merged if it is merged in all repositories.
     return results.every(({ landed }) => landed) ? (results[0] ?? NOT_LANDED) : NOT_LANDED;
   };
 }

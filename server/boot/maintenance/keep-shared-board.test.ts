@@ -3,7 +3,7 @@ import { openCloudSite } from "../../api/project/cloud/cloud-site.fixture.js";
 import { readLastBoard } from "../../store/board/last-board.js";
 import { keepSeenBoard, keepSharedBoard } from "./keep-shared-board.js";
 
-it("keeps a board as somebody has last seen it", async () => {
+it("keeps a copy of the board as the user last saw it", async () => {
   const { cloud, ctx } = await openCloudSite();
   await ctx.registry.add("", "Shop");
   await ctx.registry.updateMeta("shop", { cloudSynced: true });

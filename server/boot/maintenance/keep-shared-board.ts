@@ -6,40 +6,46 @@ import type { CloudAccess } from "../../store/context.js";
 import { isBoundToBrain } from "../../store/projects/cloud-binding.js";
 import type { ProjectPass } from "./pass.js";
 
-/** Keeps a copy of a shared board, as soon as the team has all that was changed here without it. */
+/** Saves a copy of a shared board, once the team cloud has all changes that were made here without it. */
 export async function keepSharedBoard(pass: ProjectPass): Promise<void> {
   const { slug } = pass.project;
   const cloud = cloudOf(pass);
   if (!cloud) return;
   await sendWaitingCards(pass);
-  // With a newer copy, older texts would pass for changes that were made here.
+  // With a newer copy, older texts would look like changes that were made here.
   if (!hasArrived(slug)) return;
   const board = await copySharedBoard(slug, cloud, pass.signal);
   if (board) await dropLostBlockers(await pass.ctx.getBoardManager(slug), board);
 }
 
-/** A card would wait for ever for one that a colleague has deleted in the moment in which the two were linked. */
+/**
+ * Removes dependencies on deleted cards. If a colleague deletes a card at the moment when it is linked, the other card
+ * would wait for it forever.
+ */
 async function dropLostBlockers(board: ProjectBoard, { cards, dependencies }: CloudBoard): Promise<void> {
   const listed = new Set(cards.map(({ id }) => id));
   for (const { from, to } of dependencies.filter((pair) => !listed.has(pair.from))) {
-    // A list can lack what is there.
+    // The list may be incomplete, so ask for the card itself.
     if ((await board.getCard(from)) === null) await board.removeDependency(from, to);
   }
 }
 
-/** The same for a board that somebody has seen change: they would miss what they know. */
+/** The same if the user may have seen a newer board than the copy. They would miss what they know. */
 export async function keepSeenBoard(pass: ProjectPass): Promise<void> {
   if (takeOutdated(pass.project.slug)) await keepSharedBoard(pass);
 }
 
-/** Until all of it has arrived. */
+/** Sends cards that were changed without the team cloud, until it has all of them. */
 export async function sendWaitingCards(pass: ProjectPass): Promise<void> {
   const { slug } = pass.project;
   const cloud = cloudOf(pass);
   if (cloud && !hasArrived(slug)) await sendLateCards(slug, cloud);
 }
 
-/** Another organization can have a project of the same name. */
+/**
+ * The project's team cloud. Null if this machine is connected to another one, which may have a project with the same
+ * name.
+ */
 function cloudOf({ ctx, project }: ProjectPass): CloudAccess | null {
   const cloud = ctx.getCloudConfig();
   return cloud && isBoundToBrain(project, cloud.workersUrl) ? cloud : null;

@@ -5,7 +5,7 @@ import { COWORK_BASE_REF } from "../../../common/cowork/cowork-project.js";
 import { ensureCoworkProject } from "../../cowork/items/cowork-project.js";
 import { openUpkeepSite } from "./upkeep.fixture.js";
 
-it("clears away what chips were given once their cards are gone, also when a colleague has cleared a board", async () => {
+it("deletes the files of chips whose cards are gone, even if a colleague has cleared the board", async () => {
   const site = await openUpkeepSite();
   const { ctx, place } = site;
   const runDir = (name: string) => {

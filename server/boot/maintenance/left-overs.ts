@@ -15,14 +15,14 @@ import type { ProjectWithSlug } from "../../store/projects/project-metas.js";
 import { listAllProjects } from "./own-board.js";
 import type { Pass } from "./pass.js";
 
-/** What a project says of its cards; null while it is out of reach. */
+/** A project's cards and sessions. `cards` is null if the board can't be read. */
 interface ProjectWork {
   project: ProjectWithSlug;
   cards: readonly Readonly<Card>[] | null;
   sessions: readonly Readonly<SessionRecord>[];
 }
 
-/** Ends and removes what cards left behind that are gone. */
+/** Stops and deletes what deleted cards have left behind. */
 export async function sweepLeftOvers({ ctx, signal }: Pass): Promise<void> {
   const projects = await listAllProjects(ctx);
   if (!projects) return;
@@ -39,14 +39,17 @@ async function readWork(ctx: ServerContext, project: ProjectWithSlug): Promise<P
   return { project, cards: isLost ? null : cards, sessions };
 }
 
-/** Whether a board without cards is one that people have cleared, and not one whose file is missing. */
+/** Whether users have cleared a board without cards, rather than its file being missing. */
 async function isEmptied({ slug, cloudSynced }: ProjectWithSlug): Promise<boolean> {
   return cloudSynced === true || (await entryExists(getProjectBoardPath(slug)));
 }
 
 const isOpen = ({ columnId }: Readonly<Card>) => !isClosed(columnId);
 
-/** An agent at work must not lose its emulator because its board keeps silent. */
+/**
+ * Stops the emulators of cards that don't need them any more. If a board can't be read, cards with an open session keep
+ * theirs.
+ */
 async function sweepEmulators(work: readonly ProjectWork[]): Promise<void> {
   const open = work.flatMap(({ cards, sessions }) => {
     const ids = new Set(cards?.filter(isOpen).map(({ id }) => id));
@@ -55,11 +58,17 @@ async function sweepEmulators(work: readonly ProjectWork[]): Promise<void> {
   await sweepStaleEmulators(open.map(({ taskId }) => taskId));
 }
 
-/** Chips run on the cards of Cowork, and deploys on those of their own project. */
+/**
+ * Whether cards of this project have such files: those of Cowork for chips, and those of the deploys project for
+ * deploys.
+ */
 const hasFiles = ({ project: { repoPath } }: ProjectWork) =>
   isCoworkRepo(repoPath) || isWordpressDeploysRepo(repoPath);
 
-/** Of other projects, into which a card may have been moved, those count that can be read. */
+/**
+ * Deletes the files of chips and deploys whose cards are gone. The card may have been moved to another project, so this
+ * also checks all other boards that can be read.
+ */
 async function pruneFilesOfCards(ctx: ServerContext, work: readonly ProjectWork[]): Promise<void> {
   if (work.some((part) => hasFiles(part) && !part.cards)) return;
   const now = Date.now();
@@ -71,7 +80,8 @@ async function pruneFilesOfCards(ctx: ServerContext, work: readonly ProjectWork[
   );
   const live = await Promise.all(
     work.map(async ({ project, cards }) => {
-      // One that joined the team cloud has left some in its local file, and their sessions may still run.
+      // A project that joined the team cloud may still have cards in its local file, and their sessions may still be
+      // running.
       const all = [...(cards ?? []), ...(await storedCards(project.slug))];
       return all.filter(
         (card) =>

@@ -2,7 +2,7 @@ import type { StoreContext } from "../../store/context.js";
 import { hasMeta, type ProjectWithSlug } from "../../store/projects/project-metas.js";
 
 /**
- * All projects of this machine. Null while one of them can't be read: what belongs to its cards would seem to belong
+ * All projects on this machine. Null if one of them can't be read, because everything of its cards would seem to belong
  * to nobody.
  */
 export async function listAllProjects({

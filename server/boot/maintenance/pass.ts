@@ -1,16 +1,19 @@
 import type { ServerContext } from "../../api/context.js";
 import type { ProjectWithSlug } from "../../store/projects/project-registry.js";
 
-/** What a step of the upkeep gets. */
+/** What each maintenance step gets. */
 export interface Pass {
   ctx: ServerContext;
-  /** Aborted when the server begins to close. Nothing is changed any more from then on. */
+  /** Aborted when the server starts to close. Nothing may be changed after that. */
   signal: AbortSignal;
-  /** Lets a part take its time: the step does not wait for it, and it never runs beside itself. */
+  /**
+   * Runs slow work in the background. The step doesn't wait for it, and the work for one subject never runs twice at
+   * the same time.
+   */
   aside(subject: string, work: () => unknown): void;
 }
 
-/** What a step gets that looks at one project after the other, independently. */
+/** What a step gets that runs for each project separately. */
 export interface ProjectPass extends Pass {
   project: ProjectWithSlug;
 }

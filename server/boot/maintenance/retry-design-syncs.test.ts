@@ -9,7 +9,7 @@ const design = (id: string, more: Partial<Card>): Card => ({
   ...more,
 });
 
-it("tries designs again that did not reach the shared repository, but for live sites", async () => {
+it("retries designs that didn't reach the shared repository, except those of live sites", async () => {
   const cards = [
     design("fine", { previewUrl: "https://a.test" }),
     design("late", { previewUrl: "https://b.test", dnaSyncFailure: failure }),

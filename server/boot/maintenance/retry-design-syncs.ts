@@ -12,8 +12,8 @@ type DesignSync = Pick<ProjectBoard, "getCards" | "updateCard"> & {
 };
 
 /**
- * Brings published designs into the shared repository that did not get there when they were published, and tells cards what
- * colleagues have published there.
+ * Uploads published designs that didn't reach the shared repository when they were published. Also updates cards with
+ * what colleagues have published there.
  */
 export async function retryAllDesignSyncs(ctx: ServerContext, signal?: AbortSignal): Promise<void> {
   try {
@@ -26,7 +26,7 @@ export async function retryAllDesignSyncs(ctx: ServerContext, signal?: AbortSign
       {
         getCards: () => board.getCards(),
         updateCard: (id, patch) => board.updateCard(id, patch),
-        // Each machine of the team tries, and one has the files.
+        // Every machine of the team tries this, but only one has the files.
         bring: (cardId) => bringPublishedDesign(ctx, { slug, cardId }, { mayCrawl: false }),
       },
       signal,
@@ -52,11 +52,12 @@ export async function retryDesignSyncs(
     try {
       const { pushed, code } = await bring(id);
       if (pushed) fixed += 1;
-      // Its site has gone live since. Whoever closes the card has to know that nothing comes by itself any more.
+      // The design's site has gone live since then. Record that, so that the user who closes the card knows that the
+      // design won't be uploaded by itself.
       else if (code === LIVE_SITE_CODE && dnaSyncFailure)
         await updateCard(id, { dnaSyncFailure: { ...dnaSyncFailure, code } });
     } catch {
-      // The next pass tries this one again.
+      // The next pass tries this design again.
     }
   }
   return { retried: failed.length, fixed };

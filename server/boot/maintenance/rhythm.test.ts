@@ -3,7 +3,7 @@ import { Rhythm } from "./rhythm.js";
 
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
-it("runs each step at its pace, and one that was held up as soon as it can", async () => {
+it("runs each step at its own interval, and a delayed one as soon as possible", async () => {
   const rhythm = new Rhythm();
   const ran: string[] = [];
   let release = () => {};

@@ -1,15 +1,15 @@
 /** When a step runs, counted in ticks. */
 export interface Pace {
   name: string;
-  /** Steps with the same track never run at the same time. Its own name when absent. */
+  /** Steps on the same track never run at the same time. Defaults to the step's name. */
   track?: string;
-  /** Default: the first tick. */
+  /** Defaults to the first tick. */
   first?: number;
-  /** Default: each tick. */
+  /** Defaults to every tick. */
   every?: number;
 }
 
-/** Knows which steps are due, each for each of its subjects, and keeps them from running beside themselves. */
+/** Decides which steps are due for each subject, and keeps a step from running twice at the same time. */
 export class Rhythm {
   private ticks = 0;
   private readonly dueAt = new Map<string, number>();
@@ -19,7 +19,7 @@ export class Rhythm {
     this.ticks += 1;
   }
 
-  /** Runs a step when it is due. One that finds its track taken stays due. */
+  /** Runs a step if it is due. If its track is busy, the step stays due. */
   async run(
     { name, track = name, first = 1, every = 1 }: Pace,
     subject: string,
@@ -32,14 +32,14 @@ export class Rhythm {
     await this.alone(place, work);
   }
 
-  /** Does nothing while something is under way in this place. Never fails: the next time tries again. */
+  /** Does nothing if work for the same `place` is still running. Never throws, because the next tick tries again. */
   async alone(place: string, work: () => unknown): Promise<void> {
     if (this.underWay.has(place)) return;
     this.underWay.add(place);
     try {
       await work();
     } catch {
-      // What can't be read or reached is not judged; its owner tells the user.
+      // Something could not be read or reached. The module that it belongs to tells the user.
     } finally {
       this.underWay.delete(place);
     }

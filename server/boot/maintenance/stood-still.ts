@@ -4,8 +4,8 @@ import type { ServerContext } from "../../api/context.js";
 import { type FoundSession, findSessions } from "../checkpoint.js";
 
 /*
- * The clock of a card in progress runs on while an agent waits a whole night for an answer. Nobody works then, and the
- * hours are billed.
+ * The clock of a card in progress keeps running while an agent waits for an answer all night. Nobody works then, but
+ * the hours are billed.
  */
 
 export async function followSilence(ctx: ServerContext): Promise<void> {
@@ -19,7 +19,7 @@ export async function followSilence(ctx: ServerContext): Promise<void> {
   await Promise.all(silent.map(stoodStill(ctx, now - SILENCE_MS)));
 }
 
-/** For an agent that went on without a server. Its hooks have noted when it last did something. */
+/** For an agent that kept running without a server. Its hooks recorded when it last did something. */
 export async function followSilenceBefore(ctx: ServerContext, found: FoundSession): Promise<void> {
   const since = silentSince(found.record);
   if (found.record.latestActivity && since !== null) await stoodStill(ctx, since)(found);
@@ -30,7 +30,10 @@ const stoodStill =
   ({ project, record }: FoundSession) =>
     ctx.timeAutoLog.stoodStill(project.slug, record.taskId, since);
 
-/** Focus keeps a time sheet of its own, and its whole time on a card is taken from the card's. */
+/**
+ * Leaves out cards that a Focus session tracks. Focus has its own time sheet, and all of its time is subtracted from
+ * the card's.
+ */
 async function openSessions(ctx: ServerContext): Promise<FoundSession[]> {
   const tracked = new Set((await (await ctx.getFocusStore()).list()).map(({ cardLink }) => cardLink?.cardId));
   return findSessions(

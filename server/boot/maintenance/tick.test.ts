@@ -12,7 +12,7 @@ beforeEach(async () => {
   site = await openUpkeepSite();
 });
 
-/** Notes each call of git, and lets it through. */
+/** Logs all calls of git from now on. Returns a function that reads the log. */
 async function watchGit(): Promise<() => string> {
   const log = join(site.place.root, "git.log");
   const { stdout } = await runProcess("which", ["git"]);
@@ -28,7 +28,7 @@ const writesBelow = (folder: string) =>
     return [name, mtimeMs, ino];
   });
 
-it("writes nothing and asks git nothing while nothing happens", async () => {
+it("writes nothing and doesn't call git while nothing happens", async () => {
   const { ctx, place, repo } = site;
   for (const columnId of ["in-progress", "trash", "done"]) {
     const id = await site.addCard({ columnId, trashedAt: columnId === "trash" ? 1 : null });
@@ -48,7 +48,7 @@ it("writes nothing and asks git nothing while nothing happens", async () => {
   expect(calls()).not.toBe("");
 });
 
-it("looks after the other projects while a team cloud is silent", async () => {
+it("checks the other projects while a team cloud doesn't answer", async () => {
   const cloud = await site.joinCloud();
   const far = await site.addCard();
   await site.addSession(far, "running");

@@ -20,7 +20,7 @@ import { tidyWorktrees } from "./worktrees/tidy-worktrees.js";
 const FULL_PASS_EVERY_TICKS = 60;
 const LATE_CARDS_EVERY_TICKS = 6;
 const SEEN_BOARD_EVERY_TICKS = 12;
-/** Those in Review on a shared board. They only wait for their user. */
+/** For sessions in Review on a shared board, which only wait for their user. */
 const WAITING_EVERY_TICKS = 12;
 const TMUX_BUFFERS_EVERY_TICKS = 12;
 const LANDED_CHECK_EVERY_TICKS = 60;
@@ -28,12 +28,12 @@ const FEEDBACK_EVERY_TICKS = 6;
 const DEPLOYS_EVERY_TICKS = 6;
 const SILENCE_EVERY_TICKS = 36;
 const CHIP_REVIEWS_EVERY_TICKS = 60;
-/** Some hours. */
+/** About seven hours. */
 const REMOVED_EVERY_TICKS = 5_000;
 
 const MACHINE_STEPS: readonly (Pace & { run(pass: Pass): unknown })[] = [
   { name: "buffers", run: ({ ctx }) => saveBuffers(ctx, { isInTmux: false }) },
-  // Meanwhile tmux has their output too, and it is saved at once when an agent ends.
+  // Less often, because tmux has their output too, and it is saved at once when an agent ends.
   {
     name: "tmux-buffers",
     first: TMUX_BUFFERS_EVERY_TICKS,
@@ -81,7 +81,7 @@ const PROJECT_STEPS: readonly (Pace & { run(pass: ProjectPass): unknown })[] = [
     every: WAITING_EVERY_TICKS,
     run: (pass) => reconcileSessions(pass, { all: false, isWaiting: true }),
   },
-  // Due with each tick: whatever shares its track and comes after it never gets its turn.
+  // This step is due at every tick, so a later step on the same track would never run.
   { name: "active-sessions", track: "sessions", run: (pass) => reconcileSessions(pass, { all: false }) },
   {
     name: "landed-work",
@@ -89,7 +89,7 @@ const PROJECT_STEPS: readonly (Pace & { run(pass: ProjectPass): unknown })[] = [
     every: LANDED_CHECK_EVERY_TICKS,
     run: followLandedWork,
   },
-  // Once: what a server has left that was ended in the middle.
+  // Runs only once, to clean up after a server that was killed.
   { name: "enhancements", every: Number.POSITIVE_INFINITY, run: clearEnhancements },
   {
     name: "hours",
@@ -108,14 +108,15 @@ const PROJECT_STEPS: readonly (Pace & { run(pass: ProjectPass): unknown })[] = [
   { name: "feedback", first: FEEDBACK_EVERY_TICKS, every: FEEDBACK_EVERY_TICKS, run: importProjectFeedback },
 ];
 
-/** Shorter than the time between two passes. */
+/** Must be shorter than the time between two passes. */
 const LONGEST_PASS_MS = 4_000;
 
 const rhythms = new WeakMap<ServerContext, Rhythm>();
 
 /**
- * One pass of the upkeep: brings what is stored back in line with what really runs. Every step, and in a step every
- * project, goes its own way. What takes longer than a pass goes on behind it, and the next one leaves it alone.
+ * Runs one maintenance pass, which makes the stored data match what is really running. Steps and projects don't wait
+ * for each other. Work that takes longer than a pass continues in the background, and the next pass doesn't start it
+ * again.
  */
 export async function runMaintenanceTick(
   ctx: ServerContext,
@@ -140,7 +141,7 @@ export async function runMaintenanceTick(
   await Promise.race([allOf(work), wait(longestMs, { unref: true })]);
 }
 
-/** Also of what is added meanwhile. */
+/** Also waits for work that is added in the meantime. */
 async function allOf(work: readonly Promise<void>[]): Promise<void> {
   for (const part of work) await part;
 }

@@ -3,12 +3,15 @@ import { isMissing } from "../../lib/file-error.js";
 import { errorMessage } from "../../lib/log.js";
 import { announce } from "../announce.js";
 
-/** Empty also for a folder that can't be listed. */
+/** Empty if the folder can't be listed. */
 export async function namesIn(folder: string): Promise<string[]> {
   return readdir(folder).catch(() => []);
 }
 
-/** Whether a folder holds anything but the names that don't count. One that can't be listed may hold everything. */
+/**
+ * Whether a folder contains anything except the ignored names. A folder that can't be listed may contain everything, so
+ * that counts as true.
+ */
 export async function holdsContent(folder: string, ignored: readonly string[] = []): Promise<boolean> {
   try {
     return (await readdir(folder)).some((name) => !ignored.includes(name));
@@ -17,12 +20,15 @@ export async function holdsContent(folder: string, ignored: readonly string[] = 
   }
 }
 
-/** Where a folder goes that holds nothing, yet stands in the place of an earlier version's data. */
+/** The new path for an empty folder that is in the way of an earlier version's data. */
 export function stubBackupOf(folder: string): string {
   return `${folder}.stub.bak.${Date.now()}`;
 }
 
-/** Moves an earlier version's folder to its place of today. An empty one that stands there is kept beside it. */
+/**
+ * Moves an earlier version's folder to its current path. If there already is an empty folder, that is kept under
+ * another name.
+ */
 export async function moveFolder(from: string, to: string, what: string): Promise<boolean> {
   const backup = stubBackupOf(to);
   try {

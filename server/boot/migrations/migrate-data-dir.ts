@@ -9,12 +9,12 @@ import { announce } from "../announce.js";
 import { moveFolder, namesIn } from "./folders.js";
 
 /**
- * Lies in the folder while it is taken over. Its worktrees and records still name the old place then, and would be mended no
- * more, since the new folder counts as in use.
+ * This file exists in the folder while it is being taken over. If that is interrupted, worktrees and records still
+ * contain the old path. Without this file, they would never be repaired, because the new folder counts as in use.
  */
 const MOVING = ".moving";
 
-/** Takes over the data of the time when this program had another name, or goes on where that was cut off. */
+/** Takes over the data from the time when this program had another name. If that was interrupted, continues. */
 export async function migrateDataDir(oldDir: string, newDir: string): Promise<void> {
   const isCutOff = existsSync(join(newDir, MOVING));
   if (!isCutOff) {
@@ -37,23 +37,23 @@ type Moved = (path: string) => string;
 const pathAfterMove = (path: string, from: string, to: string) =>
   isInside(path, from) ? to + path.slice(from.length) : path;
 
-/** A repository knows its worktrees by their paths, and they know its own. */
+/** Repairs the links between repositories and their worktrees, which contain absolute paths. */
 async function repairWorktrees(folder: string, moved: Moved): Promise<void> {
   const isWorktree = (path: string) => existsSync(join(path, ".git"));
   for (const card of await pathsIn(folder)) {
-    // A card that works in several repositories has a folder with a worktree of each.
+    // A card with several repositories has a folder with a worktree for each.
     const worktrees = isWorktree(card) ? [card] : (await pathsIn(card)).filter(isWorktree);
     for (const worktree of worktrees) {
       const { gitRead } = await import("../../agents/git/run-git.js");
       const repo = await repositoryOf(worktree);
-      // One that moved as well can't be found from its worktree any more.
+      // If the repository has moved as well, the worktree no longer leads to it. So start from the repository.
       const [start, ...paths] = repo && moved(repo) !== repo ? [moved(repo), worktree] : [worktree];
       await gitRead(start, ["worktree", "repair", ...paths]).catch(() => undefined);
     }
   }
 }
 
-/** As the worktree's own file names it; null where that says something else. */
+/** The repository according to the worktree's own `.git` file. Null if that contains something else. */
 async function repositoryOf(worktree: string): Promise<string | null> {
   const link = await readFile(join(worktree, ".git"), "utf8").catch(() => "");
   return /^gitdir: (.+)[/\\]\.git[/\\]worktrees[/\\][^/\\]+\s*$/.exec(link)?.[1] ?? null;
@@ -88,7 +88,7 @@ export async function rewriteSessionPaths(dataDir: string): Promise<void> {
   }
 }
 
-/** The agent names the folders of its conversations after the paths that it worked in. */
+/** The agent names its conversations' folders after the paths in which it worked. */
 export async function renameAgentProjectDirs(): Promise<void> {
   const folder = join(claudeConfigDir(), "projects");
   let renamed = 0;

@@ -7,8 +7,8 @@ import { announce } from "../announce.js";
 import { holdsContent, namesIn, stubBackupOf } from "./folders.js";
 
 /**
- * The Focus workspace was called Videde once. Sessions are never overwritten: where both places may hold some, a
- * person has to choose.
+ * The Focus workspace used to be called Videde. Never overwrites sessions: if both folders may contain some, the user
+ * has to choose.
  */
 export async function migrateVidedeData(
   dataDir: string,

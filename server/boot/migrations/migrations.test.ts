@@ -26,7 +26,7 @@ beforeEach(() => {
   });
 });
 
-/** Makes files with their folders; a name with a slash at its end is an empty folder. */
+/** Creates files with their folders. A name that ends with "/" is an empty folder. */
 function put(root: string, files: Record<string, string>): void {
   for (const [name, text] of Object.entries(files)) {
     mkdirSync(name.endsWith("/") ? join(root, name) : dirname(join(root, name)), { recursive: true });
@@ -70,7 +70,7 @@ describe("the data directory of the earlier name", () => {
     const untouched = statSync(join(old(), "projects/b/sessions.json")).mtimeMs;
 
     if (isCutOff) {
-      // As a server leaves it that is killed right after the move.
+      // A server that is killed right after the move leaves this behind.
       put(old(), { ".moving": "", "config.json": "{}" });
       renameSync(old(), now());
     }
@@ -91,7 +91,7 @@ describe("the data directory of the earlier name", () => {
     expect(said.at(-1)).toBe("Plenara: rewrote 1 Claude conversation dir name\n");
   });
 
-  it("takes along a repository that lies in it, with that one's worktrees", async () => {
+  it("includes a repository inside the directory, with that repository's worktrees", async () => {
     await makeRepo({ place, at: join(old(), "cowork-repo") });
     const add = ["worktree", "add", "-q", join(old(), "worktrees", "a1"), "-b", "plenara/a1"];
     await git(join(old(), "cowork-repo"), ...add);
@@ -105,7 +105,7 @@ describe("the data directory of the earlier name", () => {
     expect(known).toContain(`worktree ${join(now(), "worktrees", "a1")}\n`);
   });
 
-  it("stays where it is when the user chose another place", async () => {
+  it("isn't moved if the user has chosen another folder", async () => {
     put(old(), { "config.json": "{}" });
     await prepareRuntime();
     expect(existsSync(join(old(), "config.json"))).toBe(true);

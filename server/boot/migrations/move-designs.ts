@@ -1,10 +1,10 @@
 import { isFolder } from "../../lib/file-there.js";
 import { holdsContent, moveFolder } from "./folders.js";
 
-/** Blueprints were called designs once. */
+/** Blueprints used to be called designs. */
 export async function moveDesignsToBlueprints(designs: string, blueprints: string): Promise<void> {
   if (!(await isFolder(designs))) return;
-  // The pictures of blueprints that were never saved.
+  // This folder contains pictures of blueprints that were never saved.
   if (await holdsContent(blueprints, ["tmp-images"])) return;
   await moveFolder(designs, blueprints, "blueprint directory");
 }

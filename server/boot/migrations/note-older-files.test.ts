@@ -13,7 +13,7 @@ const SKILL = ".claude/skills/project-architect";
 const LAB = ".voxbury/blueprints/shop.md";
 const HIDDEN = ["SOURCE-EMAIL.md", "email-assets/", "review-files/", `${SKILL}/`, ".claude-uploads/"];
 
-it("takes over what earlier versions put into worktrees, and hides no file of the user's any more", async () => {
+it("records files that earlier versions put into worktrees, and no longer hides the user's files", async () => {
   const { ctx, slug, folder, leave, place } = await openCardPlace();
   const exclude = join(folder, ".git/info/exclude");
   await write(folder, { ".git/info/exclude": ["*.log", ...HIDDEN, ""].join("\n") });
@@ -49,12 +49,12 @@ it("takes over what earlier versions put into worktrees, and hides no file of th
   });
   expect(await isThere(same.workspace)).toBe(false);
 
-  // Once is enough: from now on such a line is the user's own.
+  // This happens only once. From now on, such a line is the user's own.
   await write(folder, { ".git/info/exclude": "email-assets/\n" });
   await noteOlderFiles(Date.now());
   expect(await readFile(exclude, "utf8")).toBe("email-assets/\n");
 
-  // With the disk away the lines stay, or an agent there would commit a mail.
+  // While the disk isn't connected, the lines stay. Otherwise an agent there would commit a mail.
   await rm(getOlderWorktreesPath());
   await rm(place.worktreeDir, { recursive: true });
   await noteOlderFiles(Date.now());

@@ -18,23 +18,24 @@ import { getBundledSkillsDir, getDefaultWorktreeDir, getOlderWorktreesPath } fro
 import { resolveGitEntry } from "../../store/trust/git-scan/git-folders.js";
 
 const { emailAssets, reviewFiles, linkedTaskAssets, uploads, ...ownFiles } = SESSION_FILES;
-/** Folders that people use as well. Earlier versions hid them from git whole, in the user's own checkout too. */
+/** Folders that users use as well. Earlier versions hid them from git completely, even in the user's own checkout. */
 const SHARED_FOLDERS = [emailAssets, reviewFiles, linkedTaskAssets];
-/** An agent takes longer to begin than the program to copy the Labs. */
+/** How long the program took to copy the Labs. An agent takes longer to start. */
 const LABS_COPIED_MS = 5_000;
-/** The mail and its like come once all repositories have their worktrees. */
+/** Mails and similar files are only added after all repositories have their worktrees. */
 const SESSION_PREPARED_MS = 120_000;
 const WRITTEN_AT_ONCE_MS = 1_000;
 
 interface Passage {
-  /** When this version was first started. Of worktrees that are younger all is noted. */
+  /** When this version was first started. Newer worktrees have a complete record. */
   since: number;
   isDone?: boolean;
 }
 
 /**
- * Goes once through the worktrees that earlier versions have left, which noted nothing of what they put there. Afterwards
- * each repository's exclude file has only names that nobody else uses: before, an agent would commit a client's mail.
+ * Records which files earlier versions put into worktrees, because those versions kept no record. After that, removes
+ * their old lines from each repository's exclude file, since these also hide the user's own files. Without the record,
+ * an agent would then commit a client's mail.
  */
 export async function noteOlderFiles(serverStart = Date.now() - process.uptime() * 1_000): Promise<void> {
   const known = await readJsonFile<Passage>(getOlderWorktreesPath());
@@ -51,7 +52,7 @@ export async function noteOlderFiles(serverStart = Date.now() - process.uptime()
     isDone &&= isTakenOver;
   }
   await noteCardFolders(passage);
-  // A disk may be away, or a folder not allowed yet.
+  // Otherwise a disk may not be connected, or a folder not allowed yet. The next start tries again.
   if (isDone) await writeJsonFile(getOlderWorktreesPath(), { ...passage, isDone } satisfies Passage);
 }
 
@@ -80,14 +81,14 @@ function isOlder(folder: string, { since }: Passage): Promise<boolean> {
 
 async function noteWorktree(worktree: string, skills: readonly string[]): Promise<void> {
   await noteOwnNames(worktree);
-  // Whoever wrote what lies there can't be told any more. So it stays hidden, and is moved away when the worktree goes.
+  // Nobody can tell any more who wrote these files. So they stay hidden, and are saved when the worktree is removed.
   await hidePlacedFiles(worktree, await untracked(worktree, SHARED_FOLDERS));
   await noteLabs(worktree);
   const ofRepository = await skillsOfRepository(worktree);
   for (const name of skills.filter((skill) => !ofRepository.has(skill))) {
     const skill = `${SKILLS_FOLDER}/${name}`;
     if (!(await entryExists(join(worktree, skill)))) continue;
-    // Notes a copy that is the same as the app's, and changes no other.
+    // Records a copy that is identical to the bundled skill, and doesn't change any other.
     await placeSkill(worktree, name);
     if ([...(await placedFiles(worktree)).keys()].some((path) => path.startsWith(`${skill}/`))) continue;
     const files = await filesOfSkill(join(worktree, skill));
@@ -98,13 +99,13 @@ async function noteWorktree(worktree: string, skills: readonly string[]): Promis
   }
 }
 
-/** Nobody else uses these names, but an agent may have written on in such a file. */
+/** Records files whose names only the program uses, unless an agent has changed them since. */
 async function noteOwnNames(folder: string): Promise<void> {
   const names = await readdir(join(folder, uploads)).catch(() => []);
   const { birthtimeMs: madeMs } = await stat(folder);
   const files = [
     ...Object.values(ownFiles).map((file) => ({ file, untilMs: madeMs + SESSION_PREPARED_MS })),
-    // They come at any time.
+    // Uploads are added at any time.
     ...names.map((name) => ({ file: `${uploads}/${name}`, untilMs: Infinity })),
   ];
   const areAsWritten = await Promise.all(
@@ -122,7 +123,9 @@ async function noteOwnNames(folder: string): Promise<void> {
   );
 }
 
-/** The copies of Labs were written right after their worktree was made. What was written later is the agent's. */
+/**
+ * Records the copies of Labs, which were written right after the worktree was created. Later versions are the agent's.
+ */
 async function noteLabs(worktree: string): Promise<void> {
   const labs = `:(glob)**/${BLUEPRINTS_SUBDIR}/*`;
   const { stdout } = await gitRead(worktree, ["ls-files", "-v", "-z", "--", labs], { check: true });
@@ -143,7 +146,7 @@ async function noteLabs(worktree: string): Promise<void> {
   );
 }
 
-/** With what git ignores. */
+/** Includes ignored files. */
 async function untracked(worktree: string, places: readonly string[]): Promise<string[]> {
   const { stdout } = await gitRead(worktree, ["ls-files", "--others", "-z", "--", ...places], {
     check: true,
@@ -151,7 +154,10 @@ async function untracked(worktree: string, places: readonly string[]): Promise<s
   return stdout.split("\0").filter(Boolean);
 }
 
-/** A card in several repositories has its mail in the folder above them, where git looks after nothing. */
+/**
+ * The same for cards with several repositories. Their mail is in the folder above the worktrees, where git tracks
+ * nothing.
+ */
 async function noteCardFolders(passage: Passage): Promise<void> {
   const top = getDefaultWorktreeDir();
   const entries = await readdir(top, { withFileTypes: true }).catch(() => []);

@@ -5,7 +5,7 @@ const BASE = "/trpc/";
 export const callProcedure: Answer = async ({ request, response, path, site }) => {
   const use = request.headers["sec-fetch-dest"];
   if (use !== undefined && use !== "empty") {
-    // A picture or a link in somebody's mail. The page's own calls, event streams and last words all say "empty".
+    // An image or a link caused this request, for example in a mail. All calls by the page itself say "empty".
     sendText(response, 403, "Forbidden");
     return;
   }

@@ -11,7 +11,7 @@ const PICTURES: Record<string, string> = {
   ".webp": "image/webp",
 };
 
-/** A file that is attached to a card. */
+/** Sends a file that is attached to a card. */
 export const answerCardAsset: Answer = async ({ query, response }) => {
   const slug = query.get("slug") ?? "";
   const cardId = query.get("cardId") ?? "";

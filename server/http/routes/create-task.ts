@@ -2,7 +2,7 @@ import { text } from "node:stream/consumers";
 import { createCard } from "../../agents/cards/create-card.js";
 import { type Answer, sendJson } from "../exchange.js";
 
-/** Lets scripts put a card on a board. */
+/** Lets scripts create a card. */
 export const createTask: Answer = async ({ request, response, site }) => {
   const { project, title, prompt, column } = fieldsOf(JSON.parse(await text(request)));
   if (!project || !title) {
@@ -12,7 +12,7 @@ export const createTask: Answer = async ({ request, response, site }) => {
   const board = await site.ctx.getBoardManager(project);
   const columnId = column ?? "backlog";
   const columns = await board.getColumns();
-  // A card in a column that the board doesn't have shows nowhere.
+  // A card in a column that the board doesn't have would be invisible.
   if (columns.length > 0 && !columns.some(({ id }) => id === columnId)) {
     throw new Error(`The board of "${project}" has no column "${columnId}"`);
   }
@@ -24,7 +24,7 @@ export const createTask: Answer = async ({ request, response, site }) => {
   sendJson(response, 200, { ok: true, cardId: card.id, title: card.title });
 };
 
-/** The texts of the body; whatever else stands there counts as absent. */
+/** Returns the non-empty texts of the body and ignores everything else. */
 function fieldsOf(body: unknown): Partial<Record<string, string>> {
   const entries = Object.entries(typeof body === "object" && body !== null ? body : {});
   return Object.fromEntries(entries.filter(([, value]) => typeof value === "string" && value !== ""));

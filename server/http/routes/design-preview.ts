@@ -3,11 +3,11 @@ import { type Answer, sendText } from "../exchange.js";
 import { hostName } from "../origin-guard.js";
 
 /**
- * Sends the browser to the listener of the previews. Agents write these pages: on the page's own origin their
- * scripts could type into terminals. To a browser "localhost" and "127.0.0.1" are two sites, so the name stays.
+ * Redirects the browser to the preview server. Agents write these pages, and on the page's own origin their scripts
+ * could type into terminals. Keeps the host name, because browsers treat "localhost" and "127.0.0.1" as two sites.
  */
 export const answerDesignPreview: Answer = async ({ request, response, path, site }) => {
-  // The design of one client could open that of another from here, and read it on the origin that they share.
+  // Otherwise one client's design could open another's through this route, and read it because they share an origin.
   if (!["same-origin", "none"].includes(String(request.headers["sec-fetch-site"] ?? "none"))) {
     sendText(response, 403, "Forbidden");
     return;
@@ -19,6 +19,6 @@ export const answerDesignPreview: Answer = async ({ request, response, path, sit
   }
   const { port, pathOf } = await site.getPreviewServer();
   const location = `http://${hostName(request.headers.host)}:${port}${pathOf(request.url ?? path)}`;
-  // The port is another one after each start.
+  // The port changes with each start of the server.
   response.writeHead(302, { location, "cache-control": "no-store" }).end();
 };

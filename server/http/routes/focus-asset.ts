@@ -3,7 +3,7 @@ import { getFocusAssetsDir } from "../../store/paths.js";
 import { type Answer, SANDBOXED, sendNotFound } from "../exchange.js";
 import { findFileIn, sendFile } from "../send-file.js";
 
-/** A file that was uploaded for a session in Focus. */
+/** Sends a file that was uploaded for a session in Focus. */
 export const answerFocusAsset: Answer = async ({ query, response }) => {
   const sessionId = query.get("sessionId") ?? "";
   const name = basename(query.get("name") ?? "");

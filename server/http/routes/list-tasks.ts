@@ -2,7 +2,7 @@ import { type Answer, sendJson } from "../exchange.js";
 
 const PROMPT_CHARS = 100;
 
-/** A project's cards in short, for scripts. */
+/** Lists a project's cards for scripts, with shortened prompts. */
 export const listTasks: Answer = async ({ query, response, site }) => {
   const project = query.get("project");
   if (!project) {

@@ -3,7 +3,7 @@ import { type Answer, SANDBOXED, sendNotFound } from "../exchange.js";
 
 const PICTURE_TYPE = /^image\/[a-z0-9.+-]{1,32}$/i;
 
-/** A picture that stands inside a mail. */
+/** Sends a picture that is embedded in a mail. */
 export const answerMailPicture: Answer = async ({ query, response, site }) => {
   const messageId = query.get("messageId") ?? "";
   const attachmentId = query.get("attachmentId") ?? "";
@@ -15,7 +15,7 @@ export const answerMailPicture: Answer = async ({ query, response, site }) => {
     return;
   }
   response.writeHead(200, {
-    // The sender chose it: a picture may be one whose scripts run.
+    // The mail's sender chose the picture, and some types, such as SVG, can run scripts.
     ...SANDBOXED,
     "content-type": PICTURE_TYPE.test(mimeType) ? mimeType : "application/octet-stream",
     "content-length": bytes.length,

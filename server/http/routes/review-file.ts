@@ -7,10 +7,13 @@ import { type Answer, SANDBOXED, sendNotFound, sendText } from "../exchange.js";
 
 const UUID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 
-/** A browser has six connections to us: pictures that wait for a silent cloud would hold up every other call. */
+/**
+ * Browsers open only six connections to the server. Pictures that wait for an unresponsive cloud would block every
+ * other call.
+ */
 const SILENCE_LIMIT_MS = 5_000;
 
-/** A file that a client attached to a comment. It lies in the team cloud, which the page has no token for. */
+/** Sends a file that a client attached to a comment. The file is in the team cloud, for which the page has no token. */
 export const answerReviewFile: Answer = async ({ query, response, site }) => {
   const id = query.get("id") ?? "";
   if (!UUID.test(id)) {
@@ -40,7 +43,7 @@ export const answerReviewFile: Answer = async ({ query, response, site }) => {
     begin(headers);
     response.end();
   } catch (error) {
-    // A file that breaks off must not look whole.
+    // An incomplete file must not look complete.
     if (response.headersSent) response.destroy();
     else if (isRefusal(error, 404)) sendNotFound(response);
     else sendText(response, 502, "The file could not be fetched.");
@@ -49,7 +52,7 @@ export const answerReviewFile: Answer = async ({ query, response, site }) => {
 
 function headersFrom(upstream: Headers): OutgoingHttpHeaders {
   const headers: OutgoingHttpHeaders = { ...SANDBOXED, "cache-control": "private, no-store" };
-  // The length of a compressed body is not that of what we pass on.
+  // The body arrives here uncompressed, so the length of a compressed one would be wrong.
   const names = ["content-type", "content-disposition"];
   if (!upstream.has("content-encoding")) names.push("content-length");
   for (const name of names) {

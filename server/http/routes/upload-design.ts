@@ -3,7 +3,7 @@ import { storeDesignUpload } from "../../sites/designs/design-uploads.js";
 import { type Answer, sendJson, sentenceOf } from "../exchange.js";
 import { readUpload, refuseTooLarge, refuseUpload } from "../read-upload.js";
 
-/** Keeps a file that a design is to follow. The page refers to it by its id from then on. */
+/** Stores an example file for a design. The page then refers to the file by the returned id. */
 export const uploadDesign: Answer = async ({ request, response, query }) => {
   const given = query.get("filename") ?? "";
   const endings = EXAMPLE_EXTENSIONS.map((extension) => `.${extension}`);

@@ -15,7 +15,7 @@ import { readUpload, refuseTooLarge, refuseUpload } from "../read-upload.js";
 
 type Save = (filename: string, bytes: Buffer) => Promise<StoredUpload>;
 
-/** The targets in the order in which they count. */
+/** What a file can be uploaded for. If a request names several targets, the first one in this list counts. */
 const TARGETS: Record<string, (ctx: ServerContext, id: string, kind: string | null) => Promise<Save>> = {
   async focus(ctx, id, kind) {
     const session = isRecordId(id) && (await (await ctx.getFocusStore()).get(id));
@@ -40,7 +40,7 @@ const TARGETS: Record<string, (ctx: ServerContext, id: string, kind: string | nu
   },
 };
 
-/** Keeps a picture or file where the agent, the session in Focus or the blueprint it is meant for finds it. */
+/** Stores a picture or file where the agent, Focus session or blueprint that it is for can find it. */
 export const uploadImage: Answer = async ({ request, response, query, site }) => {
   const filename = query.get("filename");
   const target = Object.keys(TARGETS).find((name) => query.get(name));

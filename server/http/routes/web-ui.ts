@@ -4,7 +4,7 @@ import { isInside } from "../../lib/paths-inside.js";
 import { type Answer, sendNotFound } from "../exchange.js";
 import { contentTypeOf, findFileIn, sendFile } from "../send-file.js";
 
-/** The build gives such files a new name with each change of their content. */
+/** The build names these files after their content, so a file with the same name never changes. */
 const HASHED_ASSET = /^\/assets\/.*\.[0-9a-f]{8,}\./;
 
 export const answerWithPage: Answer = async ({ request, response, site }) => {
@@ -12,7 +12,7 @@ export const answerWithPage: Answer = async ({ request, response, site }) => {
   if (!isAnswered) sendNotFound(response);
 };
 
-/** Serves the built page: its files, and for every other path the page itself. False when there is none. */
+/** Serves the built page: its files, and for every other path the page itself. False if there is no built page. */
 export async function serveWebUi(
   webUiDir: string,
   request: IncomingMessage,

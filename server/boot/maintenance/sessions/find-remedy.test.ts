@@ -56,7 +56,7 @@ const inTheMiddle: Partial<SessionRecord> = {
   latestActivity: { text: "Write: a.txt", toolName: "Write", timestamp: ago(1) },
 };
 
-describe("what is to be done about a session", () => {
+describe("what to do about a session when", () => {
   it.each<[string, Partial<SessionRecord>, Partial<Card> | null, Agent, unknown]>([
     ["its agent works", {}, {}, "busy", null],
     ["its agent has ended", {}, {}, "gone", { kind: "settle", state: "paused" }],

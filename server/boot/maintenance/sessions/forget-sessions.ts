@@ -7,8 +7,8 @@ import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.
 import { isOutdated } from "./find-remedy.js";
 
 /**
- * Removes the records that seem to be outdated, each only if it still is. After an absence there are thousands, and
- * each change writes the whole file.
+ * Deletes session records that seem to be outdated, after checking each one again. Uses a single change for all,
+ * because there are thousands after a long absence and each change writes the whole file.
  */
 export async function forgetSessions(
   ctx: ServerContext,
@@ -19,7 +19,7 @@ export async function forgetSessions(
   const isNeeded = await mapSideBySide(
     cardIds,
     FILES_AT_ONCE,
-    // A comment that the card asks somebody to read is in the record.
+    // If the card has a notice about a comment, that comment is in the record.
     async (id) =>
       (await resolveWorktreePath(getDefaultWorktreeDir(), id)) !== null ||
       (await hasNotice(slug, id, "comment")),

@@ -20,7 +20,7 @@ import { readLastBoard } from "../../../store/board/last-board.js";
 import { noteEndedAgent } from "../../../store/sessions/ended-agents.js";
 import { type AgentSigns, FIRST_TURN_NOTICE, findRemedy, type Remedy } from "./find-remedy.js";
 
-/** Whoever started the agent may still be typing its prompt. */
+/** The process that started the agent may still be typing its prompt. */
 const TYPING_MS = 60_000;
 
 export const signsOf = (
@@ -34,7 +34,7 @@ export const signsOf = (
   lastNotice: () => lastNotice(record),
 });
 
-/** Looks at a session once more, in its card's turn, and does what is to be done about it then. */
+/** Checks a session once more, and does what is necessary then. The caller must hold the card's lock. */
 export async function mendSession(
   ctx: ServerContext,
   place: SessionPlace,
@@ -58,22 +58,22 @@ async function applyRemedy(
       if ((await isCardGone(ctx, slug, cardId)) && !signal.aborted) await tearDown(ctx, place);
       return;
     case "forget":
-      // With all others of its kind, in the next pass.
+      // The next pass deletes this record together with all others.
       return;
     case "look-again":
       if (await hasLivingAgent(ctx, place)) await takeOver(ctx, place, signal);
       return;
     case "settle":
-      // A command may have started the agent, which this server has not met then.
+      // A command may have started the agent, so this server doesn't know it yet.
       if (await hasLivingAgent(ctx, place)) await takeOver(ctx, place, signal);
       else if (!signal.aborted) {
-        // Its turn stays open: nobody knows how far it came, and whoever brings it back has it go on.
+        // Leave the turn open, because nobody knows how far the agent got. When it is resumed, it continues its work.
         await sessions.setState(cardId, remedy.state);
         await moveCard(place, remedy.columnId, signal);
       }
       return;
     case "follow":
-      // First, since a card that does not follow is moved by a later pass.
+      // Change the session first. If moving the card fails, a later pass does that.
       if (remedy.state) await sessions.endTurn(cardId, remedy.state);
       return moveCard(place, remedy.columnId, signal);
     case "break-off":
@@ -86,7 +86,7 @@ async function applyRemedy(
   }
 }
 
-/** Whether nobody can want the card's agent any more. */
+/** Whether the card is gone for good, so that nobody can need its agent any more. */
 async function isCardGone(ctx: ServerContext, slug: string, cardId: string): Promise<boolean> {
   const card = await findOwnCard(ctx, slug, cardId);
   if (!card || card === "gone") return card === "gone";
@@ -104,7 +104,7 @@ async function tearDown(ctx: ServerContext, place: SessionPlace): Promise<void> 
   await sessions.remove(cardId);
 }
 
-/** Somebody else has deleted the card: the one whose agent worked on it has to know, and where its work is. */
+/** If a colleague has deleted the card, tells this user that their agent was ended, and where its work is. */
 async function tellUser(ctx: ServerContext, { slug, cardId, board, sessions }: SessionPlace): Promise<void> {
   const record = await sessions.get(cardId);
   const wasOpen = record && (record.state !== "completed" || ctx.terminalManager.isAlive(cardId));
@@ -141,8 +141,8 @@ async function moveCard(
 }
 
 /**
- * A hook moves the card to Review and then notes it in the session. It runs in a process of its own, so a look that
- * fell between the two took the agent for busy. The lock waits for a note that is being written.
+ * Whether the agent has just finished. A hook moves the card to Review first and then updates the session, from its own
+ * process. Between the two, the agent seems to be busy. The lock waits until such an update is written.
  */
 async function hasMeanwhileFinished(sessions: SessionPlace["sessions"], cardId: string): Promise<boolean> {
   const record = await sessions.withLock(() => sessions.get(cardId));
@@ -150,7 +150,7 @@ async function hasMeanwhileFinished(sessions: SessionPlace["sessions"], cardId: 
 }
 
 async function complete(ctx: ServerContext, { slug, cardId, sessions }: SessionPlace): Promise<void> {
-  // A refusal then leaves it to a person, instead of being tried again every few seconds.
+  // If completing is refused, the card is now left to the user instead of being tried again every few seconds.
   await sessions.endTurn(cardId);
   try {
     await completeUnattended(ctx, slug, cardId);

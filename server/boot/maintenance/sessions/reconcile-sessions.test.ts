@@ -17,7 +17,7 @@ beforeEach(async () => {
   site = await openUpkeepSite();
 });
 
-/** A card whose agent sits in a terminal of this server. */
+/** Creates a card whose agent runs in a terminal of this server. */
 async function startAgent(): Promise<{ id: string; pid: number }> {
   const id = await site.addCard();
   await site.addSession(id, "running");
@@ -32,7 +32,7 @@ async function startAgent(): Promise<{ id: string; pid: number }> {
 }
 
 describe("agents and their board", () => {
-  it("lets agents work while the board is damaged, and ends only the one whose card is gone then", async () => {
+  it("lets agents work while the board is damaged, and then ends only the one whose card is gone", async () => {
     const [kept, gone] = [await startAgent(), await startAgent()];
     const path = getProjectBoardPath(slug);
     const board: Board = JSON.parse(readFileSync(path, "utf8"));
@@ -51,7 +51,7 @@ describe("agents and their board", () => {
     ]);
   });
 
-  it("judges nobody by the old board on this machine while the team cloud is out of reach", async () => {
+  it("ends no agent because of the old board on this machine while the team cloud is unavailable", async () => {
     const cloud = await site.joinCloud();
     const agent = await startAgent();
     const local = JSON.parse(readFileSync(getProjectBoardPath(slug), "utf8"));
@@ -66,7 +66,7 @@ describe("agents and their board", () => {
       await site.ctx.evictBoardManager(slug);
       await site.tick(2);
     }
-    // The server may go on with the board that it opened meanwhile.
+    // The server may continue with the board that it opened in the meantime.
     config.cloud = connected;
     await site.tick(2);
     expect(isAlive(agent.pid)).toBe(true);
@@ -81,7 +81,7 @@ describe("agents and their board", () => {
 it.each([
   ["that a command started", false],
   ["of the last server that was not found at the start", true],
-])("meets an agent %s", async (_, isInterrupted) => {
+])("attaches an agent %s", async (_, isInterrupted) => {
   const id = await site.addCard();
   await site.addSession(id, "running");
   if (isInterrupted) await (await site.ctx.getSessionManager(slug)).markInterrupted(id);
@@ -94,7 +94,7 @@ it.each([
   ]);
 });
 
-it("forgets all that were completed long ago in one change, but none that is taken up again", async () => {
+it("deletes all records of cards that were completed long ago in one change, except those that are still needed", async () => {
   const { ctx, place, repo } = site;
   const sessions = await ctx.getSessionManager(slug);
   const ids: string[] = [];
@@ -107,7 +107,7 @@ it("forgets all that were completed long ago in one change, but none that is tak
     Object.fromEntries(records.map(([id, record]) => [id, { ...record, updatedAt: longAgo }])),
   );
   await git(repo, "worktree", "add", "--quiet", "--detach", join(place.worktreeDir, withWork));
-  // Somebody starts it while the upkeep looks around.
+  // Somebody starts the card while the records are being checked.
   const removeEach = sessions.removeEach.bind(sessions);
   vi.spyOn(sessions, "removeEach").mockImplementationOnce(async (isToGo) => {
     await sessions.setState(again, "running");
@@ -119,7 +119,7 @@ it("forgets all that were completed long ago in one change, but none that is tak
   expect(changes).toHaveBeenCalledTimes(2);
 });
 
-it("lets sessions follow agents that have ended, but not those that it may go on with", async () => {
+it("updates sessions whose agents have ended, except those that may be resumed", async () => {
   const reviewed = await site.addCard({ autoReview: true });
   const cutOff = await site.addCard();
   for (const id of [reviewed, cutOff]) await site.addSession(id, "running");
@@ -132,7 +132,7 @@ it("lets sessions follow agents that have ended, but not those that it may go on
   expect((await site.record(cutOff))?.state).toBe("running");
 });
 
-it("leaves a card in progress that nobody wants to review, also when its agent has ended by itself", async () => {
+it("leaves a card in progress if it needs no review, even if its agent has ended by itself", async () => {
   const cardId = await site.addCard({ columnId: "backlog", prompt: "exit: 0", autoReview: false });
   await startSession(site.ctx, { slug, cardId });
   await expect.poll(async () => (await site.record(cardId))?.state, { timeout: 20_000 }).toBe("paused");
@@ -140,7 +140,7 @@ it("leaves a card in progress that nobody wants to review, also when its agent h
   expect((await site.card(cardId))?.columnId).toBe("in-progress");
 });
 
-it("leaves a finished card in Review though it looks while the hook has moved only the card", async () => {
+it("leaves a finished card in Review, even if the hook has only moved the card so far", async () => {
   const id = await site.addCard({ autoReview: true });
   await site.addSession(id, "running");
   const { ctx } = site;
@@ -153,7 +153,7 @@ it("leaves a finished card in Review though it looks while the hook has moved on
   ctx.terminalManager.isAlive = () => true;
   let looks = 0;
   ctx.terminalManager.isIdle = async () => {
-    // The last look before the upkeep acts.
+    // This is the last check before anything is changed.
     if (++looks === 2) letGo();
     if (looks === 2) await hook;
     return false;
@@ -164,7 +164,7 @@ it("leaves a finished card in Review though it looks while the hook has moved on
   expect([(await site.record(id))?.state, (await site.card(id))?.columnId]).toEqual(["review", "review"]);
 });
 
-it("brings a card to Review whose agent can't report, since the repository links to the user's settings", async () => {
+it("moves a card to Review even if its agent can't report, because the repository links to the user's settings", async () => {
   const { ctx, repo, place } = site;
   const user = join(place.home, ".claude/settings.json");
   writeFileSync(user, "{}");
@@ -179,7 +179,7 @@ it("brings a card to Review whose agent can't report, since the repository links
   await startSession(ctx, { slug, cardId });
   await agentEvent(place.agentDir, "turn-end");
   await expect.poll(async () => (await site.record(cardId))?.awaitingFirstTurn).toBeUndefined();
-  // What the terminal says of its screen after a while.
+  // The terminal reports this once its screen hasn't changed for a while.
   ctx.terminalManager.isIdle = async () => true;
   await site.tick();
   expect((await site.card(cardId))?.columnId).toBe("review");
@@ -187,7 +187,7 @@ it("brings a card to Review whose agent can't report, since the repository links
   expect(readFileSync(user, "utf8")).toBe("{}");
 });
 
-it("changes nothing about a card that is being started, nor when the server closes", async () => {
+it("changes nothing about a card that is being started, or while the server closes", async () => {
   const id = await site.addCard();
   await site.addSession(id, "running");
   const before = await site.record(id);
@@ -198,7 +198,7 @@ it("changes nothing about a card that is being started, nor when the server clos
   expect((await site.record(id))?.state).toBe("paused");
 });
 
-it("completes a card whose agent is through", async () => {
+it("completes a card whose agent has finished", async () => {
   steerAgent(site.place.agentDir, { replyDelayMs: 0 });
   const id = await site.addCard({ autoComplete: true, isolation: "direct" });
   await site.addSession(id, "running");

@@ -9,10 +9,10 @@ import { ACTIVE_SESSION_STATES, findRemedy } from "./find-remedy.js";
 import { forgetSessions } from "./forget-sessions.js";
 import { mendSession, signsOf } from "./mend-session.js";
 
-/** So many cards are asked for one by one: a shared board can have thousands, and this comes every few seconds. */
+/** Up to this number, cards are read one by one. A shared board can have thousands, and this runs every few seconds. */
 const FEW = 10;
 
-/** Brings a project's sessions and their cards back in line with the agents that really run. */
+/** Makes a project's sessions and cards match the agents that are really running. */
 export async function reconcileSessions(
   { ctx, project, signal, aside }: ProjectPass,
   { all, isWaiting }: { all: boolean; isWaiting?: boolean },
@@ -20,7 +20,8 @@ export async function reconcileSessions(
   const { slug, cloudSynced = false } = project;
   const sessions = await ctx.getSessionManager(slug);
   const isDue = ({ state }: Readonly<SessionRecord>) =>
-    // For a card in Review the whole board would be read from the team cloud every few seconds.
+    // Sessions in Review on a shared board have their own, slower step. Otherwise the whole board would be read from
+    // the team cloud every few seconds.
     ACTIVE_SESSION_STATES.includes(state) && (isWaiting ?? false) === (cloudSynced && state === "review");
   const records = Object.values(await sessions.list()).filter((record) => all || isDue(record));
   if (records.length === 0) return;
@@ -29,7 +30,7 @@ export async function reconcileSessions(
   for (const record of records) {
     const { taskId } = record;
     if (signal.aborted) return;
-    // Its record and its column may not fit together for as long as it is started or completed.
+    // While a card is being started or completed, its session and its column may not match.
     if (isCardInTurn(taskId)) continue;
     const card = await findCard(taskId);
     if (card) await ctx.timeAutoLog.cardSeen(slug, card);
@@ -47,14 +48,14 @@ export async function reconcileSessions(
       });
     if (task) aside(`owner of ${taskId}`, task);
     const remedy = await findRemedy(record, card, signsOf(ctx, record));
-    // Such a session can wait for its user for weeks, and each look starts a program.
+    // Such a session can wait for its user for weeks, and each check starts a program.
     if (!remedy || (remedy.kind === "look-again" && !all)) continue;
     if (remedy.kind === "forget") {
       outdated.push(taskId);
       continue;
     }
     const place = await sessionPlace(ctx, slug, project, taskId);
-    // A completion takes minutes, and an agent may take its time to end.
+    // In the background, because completing a card takes minutes and an agent may take a while to end.
     aside(taskId, () => withCard(taskId, () => mendSession(ctx, place, signal)));
   }
   if (outdated.length > 0) aside(`outdated ${slug}`, () => forgetSessions(ctx, slug, outdated, signal));
@@ -62,7 +63,10 @@ export async function reconcileSessions(
 
 const DONE_LATELY_MS = 7 * 24 * 60 * 60_000;
 
-/** A colleague who puts the card into Done doesn't know of this machine's hours. */
+/**
+ * Whether this machine may have hours of the card that aren't logged. A colleague who moves the card to Done doesn't
+ * know about them.
+ */
 function mayHaveOpenTime({ state }: Readonly<SessionRecord>, card: Readonly<Card>): boolean {
   const isLately = Date.now() - Date.parse(card.updatedAt) < DONE_LATELY_MS;
   return card.columnId === DONE_COLUMN && state !== "completed" && isLately;

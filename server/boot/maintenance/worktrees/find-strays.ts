@@ -10,15 +10,15 @@ export interface Stray {
   /** The folder's name. */
   name: string;
   cardId: string;
-  /** An orphan has no session; a completed one has been left alone for a week. */
+  /** "orphan": it has no session. "completed": its card was completed, and the folder hasn't changed for a week. */
   kind: "orphan" | "completed";
 }
 
 const COMPLETED_KEEP_MS = 7 * 24 * 60 * 60_000;
 
 /**
- * Looks only at the folders directly in the worktree folder, which costs next to nothing while each has a session.
- * Deeper ones belong to cards with several repositories.
+ * Only checks the folders directly inside the worktrees folder, which takes almost no time while each has a session.
+ * Worktrees further down belong to cards with several repositories.
  */
 export async function findStrays(sessions: Readonly<SessionMap>, now = Date.now()): Promise<Stray[]> {
   const root = getDefaultWorktreeDir();
@@ -38,7 +38,10 @@ export async function findStrays(sessions: Readonly<SessionMap>, now = Date.now(
   return strays;
 }
 
-/** A data directory of its own does not come with a worktree folder: the usual one also serves the usual directory. */
+/**
+ * Whether the folder also has worktrees of another data directory. That is the case if only the data directory was
+ * changed, and not the worktrees folder.
+ */
 export function isSharedFolder(root: string): boolean {
   const usual = join(homedir(), ".plenara");
   return root === join(usual, "worktrees") && getDataDir() !== usual;

@@ -3,14 +3,14 @@ import { isTrashedForGood } from "../../../../common/trashed-for-good.js";
 import type { ServerContext } from "../../../api/context.js";
 import { readOwnCards } from "../../../store/board/read-own-cards.js";
 
-/** The cards of a project whose worktrees are still needed. Null when that can't be told. */
+/** The cards of a project whose worktrees are still needed. Null if we can't tell. */
 export async function collectLiveCardIds(ctx: ServerContext, slug: string): Promise<Set<string> | null> {
   const cards = await readOwnCards(ctx, slug);
   if (!cards?.length) return null;
   const now = Date.now();
   const live = cards.filter((card) => card.columnId !== TRASH_COLUMN || !isTrashedForGood(card, now));
   const sessions = await (await ctx.getSessionManager(slug)).list();
-  // After it joined a team cloud, a project's local file may still name cards that are at work.
+  // After a project has joined a team cloud, its local file may still contain cards that somebody works on.
   const stored = (await ctx.registry.getBoard(slug))?.cards ?? [];
   return new Set([...live.map(({ id }) => id), ...Object.keys(sessions), ...stored.map(({ id }) => id)]);
 }

@@ -16,14 +16,14 @@ beforeEach(async () => {
   site = await openUpkeepSite();
   lines = [];
   vi.spyOn(console, "error").mockImplementation((line) => lines.push(line));
-  // A board without cards judges nobody.
+  // With an empty board, no worktree would be removed.
   await site.addCard();
 });
 
 const removeCard = async (id: string) => (await site.ctx.getBoardManager(slug)).deleteCard(id);
 const branches = () => git(site.repo, "branch", "--format=%(refname:short)");
 
-it("removes a worktree once its card is gone, and its branch when that holds nothing", async () => {
+it("removes a worktree once its card is gone, and its branch if that contains no work", async () => {
   const linkedTask = { provider: "github", id: "12" } as const;
   const [clean = "", worked = "", dirty = ""] = await Promise.all(
     ["clean", "worked", "dirty"].map((title) => site.addCard({ title })),
@@ -47,7 +47,7 @@ it("removes a worktree once its card is gone, and its branch when that holds not
   ]);
 });
 
-it("knows all projects of a repository", async () => {
+it("checks all projects in the same repository", async () => {
   const { ctx, repo } = site;
   const part = join(repo, "part");
   mkdirSync(part);
@@ -72,7 +72,7 @@ it("knows all projects of a repository", async () => {
   expect(existsSync(folder)).toBe(false);
 });
 
-it("reclaims worktrees of cards that were completed a week ago", async () => {
+it("removes worktrees of cards that were completed a week ago", async () => {
   const folders = await Promise.all(
     [8, 6].map(async (days) => {
       const id = await site.addCard({ columnId: "done" });
@@ -87,7 +87,7 @@ it("reclaims worktrees of cards that were completed a week ago", async () => {
   expect(folders.map(existsSync)).toEqual([false, true]);
 });
 
-it("keeps what Cowork made for as long as its card is there", async () => {
+it("keeps the results of Cowork as long as their card exists", async () => {
   const { ctx } = site;
   const cowork = await ensureCoworkProject(ctx.registry);
   const board = await ctx.getBoardManager(cowork);
@@ -104,7 +104,7 @@ it("keeps what Cowork made for as long as its card is there", async () => {
   expect([existsSync(folder), (await sessions.get(id))?.state]).toEqual([true, "completed"]);
 });
 
-it("leaves alone what others own: cards in several repositories, and another data directory", async () => {
+it("doesn't touch worktrees of cards in several repositories, or of another data directory", async () => {
   const { place, repo } = site;
   const { root } = await createMultiRepoWorktree(join(repo, ".."), "c3d4e", ["repo"], "main");
   await site.tick();

@@ -19,10 +19,10 @@ import { collectLiveCardIds } from "./live-cards.js";
 
 const RETRY_MS = 30 * 60_000;
 
-/** When a worktree that had to stay is looked at again, by its path. */
+/** When to check a worktree again that had to stay, by its path. */
 const retryAt = new Map<string, number>();
 
-/** Removes worktrees that no card owns, and old ones of completed cards, unless they hold something. */
+/** Removes worktrees without a card, and old ones of completed cards, unless they contain work. */
 export async function tidyWorktrees({ ctx, signal, aside }: Pass): Promise<void> {
   const projects = await listAllProjects(ctx);
   if (!projects) return;
@@ -50,13 +50,13 @@ async function sessionsOfAll(
   projects: readonly ProjectWithSlug[],
 ): Promise<Readonly<SessionMap>> {
   const maps = await Promise.all(
-    // What can't be read here can't be judged later either.
+    // If this can't be read, the check before the removal fails too, so the worktrees stay.
     projects.map(async ({ slug }) => (await ctx.getSessionManager(slug)).list().catch(() => ({}))),
   );
   return Object.assign({}, ...maps);
 }
 
-/** The owners are the projects in the worktree's repository: a card of any of them keeps it. */
+/** `owners` are the projects in the worktree's repository. A card of any of them keeps the worktree. */
 async function tidy(
   ctx: ServerContext,
   owners: readonly ProjectWithSlug[],
@@ -75,7 +75,7 @@ async function tidy(
   });
 }
 
-/** The quick look, for worktrees whose card has lost its session, as in the trash. */
+/** A quick check for worktrees whose card has lost its session, for example in the trash. */
 async function isOnBoard(
   ctx: ServerContext,
   owners: readonly ProjectWithSlug[],
@@ -83,7 +83,7 @@ async function isOnBoard(
 ): Promise<boolean> {
   for (const { slug, cloudSynced } of owners) {
     const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
-    // A board on this machine keeps the worktrees of trashed cards until the trash is emptied.
+    // On a local board, trashed cards keep their worktrees until the trash is emptied.
     const isLeft = cloudSynced && card?.columnId === TRASH_COLUMN && isTrashedForGood(card, Date.now());
     if (card && !isLeft) return true;
   }
@@ -126,7 +126,7 @@ async function remove(
     log("maintenance", `${done} worktree ${name} from project ${id}`);
   } else if (outcome === "dirty" && isFirstTry) {
     const hold = await findHold({ repo: repoPath, path, cardId }).catch(() => null);
-    // The others stay on purpose.
+    // The other worktrees stay on purpose, so don't warn about them.
     if (hold?.why !== "work") return;
     logWarning("maintenance", `${kind} worktree ${name} ${hold.reason} — left in place, not retried for 30m`);
   }
