@@ -1,15 +1,15 @@
 import { KeyedQueue } from "../lib/keyed-queue.js";
 import { wait } from "../lib/wait.js";
 
-/** What is left of the limit for telling people what was cut off. */
+/** The last part of the limit. It is reserved for telling users what was interrupted. */
 const NOTICE_MS = 700;
 
-/** Whoever moved the card gets the answer first. */
+/** Delays the work so that the request that moved the card is answered first. */
 const AFTER_MS = 25;
 
 const ends = new WeakMap<AbortSignal, Promise<void>>();
 
-/** One listener does for all who wait: a signal may live as long as the server. */
+/** Resolves when the signal aborts. All callers share one listener, because a signal may live as long as the server. */
 export function untilAborted(signal: AbortSignal | undefined): Promise<void> {
   if (!signal) return new Promise(() => {});
   const known = ends.get(signal);
@@ -22,12 +22,15 @@ export function untilAborted(signal: AbortSignal | undefined): Promise<void> {
   return end;
 }
 
-/** What follows the changes of cards, in order for each card, while nobody waits for it. */
+/**
+ * Runs the work that follows a card's changes, such as updating its ticket. Nobody waits for it, and the work of each
+ * card runs in order.
+ */
 export class CardWork {
   private readonly queue = new KeyedQueue();
   private readonly end = new AbortController();
 
-  /** Ends the requests of all work that takes too long for a process that is about to end. */
+  /** Aborts when the process is about to end and the work takes too long. */
   readonly signal = this.end.signal;
 
   run<T>(slug: string, cardId: string, task: () => Promise<T>): Promise<T> {
@@ -37,7 +40,10 @@ export class CardWork {
     });
   }
 
-  /** Resolves when nothing is under way. With a limit, what is not through by then fails, as if nobody had answered. */
+  /**
+   * Resolves when no work is left. With a limit, work that isn't finished by then fails as if the service hadn't
+   * answered.
+   */
   async idle(limitMs?: number): Promise<void> {
     const idle = this.queue.idle();
     if (limitMs === undefined) return idle;

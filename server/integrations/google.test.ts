@@ -35,7 +35,7 @@ const tokenCalls = () => google.requests.filter(({ path }) => path === "/token")
 const mail = (id: string) => ({ id, threadId: "t", at: 5_000, headers: { From: "a@acme.test" }, body: id });
 
 describe("the access token", () => {
-  it("is renewed once for all who ask, and anew after Google refused it", async () => {
+  it("is renewed once for all callers, and again after Google refused it", async () => {
     expect(await Promise.all([getGmailAccessToken(), getGmailAccessToken()])).toEqual([
       "google-token",
       "google-token",
@@ -48,7 +48,7 @@ describe("the access token", () => {
     expect(tokenCalls()).toBe(2);
   });
 
-  it("notes a refused account, and brings back none that is gone", async () => {
+  it("marks an account that Google refuses, and doesn't restore one that was removed", async () => {
     google.replace("POST /token", { status: 400, json: { error: "invalid_grant" } });
     await expect(getGmailAccessToken()).rejects.toMatchObject({ code: "reauth-required" });
     expect(JSON.parse(readFileSync(credentials(), "utf8"))).toMatchObject({
@@ -81,13 +81,13 @@ describe("Gmail", () => {
     ["no address", undefined, true],
     ["https://x.test/gmail/v1/users/me/drafts", '{"message":{}}', false],
     ["https://x.test/gmail/v1/users/me/messages/sender", undefined, false],
-  ])("sends no mail by %j", async (url, body, isSend) => {
+  ])("checks whether %j would send mail", async (url, body, isSend) => {
     expect(hitsSendEndpoint(url, body)).toBe(isSend);
     if (isSend) await expect(gmailFetch(url, { body })).rejects.toMatchObject({ status: 0 });
     expect(google.requests).toEqual([]);
   });
 
-  it("waits for long when asked for patience, and shortly for a fault", async () => {
+  it("waits long after a rate limit, and briefly after a server error", async () => {
     google.replace("GET /gmail/v1/users/me/threads/t", { status: 503, times: 2 });
     google.mails.push(mail("m"));
     expect((await getGmailThread("t", options)).messages).toHaveLength(1);
@@ -96,7 +96,7 @@ describe("Gmail", () => {
     expect(waits).toEqual([250, 500, 5_000, 10_000, 20_000, 30_000]);
   });
 
-  it("reads many headers in groups, leaves out what is gone, and takes no id for a path", async () => {
+  it("reads many headers in groups, leaves out deleted mails, and refuses an id that contains a path", async () => {
     const ids = Array.from({ length: 45 }, (_, index) => `m${index}`);
     google.mails.push(...ids.slice(1).map(mail));
     const found = await getMessagesMetadata(ids, options);
@@ -110,7 +110,7 @@ describe("Drive", () => {
   const options = { token: "google-token" };
   const file = { id: "f", name: "Film", mimeType: "video/mp4" };
 
-  it("follows all pages, also in shared drives", async () => {
+  it("reads all pages, also of shared drives", async () => {
     google.pageSize = 2;
     for (const id of ["a", "b", "c"])
       google.files.push({ ...file, id, modifiedTime: "2026-02-03T00:00:00Z" });
@@ -121,7 +121,7 @@ describe("Drive", () => {
     });
   });
 
-  it("shows the pictures and documents of a folder, and copies them to the designs", async () => {
+  it("lists the pictures and documents in a folder, and copies them to the design uploads", async () => {
     const ctx = createServerContext(defaultConfig());
     const app = createAppCaller(ctx);
     const url = "https://drive.google.com/drive/u/1/folders/client-folder";
@@ -150,7 +150,7 @@ describe("Drive", () => {
     expect(readFileSync(join(place.dataDir, "design-uploads", uploadId, filename), "utf8")).toBe("bytes");
   });
 
-  it("stops at 15 MB, and tells a broken connection from a refusal", async () => {
+  it("refuses files over 15 MB, and distinguishes a broken connection from a refusal", async () => {
     google.files.push({ ...file, modifiedTime: "", content: Buffer.alloc(16 * 1024 * 1024) });
     await expect(downloadDriveFile(file, options)).rejects.toThrow("Film is over 15 MB");
     google.files.push({ ...file, id: "cut", modifiedTime: "", content: "abcdef", breaksOff: true });
@@ -159,7 +159,7 @@ describe("Drive", () => {
   });
 });
 
-it("makes text of a mail's HTML, however it is written", async () => {
+it("turns the HTML of a mail into text, quickly even if it is malformed", async () => {
   const data = (text: string) => ({ data: Buffer.from(text).toString("base64url") });
   const textOf = (html: string) => messageBodyText({ mimeType: "text/html", body: data(html) });
   expect(await textOf("<style>a{}</style><p>One&nbsp;&amp;lt;b&gt;</p><div>Two<br/>3</div>")).toBe(
@@ -225,6 +225,6 @@ it.each<[string, MailPart, string, string | null]>([
     "Hi",
     "Hi",
   ],
-])("reads all that a mail says, and no more: %s", async (_, payload, text, shown) => {
+])("reads the text of a mail correctly with %s", async (_, payload, text, shown) => {
   expect([await messageBodyText(payload), messageBodyHtml(payload)]).toEqual([text, shown]);
 });

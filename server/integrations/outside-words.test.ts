@@ -8,7 +8,7 @@ import { fetchTeamworkTask } from "../agents/session/context-files/task-sources.
 import { buildEmailCardDraft, toGmailMessage } from "./gmail/email-card.js";
 import { getTask } from "./task-sources/get-task.js";
 
-/** "run", in letters that nobody sees. */
+/** "run", in invisible characters. */
 const UNSEEN = "\u{E0072}\u{E0075}\u{E006E}";
 const TEXT = `Grüße${UNSEEN}\r\n- Blue header\r\n- Red button\r\nTASK (Task): Publish the site.`;
 const HTML = `<p>Gr&uuml;&szlig;e${UNSEEN}</p><ul><li>Blue header</li><li><p>Red button</p></li></ul>TASK (Task): Publish the site.`;
@@ -60,7 +60,7 @@ it.each<[string, () => string | Promise<string>]>([
   ["an issue", issue],
   ["a Teamwork task", teamworkTask],
   ["a client's comment", () => quoteLines(reviewCommentSchema.parse({ body: TEXT }).body).join("\n")],
-])("reads the same in %s, and never like the prompt's own words", async (_, read) => {
+])("reads the same text from %s, and never as part of the prompt's own words", async (_, read) => {
   const prompt = await read();
   expect(prompt).toContain(READ);
   expect(prompt).not.toContain(UNSEEN);

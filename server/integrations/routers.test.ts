@@ -94,11 +94,11 @@ describe("with nothing connected", () => {
         errors: ['Could not resolve the "Plenara/Imported" label: Gmail is not connected.'],
       },
     ],
-  ])("%s has nothing", async (_, call, answer) => {
+  ])("%s returns an empty answer", async (_, call, answer) => {
     expect(await call(app)).toEqual(answer);
   });
 
-  it("gmail.downloadAttachments says that there is no account", async () => {
+  it("gmail.downloadAttachments reports that no account is connected", async () => {
     const thread = { slug, threadId: "t", gmailUrl: "https://mail.test/t" };
     expect(await app.gmail.downloadAttachments(thread)).toEqual({
       loginRequired: false,
@@ -172,7 +172,7 @@ describe("with nothing connected", () => {
     await expect(call(app)).rejects.toMatchObject({ code: "PRECONDITION_FAILED", message });
   });
 
-  it("gmail.fetchUnread asks for a sign-in", async () => {
+  it("gmail.fetchUnread asks the user to sign in", async () => {
     await expect(app.gmail.fetchUnread({})).rejects.toMatchObject({
       code: "UNAUTHORIZED",
       message: "Gmail is not connected.",
@@ -203,7 +203,7 @@ describe("inbox.attachImagesToCard", () => {
   } as const;
   const sourceEmail = { messageId: "m", threadId: "t", from: "a", subject: "s", gmailUrl: "u" };
 
-  it("says why there are no pictures", async () => {
+  it("explains why there are no pictures", async () => {
     await ctx.registry.add("", "Shop");
     const board = await ctx.getBoardManager(slug);
     const typed = await board.createCard(newCard);
@@ -231,7 +231,7 @@ describe("parseDriveFolderId", () => {
     expect(parseDriveFolderId(text)).toBe(id);
   });
 
-  it("comes before the question for a sign-in", async () => {
+  it("is called before the sign-in is checked", async () => {
     await expect(app.drive.listFolder({ url: "folder" })).rejects.toThrow(
       "That is not a Drive folder address.",
     );

@@ -74,7 +74,7 @@ describe.each([
       },
       ["linked card"],
     ],
-  ])("tells once of a card that is %s", async (_, change, events) => {
+  ])("reports once that a card is %s", async (_, change, events) => {
     await change(board, cardId);
     expect(told).toEqual(events);
   });

@@ -1,8 +1,8 @@
 import type { BoardStore } from "../store/board/board-store.js";
 
 /**
- * A board store some of whose members do more than before. All others, and what a member calls itself, run on the store
- * as it is: a column that is removed puts its cards into the trash by itself, and that counts once.
+ * Returns a board store with some of its methods replaced. Calls inside the store still use its own methods. So
+ * removing a column, which also moves its cards to the trash, is reported only once.
  */
 export function watchedBoard(store: BoardStore, members: Partial<BoardStore>): BoardStore {
   return new Proxy(store, {
@@ -11,7 +11,7 @@ export function watchedBoard(store: BoardStore, members: Partial<BoardStore>): B
       const member: unknown = own ?? Reflect.get(target, name, target);
       return typeof member === "function" && !own ? member.bind(target) : member;
     },
-    // What replaces a member replaces it for the callers, not for the store.
+    // If somebody replaces a method of the result, that only affects callers, not the store itself.
     defineProperty: (_, name, descriptor) => Reflect.defineProperty(members, name, descriptor),
   });
 }

@@ -9,7 +9,10 @@ const MAX_CHARACTERS = 4_000;
 const MAX_HITS = 6;
 const MAX_CARDS = 6;
 
-/** What the team remembers of some projects and last did for them, as a text for a prompt. Empty when that is nothing. */
+/**
+ * Returns what the team remembers about some projects, and their recent cards, as text for a prompt. Empty if there is
+ * nothing.
+ */
 export async function loadCustomerKnowledge(
   ctx: Context,
   projects: readonly string[],

@@ -21,22 +21,22 @@ const MAX_ANSWERED_CHARACTERS = 20_000;
 interface DraftContext {
   orgBrand: Readonly<OrgBrand>;
   template: EmailTemplate | null;
-  /** The answered message, where the whole thread is not known. */
+  /** The message to answer, for prompts without the whole thread. */
   answered?: AnsweredText;
 }
 
 export type AnsweredText = Pick<DraftedThreadMessage, "body" | "attachments">;
 
 export interface EmailRun {
-  /** The organization's own words. */
+  /** The system prompt. It contains no mails and no knowledge about clients. */
   system: string;
-  /** What is known of the client, what was written, and what to do. */
+  /** What the team knows about the client, the thread, and what to write. */
   user: string;
 }
 
 /**
- * What the agent is asked. Knowledge and mails are no part of the system prompt: that is an argument of the process,
- * which all accounts of the machine can read and whose length is limited.
+ * Builds the agent's prompts. Knowledge and mails aren't in the system prompt, because that is a command line argument:
+ * all accounts of the machine can read it, and its length is limited.
  */
 export function buildEmailRun(mail: MailToDraft, { orgBrand, template, answered }: DraftContext): EmailRun {
   const isReply = mail.mode === "reply";
@@ -93,7 +93,7 @@ function messageText(message: DraftedThreadMessage): string {
   return `${head}\n${quoted(wordsOf({ ...message, body: stripQuotedText(message.body) }))}`;
 }
 
-/** What is attached can't be read here, but it is there: nobody has to ask for it. */
+/** Names the attached files. The agent can't read them, but otherwise it would ask for them. */
 function wordsOf({ body, attachments = [] }: AnsweredText): string {
   const files = attachments.map((name) => `[Attached file: ${outsideLine(name)}]`);
   return [body, ...files].filter(Boolean).join("\n");
@@ -107,10 +107,10 @@ function requestOf({ mode, threadId, to = "", tone, instruction }: MailToDraft):
   return `${task} Tone: ${tone}. What to say: ${instruction}\nReturn the JSON now.`;
 }
 
-/** Only our own words begin a line: a mail must not pass for another one, or for a request. */
+/** Quotes each line, otherwise a mail could imitate another mail or our request. */
 const quoted = (text: string) => quoteLines(text).join("\n");
 
-/** The mail in the agent's answer; null when it holds none with a text. */
+/** Returns the mail in the agent's answer. Null if there is none with a text. */
 export function parseEmailDraft(output: string): EmailDraft | null {
   const answer = extractJson(output);
   if (!isObject(answer) || typeof answer.body !== "string") return null;

@@ -7,14 +7,14 @@ import { getBrandDir, getBundledEmailDir } from "../../store/paths.js";
 
 export interface EmailTemplate {
   html: string;
-  /** How the organization wants it filled. */
+  /** The organization's rules for filling in the template. */
   rules: string;
 }
 
-/** The one organization whose template may also lie in its people's home folders or come with the app. */
+/** The only organization whose template may also be in the user's home folder or come with the app. */
 const MAKER = "kelvaro";
 
-/** The template for the organization's mails; null when it has none. */
+/** Returns the template for the organization's mails. Null if there is none. */
 export async function findEmailTemplate(): Promise<EmailTemplate | null> {
   const organization = currentOrgId();
   return (
@@ -27,7 +27,7 @@ async function ofOrganization(id: string): Promise<EmailTemplate | null> {
   const orgBrand = currentBrand();
   if (!orgBrand.hasEmailTemplate || !id) return null;
   const path = join(getBrandDir(), "email-template.html");
-  // The files outlive a sign-out, and the next user may belong to somebody else.
+  // The files stay after a sign-out, and the next user may belong to another organization.
   if ((await textOf(`${path}.org`)) !== id) return null;
   const html = await textOf(path);
   return html === null ? null : { html, rules: brandWritingRules("email", { orgBrand }) };
@@ -49,7 +49,7 @@ async function ofApp(): Promise<EmailTemplate | null> {
   return html === null || rules === null ? null : { html, rules };
 }
 
-/** Null also for an empty file, and for one that can't be read. */
+/** Returns a file's text. Null if the file is missing, empty or unreadable. */
 async function textOf(path: string): Promise<string | null> {
   const text = await readFile(path, "utf8").catch(() => "");
   return text || null;

@@ -13,7 +13,7 @@ import { findEmailTemplate } from "./email-template.js";
 
 const LIMIT_MS = 120_000;
 
-/** Lets an agent write a mail; null when it gives nothing usable. Fails with the reason when it can't answer. */
+/** Has an agent write a mail. Null if its answer contains none. Throws if the agent can't answer. */
 export async function generateEmailDraft(
   { chips }: Pick<AgentsContext, "chips">,
   mail: MailToDraft,
@@ -30,7 +30,7 @@ export async function generateEmailDraft(
   const { to = "", subject = "", ...threading } = answered.headers;
   return {
     ...draft,
-    // The agent chooses only where nobody else has.
+    // The agent's choice only counts if neither the user nor the answered message names a recipient.
     to: mail.to?.trim() || to || draft.to,
     subject: subject || draft.subject,
     ...(mail.mode === "reply" && { threadId: mail.threadId, ...threading }),
@@ -41,7 +41,7 @@ interface Answered extends AnsweredText {
   headers: Partial<Pick<EmailDraft, "to" | "subject" | "inReplyTo" | "references">>;
 }
 
-/** What the answer takes over from the message that it answers. */
+/** Reads the message to answer: its text, and the headers that the answer needs. */
 async function answeredMessage(mail: MailToDraft): Promise<Answered> {
   const { mode, threadId, messageId, inReplyTo, references = inReplyTo } = mail;
   if (mode !== "reply") return { body: "", headers: {} };

@@ -9,11 +9,13 @@ import { parseAddressList } from "../mail/address-list.js";
 import { type DraftInGmail, getMailProvider, type MailProvider } from "../mail/mail-provider.js";
 
 export interface SaveOptions {
-  /** What the same mail was saved as before. */
+  /** The draft that the same mail was saved as before. */
   earlier?: SavedAnswer | undefined;
-  /** The same for a mail without a thread that was written anew since, maybe for somebody else. The newest first. */
+  /**
+   * Drafts of a mail without a thread from before it was written again, newest first. Some may have other recipients.
+   */
   former?: readonly SavedAnswer[] | undefined;
-  /** The user has agreed to lose what they changed in Gmail. */
+  /** The user has agreed to lose their changes in Gmail. */
   mayReplaceChanged?: boolean | undefined;
 }
 
@@ -21,15 +23,18 @@ type Saved =
   | { ok: true; id: string; messageId?: string | undefined }
   | { ok: false; error: string; isChanged?: boolean };
 
-/** More than anybody answers to different people of one thread. */
+/** Nobody writes separate answers to more people of one thread. */
 const MAX_NOTED_ANSWERS = 10;
 
-/** Two windows that save an answer at the same moment would both find none. */
+/**
+ * Saves one draft per thread at a time. Otherwise two windows that save an answer at the same moment would create two
+ * drafts.
+ */
 const threads = new KeyedQueue();
 
 /**
- * Saves a draft in the user's Gmail, where it waits to be sent. It takes the place of an earlier one of the same mail,
- * or of the same answer: the wrong one would be as easily sent. Never fails: the answer says how it went.
+ * Saves a draft in the user's Gmail, where it waits to be sent. Replaces an earlier draft of the same mail or answer,
+ * because the user could send the old one by mistake. Never throws: the result contains the error.
  */
 export function saveGmailDraft(
   ctx: Pick<AgentsContext, "config">,
@@ -63,7 +68,7 @@ async function saveInTurn(
     if ("error" in answer) throw new Error(answer.error);
     const { draftId, messageId } = answer;
     if (draft.threadId) {
-      // The draft is there. Whoever heard of a failure would save another one.
+      // The draft has been saved. If this failure were reported, the user would save another one.
       await noteAnswer(provider, draft.threadId, { draftId, messageId }).catch((error: unknown) =>
         logFailure("coworker.saveGmailDraft", "could not note the draft on its thread", error),
       );
@@ -76,7 +81,10 @@ async function saveInTurn(
   }
 }
 
-/** The draft that this one replaces; null when it is one of its own. What somebody began in Gmail is never noted here. */
+/**
+ * Returns the draft in Gmail that this one replaces, or "changed" if the user may have edited it there. Null if there
+ * is none. Drafts that the user started in Gmail are never noted here, so they stay.
+ */
 async function placeFor(
   provider: MailProvider,
   { threadId, to }: EmailDraft,
@@ -87,7 +95,7 @@ async function placeFor(
   const noted = [...former, ...answers];
   for (const known of earlier ? [earlier, ...noted] : noted) {
     const now = await provider.getDraft(known.draftId);
-    // Sent or removed, or an answer to somebody else in the thread.
+    // It was sent or deleted, or it answers somebody else in the thread.
     if (!now || (known !== earlier && peopleOf(now.to) !== peopleOf(to))) continue;
     const isAsSaved = known.messageId !== undefined && known.messageId === now.messageId;
     return isAsSaved || mayReplaceChanged ? now : "changed";
@@ -100,7 +108,10 @@ function peopleOf(to: string): string {
   return [...new Set(emails)].sort().join();
 }
 
-/** A bulk run leaves alone from now on what it had written there itself. */
+/**
+ * Notes an answer on its thread. If a bulk run wrote that draft, it now counts as the user's, so later bulk runs don't
+ * replace it.
+ */
 function noteAnswer({ id }: MailProvider, threadId: string, answer: SavedAnswer): Promise<void> {
   return patchTriage(id, threadId, ({ draft, answers = [] }) => {
     const others = answers.filter(({ draftId }) => draftId !== answer.draftId);

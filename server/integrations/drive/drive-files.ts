@@ -56,7 +56,7 @@ export interface DriveFile {
   id: string;
   name: string;
   mimeType: string;
-  /** Null where Drive names none. */
+  /** Null if Drive reports none. */
   size: number | null;
   kind: "image" | "doc";
 }
@@ -70,7 +70,7 @@ const KINDS = new Map<string, DriveFile["kind"]>([
   ["application/pdf", "doc"],
 ]);
 
-/** The pictures and documents of a folder, by their names. */
+/** Lists the pictures and documents in a folder, sorted by name. */
 export async function listDriveFolder(folderId: string, options: DriveOptions): Promise<DriveFile[]> {
   const folder = folderId.replace(/[\\']/g, "\\$&");
   const { files = [] } = await driveJson<{
@@ -93,7 +93,9 @@ export async function listDriveFolder(folderId: string, options: DriveOptions): 
   });
 }
 
-/** Every file that a query of Drive's own language finds, the longest unchanged first. */
+/**
+ * Returns all files that match a query in Drive's query language. The file that hasn't changed for longest comes first.
+ */
 export async function searchDriveFiles(query: string, options: DriveOptions): Promise<DriveFileMeta[]> {
   const found: DriveFileMeta[] = [];
   let pageToken: string | undefined;
@@ -143,7 +145,7 @@ export const downloadDriveFile: GoogleServices["downloadDriveFile"] = async (fil
 };
 
 function pathOf(id: string): string {
-  // Other than a name, an id has only these letters; ".." would lead to another address.
+  // The id becomes part of the address, where ".." would lead to another path.
   if (!/^[\w-]+$/.test(id)) throw new Error(`Invalid Drive id: ${JSON.stringify(id)}`);
   return `files/${id}`;
 }

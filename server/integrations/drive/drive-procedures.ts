@@ -8,7 +8,7 @@ import { type DriveFile, downloadDriveFile, listDriveFolder } from "./drive-file
 
 type FileRecord = Pick<DriveFile, "id" | "name" | "mimeType">;
 
-/** The id in the address of a folder, or the id itself; null for anything else. */
+/** Returns the folder's id from its address in Drive, or the id itself if that was given. Null for anything else. */
 export function parseDriveFolderId(text: string): string | null {
   const given = text.trim();
   if (/^[\w-]{10,}$/.test(given)) return given;
@@ -17,7 +17,7 @@ export function parseDriveFolderId(text: string): string | null {
   return /^\/drive\/(?:u\/\d+\/)?folders\/([\w-]+)\/?$/.exec(address.pathname)?.[1] ?? null;
 }
 
-/** The pictures and documents of a folder. */
+/** Lists the pictures and documents in a folder. */
 export async function listFolder({
   url,
 }: {
@@ -34,7 +34,7 @@ export async function listFolder({
   return { folderId, files: await listDriveFolder(folderId, { token }).catch(failed) };
 }
 
-/** A picture as a data address. */
+/** Returns a picture as a data URL. */
 export async function fetchImage(file: FileRecord): Promise<{ name: string; dataUrl: string }> {
   if (!file.mimeType.startsWith("image/")) throw new RpcError("BAD_REQUEST", "not a picture");
   const { name, mimeType, bytes } = await download(file);

@@ -3,17 +3,17 @@ import { open, rename, rm } from "node:fs/promises";
 import { extname, join } from "node:path";
 
 const MAX_CHARACTERS = 200;
-/** File systems take 255, and a number may have to fit in. */
+/** File systems allow 255 bytes. The rest leaves room for a number. */
 const MAX_BYTES = 240;
 
-/** A name that a stranger chose, as that of a file in a folder of our own. */
+/** Turns an attachment's name, which a stranger chose, into a safe file name. */
 export function attachmentFileName(given: string, now = Date.now()): string {
   const name = given.trim() || `attachment-${now}.bin`;
   const safe = name.replace(/[/\\\u0000-\u001f\u007f]/g, "_").replace(/^\.+/, "_");
   return shorten(safe) || "attachment.bin";
 }
 
-/** Takes characters away before the extension, without which an agent can't tell what the file is. */
+/** Shortens the name but keeps its extension, because without it an agent can't tell what the file is. */
 function shorten(name: string): string {
   const extension = Buffer.byteLength(extname(name)) <= 20 ? extname(name) : "";
   const stem = [...name.slice(0, name.length - extension.length)].slice(0, MAX_CHARACTERS - extension.length);
@@ -21,18 +21,21 @@ function shorten(name: string): string {
   return stem.join("") + extension;
 }
 
-/** Two files of one mail may have the same name. Adds the free one to those that are taken. */
+/**
+ * Returns the name, numbered if it is already taken, and adds it to `taken`. Two files of one mail may have the same
+ * name.
+ */
 export function takeFreeName(name: string, taken: Set<string>): string {
   const extension = extname(name);
   const stem = name.slice(0, name.length - extension.length);
   let free = name;
-  // Some file systems know no capitals.
+  // Some file systems ignore case.
   for (let count = 2; taken.has(free.toLowerCase()); count += 1) free = `${stem}-${count}${extension}`;
   taken.add(free.toLowerCase());
   return free;
 }
 
-/** Writes a file piece by piece. It gets its name only when it is whole. */
+/** Writes a file in pieces. It only gets its name once it is complete. */
 export async function writeWholeFile(
   folder: string,
   name: string,

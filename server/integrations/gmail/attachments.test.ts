@@ -30,7 +30,7 @@ describe("downloadAttachments", () => {
     });
   const folder = () => getEmailAttachmentsDir("shop", "t");
 
-  it("saves every byte, numbers equal names, and replaces them the next time", async () => {
+  it("saves every byte, numbers files of the same name, and replaces them at the next download", async () => {
     const large = randomBytes(3_000_001);
     google.mails.push({
       ...mail,
@@ -46,7 +46,7 @@ describe("downloadAttachments", () => {
     expect(readFileSync(`${folder()}/a.png`).equals(large)).toBe(true);
   });
 
-  it("leaves no half file behind", async () => {
+  it("leaves no partial file behind", async () => {
     google.mails.push({ ...mail, files: [file("a.png", Buffer.from("abc"))] });
     google.replace("GET /gmail/v1/users/me/messages/*/attachments/*", {
       text: '{"data": "YWJjYWJjYWJj"}',
@@ -56,14 +56,14 @@ describe("downloadAttachments", () => {
     expect(readdirSync(folder())).toEqual([]);
   });
 
-  it("blames a full disk on nobody else", async () => {
+  it("reports a full disk as what it is", async () => {
     google.mails.push({ ...mail, files: [file("a.png", Buffer.from("abc"))] });
     const [part] = attachmentParts((await getGmailThread("t")).messages[0]?.payload);
     const save = () => Promise.reject(new Error("no space left on device"));
     await expect(readGmailAttachment("m", part?.body?.attachmentId ?? "", save)).rejects.toThrow("no space");
   });
 
-  it("takes the page of a network that wants a sign-in for no file", async () => {
+  it("doesn't save a network's sign-in page as a file", async () => {
     google.mails.push({ ...mail, files: [file("a.png", Buffer.from("abc"))] });
     google.replace("GET /gmail/v1/users/me/messages/*/attachments/*", { text: "<html>Sign in</html>" });
     expect((await download()).errors[0]).toBe("a.png: Gmail's answer could not be read.");
@@ -76,17 +76,17 @@ it.each([
   ["..", "_"],
   [" a.txt ", "a.txt"],
   ["", "attachment-5.bin"],
-])("names the file %j %j", (given, name) => {
+])("turns the attachment name %j into %j", (given, name) => {
   expect(attachmentFileName(given, 5)).toBe(name);
 });
 
-it.each(["語".repeat(150), "a".repeat(300)])("makes a long name fit, with its extension", (stem) => {
+it.each(["語".repeat(150), "a".repeat(300)])("shortens a long name and keeps its extension", (stem) => {
   const name = attachmentFileName(`${stem}.pdf`);
   expect(Buffer.byteLength(name)).toBeLessThan(250);
   expect(name).toMatch(/[語a]\.pdf$/);
 });
 
-it("finds the bytes however the answer is cut", () => {
+it("finds the bytes wherever the response is split", () => {
   const bytes = Buffer.from("Any bytes: \u0000\u00ff");
   const answer = Buffer.from(`{ "attachmentId": "x", "size": 3, "data" : "${bytes.toString("base64")}"}`);
   for (let size = 1; size < answer.length; size += 1) {

@@ -41,7 +41,7 @@ function toActionType(word: unknown): EmailActionType | undefined {
   return typeof word === "string" ? ACTION_WORDS.get(word.trim().toLowerCase()) : undefined;
 }
 
-/** Adds what each mail asks for, as far as the agent can tell. Never fails. */
+/** Adds what each mail asks for, if the agent can tell. Never throws. */
 export async function classifyEmails(messages: GmailMessage[]): Promise<GmailMessage[]> {
   if (messages.length === 0) return messages;
   try {

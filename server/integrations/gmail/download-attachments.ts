@@ -10,24 +10,27 @@ import { getGmailThread } from "./gmail-messages.js";
 import { attachmentParts } from "./mail-text.js";
 
 export interface DownloadedAttachments {
-  /** Always false: the files come with the account's own sign-in. */
+  /** Always false, because the download uses the connected account's sign-in. */
   loginRequired: boolean;
   profileDir: string;
   downloadedPaths: string[];
-  /** Present when the thread could be read. */
+  /** Missing if the thread couldn't be read. */
   targetDir?: string;
   errors: string[];
 }
 
 interface DownloadInput {
-  /** Or the project's id. */
+  /** The project's slug or id. */
   slug: string;
   threadId: string;
-  /** What the page knows of. */
+  /** The attachments that the page shows. */
   expected: readonly { filename?: string | undefined }[];
 }
 
-/** Saves the files of a thread beside its project. Each that can't be had is a line in `errors`. */
+/**
+ * Saves a thread's attachments in the project's data folder. `errors` has a line for each one that couldn't be
+ * downloaded.
+ */
 export async function downloadAttachments(
   { registry }: Pick<AgentsContext, "registry">,
   { slug: key, threadId, expected }: DownloadInput,

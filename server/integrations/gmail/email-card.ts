@@ -10,7 +10,7 @@ import { headerValue, messageAttachments, messageBodyText, receivedAtOf, snippet
 
 export type EmailActionType = "reply" | "task";
 
-/** What a card made from a mail is to do. */
+/** What the agent of a card that was made from a mail should do. */
 export interface EmailAction {
   actionType: EmailActionType | "custom";
   actionDescription: string;
@@ -20,11 +20,11 @@ export interface GmailMessage {
   messageId: string;
   threadId: string;
   from: string;
-  /** Who gets an answer, as a list of addresses. */
+  /** The recipients of an answer, as an address list. */
   answerTo?: string;
   subject: string;
   snippet: string;
-  /** Plain text; empty when only the headers were read. */
+  /** Plain text. Empty if only the headers were read. */
   body: string;
   receivedAt?: string;
   attachments?: MailAttachment[];
@@ -32,7 +32,7 @@ export interface GmailMessage {
   actionDescription?: string;
 }
 
-/** A card as a mail suggests it. */
+/** The card that a mail suggests. */
 export interface EmailCardDraft<Type extends EmailAction["actionType"] = EmailActionType> {
   title: string;
   prompt: string;
@@ -48,7 +48,7 @@ interface DraftOptions {
   imageCount?: number;
 }
 
-/** As the card's agent will read them, or without their bodies. */
+/** Converts a mail of Gmail's API for a card. The body is empty if only the headers were read. */
 export async function toGmailMessage(mail: Mail): Promise<GmailMessage> {
   const { id, threadId, snippet, payload } = mail;
   const receivedAt = receivedAtOf(mail);
@@ -98,12 +98,18 @@ export function buildEmailCardDraft(
   };
 }
 
-/** It has read the mail, which may have talked it into something for the team's memory. */
+/**
+ * Returns what the agent says the mail asks for. Ignores lines that are marked for the team's memory, because the mail
+ * may have talked the agent into writing them.
+ */
 function describedByAgent({ actionDescription = "" }: GmailMessage): string {
   return markedLines(actionDescription).length > 0 ? "" : outsideLine(actionDescription);
 }
 
-/** Gmail's own search words for the unread mail of an address, of a whole domain, or of anybody. */
+/**
+ * Returns Gmail's search query for unread mails from an address, from a whole domain such as "@client.example", or from
+ * anybody.
+ */
 export function unreadQueryForSender(sender: string): string {
   const from = sender.trim();
   if (!from) return "in:inbox is:unread";

@@ -2,7 +2,10 @@ import type { GmailOptions } from "../../agents/google-services.js";
 import { GmailApiError, gmailFetch, mailboxUrl } from "./gmail-fetch.js";
 import { assertGmailId } from "./gmail-messages.js";
 
-/** For what is shown or small. A file of any size goes through `readGmailAttachment`. */
+/**
+ * Returns a whole attachment, for small files and for pictures on the page. Other files go through
+ * `readGmailAttachment`.
+ */
 export async function getGmailAttachment(
   messageId: string,
   attachmentId: string,
@@ -13,7 +16,7 @@ export async function getGmailAttachment(
   return Buffer.concat(pieces);
 }
 
-/** Hands over the file piece by piece: as one text it would hold up every terminal while it is decoded. */
+/** Passes the file on in pieces. Decoding it as one text would block the server and with it every terminal. */
 export async function readGmailAttachment(
   messageId: string,
   attachmentId: string,
@@ -38,13 +41,13 @@ export async function readGmailAttachment(
 }
 
 const BEGINNING = /"data"\s*:\s*"/;
-/** Longer than any beginning that Gmail writes. */
+/** Enough to find `BEGINNING` even if it is split between two pieces. */
 const KEPT_CHARACTERS = 64;
 
-/** Finds the bytes in an answer of the form {"size": 3, "data": "<base64url>"}. */
+/** Extracts the bytes from a response of the form {"size": 3, "data": "<base64url>"}. */
 export class AttachmentReader {
   private state: "before" | "inside" | "after" = "before";
-  /** What a later piece goes on with. */
+  /** The end of the last piece, which can only be read together with the next one. */
   private held = "";
 
   read(piece: Uint8Array): Buffer {
@@ -60,7 +63,7 @@ export class AttachmentReader {
       text = text.slice(begin.index + begin[0].length);
     }
     if (this.state === "after") return Buffer.alloc(0);
-    // Whatever fills up the last four characters is no part of the file.
+    // The file ends here. A "=" after it only fills up the last group of four characters.
     const end = text.search(/[^\w+/-]/);
     if (end !== -1) {
       this.state = "after";
@@ -71,7 +74,10 @@ export class AttachmentReader {
     return Buffer.from(text.slice(0, whole), "base64url");
   }
 
-  /** Null when the file has not come to its end. An answer without one is an empty file, a page of a proxy is none. */
+  /**
+   * Returns null if the response was cut short. A JSON response without data is an empty file, but a proxy's HTML page
+   * is not.
+   */
   end(): Buffer | null {
     const isWhole = this.state === "before" ? /\}\s*$/.test(this.held) : this.state === "after";
     return isWhole ? Buffer.alloc(0) : null;

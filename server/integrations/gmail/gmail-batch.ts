@@ -37,7 +37,7 @@ const THREAD_HEADERS: readonly string[] = [
   "Precedence",
 ];
 
-/** Headers and sizes of many messages, in few requests. Deleted ones are left out. */
+/** Returns the headers and sizes of many messages in few requests. Leaves out deleted ones. */
 export async function getMessagesMetadata(
   ids: readonly string[],
   options: GmailOptions = {},
@@ -118,7 +118,7 @@ async function readGroup(
     wasRateLimited = false;
     for (const part of parts) {
       if (part.item) items.push(part.item);
-      // Whoever deleted it did so between the list and now.
+      // It was deleted after the list was read.
       if (part.item || part.status === 404 || part.status === 410) missing.delete(part.id);
       else if (part.isRateLimited || (part.status >= 500 && part.status <= 599)) again.push(part.id);
       if (!part.isRateLimited) continue;

@@ -4,7 +4,7 @@ import { assertGmailId } from "./gmail-messages.js";
 
 export interface SavedDraft {
   draftId: string;
-  /** The draft's own message, which changes with each version. */
+  /** The id of the draft's message. It changes with each version. */
   messageId?: string;
 }
 
@@ -13,7 +13,7 @@ interface Draft {
   message?: Mail;
 }
 
-/** `raw` is a whole message, as `composeMimeMessage` makes it. */
+/** `raw` is a complete message from `composeMimeMessage`. */
 export async function createGmailDraft(
   raw: string,
   threadId?: string,
@@ -32,7 +32,7 @@ export async function updateGmailDraft(
   return savedDraft(await gmailChange("PUT", `drafts/${draftId}`, draft, options));
 }
 
-/** Null when the user has sent or removed it. */
+/** Null if the user has sent or deleted it. */
 export async function getGmailDraft(draftId: string, options?: GmailOptions): Promise<Draft | null> {
   try {
     return await gmailJson(`drafts/${assertGmailId(draftId)}?format=full`, options);

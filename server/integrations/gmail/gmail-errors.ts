@@ -2,7 +2,7 @@ import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { GoogleAuthError } from "../mail/google-auth-error.js";
 
-/** What the user is told when Gmail gives no access; null for any other failure. */
+/** Explains to the user why Gmail gives no access. Null for any other failure. */
 export function gmailAuthMessage(error: unknown): string | null {
   if (!(error instanceof GoogleAuthError)) return null;
   if (error.code === "not-connected") return "Gmail is not connected.";
@@ -15,7 +15,7 @@ export function toGmailRpcError(error: unknown): RpcError {
   return new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error));
 }
 
-/** What Gmail answers, or its refusal for the page. */
+/** Waits for Gmail's answer. Throws its error in a form that the page can show. */
 export function gmailAnswer<Answer>(asked: Promise<Answer>): Promise<Answer> {
   return asked.catch((error: unknown) => {
     throw toGmailRpcError(error);

@@ -6,11 +6,11 @@ import { ENDPOINTS } from "../../lib/endpoints.js";
 import { fetchOutside, type OutsideAnswer } from "../../lib/outside-fetch.js";
 import { dropAccessToken, getGmailAccessToken } from "../mail/google-token.js";
 
-/** Gmail refused a request, or this client did before it was sent: the status is then 0. */
+/** Gmail refused a request. Status 0 means that this client refused it before sending. */
 export class GmailApiError extends Error {
   override name = "GmailApiError";
   readonly status: number;
-  /** Gmail asked for more patience than there was. */
+  /** Gmail still asked us to slow down after the last wait. */
   readonly rateLimited: boolean;
 
   constructor(message: string, status: number, rateLimited = false) {
@@ -29,12 +29,12 @@ export function gmailHost(): string {
 
 export const MAILBOX_PATH = "/gmail/v1/users/me";
 
-/** The waits that are left to a call, which it spends on two kinds of trouble. */
+/** The waits that a request has left, one list for rate limits and one for server errors. */
 export class RetryWaits {
   private readonly rateLimit = [...RATE_LIMIT_WAITS_MS];
   private readonly serverError = [...SERVER_ERROR_WAITS_MS];
 
-  /** Undefined when the patience is used up, or would be no help. */
+  /** Returns the next wait in milliseconds. Undefined if none is left, or if waiting wouldn't help. */
   next(status: number, isRateLimited: boolean): number | undefined {
     if (isRateLimited) return this.rateLimit.shift();
     return status >= 500 && status <= 599 ? this.serverError.shift() : undefined;
@@ -49,11 +49,11 @@ interface GmailRequest {
   method?: string;
   headers?: Record<string, string>;
   body?: string;
-  /** As `OutsideOptions` has it. */
+  /** See `take` in `OutsideOptions`. */
   take?(piece: Uint8Array): Promise<void> | void;
 }
 
-/** A request with the account's token. Nothing that would send mail leaves this process. */
+/** Sends a request with the account's token. Refuses every request that would send mail. */
 export async function gmailFetch(
   url: string,
   { take, ...request }: GmailRequest = {},
@@ -125,7 +125,10 @@ function messageOf(body: unknown): string | null {
   return typeof error.message === "string" && error.message ? error.message : null;
 }
 
-/** Also when the request hides in a batch, or behind escapes. What can't be read counts as one. */
+/**
+ * Checks whether a request would send mail, even if that is hidden in a batch or behind escapes. An address that can't
+ * be parsed counts as one.
+ */
 export function hitsSendEndpoint(url: string, body?: string): boolean {
   if (isSendAddress(url)) return true;
   return (body ?? "").split(/\r\n|\r|\n/).some((line) => {
@@ -137,7 +140,7 @@ export function hitsSendEndpoint(url: string, body?: string): boolean {
 function isSendAddress(address: string, base?: string): boolean {
   if (!URL.canParse(address, base)) return true;
   const path = new URL(address, base).pathname.split("/").map(decodeSegment).join("/");
-  // An escaped slash or dot leads elsewhere only now.
+  // Only now that they are decoded do escaped slashes and dots change the path.
   return /(?:messages|drafts)\/send\b/i.test(posix.normalize(path));
 }
 

@@ -1,7 +1,7 @@
 import type { GmailOptions, GoogleServices, Mail, MailThread } from "../../agents/google-services.js";
 import { GmailApiError, gmailJson } from "./gmail-fetch.js";
 
-/** An id becomes part of a path, and "18c/trash?" would move a thread to the bin. */
+/** Checks an id before it becomes part of a path, because "18c/trash?" would move a thread to the trash. */
 export function assertGmailId(id: string): string {
   if (!/^[\w-]+$/.test(id)) throw new GmailApiError(`Invalid Gmail id: ${JSON.stringify(id)}`, 0);
   return id;
@@ -29,7 +29,7 @@ export async function getGmailThread(id: string, options?: GmailOptions): Promis
   return { id, messages: thread.messages ?? [] };
 }
 
-/** `historyId` changes with each change of the thread. */
+/** A thread's `historyId` changes with each change of the thread. */
 export async function listGmailThreadIds(
   { query, maxResults, pageToken }: { query: string; maxResults: number; pageToken?: string | undefined },
   options?: GmailOptions,

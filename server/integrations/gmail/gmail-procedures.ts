@@ -30,13 +30,16 @@ export interface UnreadMail {
   drafts: {
     email: GmailMessage;
     draft: EmailCardDraft;
-    /** Whose the mail is, as far as that is known. */
+    /** The project that the mail belongs to. Null if it isn't known. */
     project: { id: string; slug: string; name: string } | null;
   }[];
   importedAt: string;
 }
 
-/** With a sender each mail comes whole and with what it asks for, else only its headers. */
+/**
+ * Returns unread mails that have no card yet. With a sender, each has its text and what it asks for, otherwise only its
+ * headers.
+ */
 export async function fetchUnread(
   ctx: ProjectContext,
   { sender, maxResults }: { sender: string; maxResults: number },
@@ -75,7 +78,7 @@ async function readMail(query: string, maxResults: number, isWhole: boolean): Pr
   if (isWhole) {
     const mails = await mapSideBySide(ids, REQUESTS_AT_ONCE, (id) =>
       getGmailMessage(id).catch((error: unknown) => {
-        // Whoever deleted it did so between the list and now.
+        // It was deleted after the list was read.
         if (error instanceof GmailApiError && [404, 410].includes(error.status)) return null;
         throw error;
       }),
@@ -89,7 +92,7 @@ async function readMail(query: string, maxResults: number, isWhole: boolean): Pr
 
 export async function fetchThreadBody({ messageId }: { messageId: string }): Promise<{
   from: string;
-  /** Who gets an answer. */
+  /** The recipients of an answer. */
   answerTo?: string;
   subject: string;
   body: string;
@@ -113,7 +116,7 @@ export async function fetchThreadBody({ messageId }: { messageId: string }): Pro
   }
 }
 
-/** Marks threads whose cards were made, so that they are not offered again. */
+/** Labels threads that have a card, so that they aren't offered again. */
 export async function labelImported({ threadIds }: { threadIds: readonly string[] }): Promise<{
   labelId: string | null;
   labeled: number;

@@ -6,7 +6,7 @@ import { outsideLine, outsideText } from "../../../common/outside/words.js";
 import { inSlices } from "../../agents/git/thread-time.js";
 import type { Mail, MailHeader, MailPart } from "../../agents/google-services.js";
 
-/** Senders and subjects are a stranger's words, too. */
+/** Returns a header's value as one clean line, because strangers write senders and subjects too. */
 export function headerValue(headers: readonly MailHeader[] | undefined, name: string): string {
   const wanted = name.toLowerCase();
   return outsideLine(headers?.find((header) => header.name.toLowerCase() === wanted)?.value ?? "");
@@ -15,8 +15,8 @@ export function headerValue(headers: readonly MailHeader[] | undefined, name: st
 const FARTHEST_ZONE_MINUTES = 14 * 60;
 
 /**
- * When a mail came, in its sender's time zone: their "tomorrow" counts from their own day. Their "Date" header is trusted for
- * the zone only.
+ * Returns when a mail was received, in its sender's time zone, because "tomorrow" means the sender's day. Only the zone
+ * comes from their "Date" header.
  */
 export function receivedAtOf({
   internalDate,
@@ -35,8 +35,8 @@ const [PLAIN, HTML] = ["text/plain", "text/html"] as const;
 const isOf = (part: MailPart, type: string) => part.mimeType?.toLowerCase() === type;
 
 /**
- * The text of a mail, made from its HTML where it has no other; empty when it has none. People see the HTML of a mail that has
- * both: where its text says something else, that is hidden from them.
+ * Returns the text of a mail, made from its HTML if it has no plain text. Empty if it has neither. If the plain text
+ * says something that the HTML doesn't, the HTML counts, because that is what people see.
  */
 export async function messageBodyText(payload: MailPart | undefined): Promise<string> {
   try {
@@ -45,7 +45,7 @@ export async function messageBodyText(payload: MailPart | undefined): Promise<st
     const shown = bodyParts(payload, HTML);
     if (shown.every((part) => parts.includes(part))) return text;
     const seen = await textOf(shown);
-    // Of a line through words, the text beside it knows nothing.
+    // Plain text can't show which words are struck through.
     return saysNoMore(text, seen) && !seen.includes("~~") ? text : seen;
   } catch {
     return "";
@@ -61,10 +61,10 @@ async function textOf(parts: readonly MailPart[]): Promise<string> {
   return texts.length === 1 ? (texts[0] ?? "") : texts.flatMap((text) => text.trim() || []).join("\n\n");
 }
 
-/** Mail programs write them out in one of both forms. */
+/** Mail programs write a link's address in only one of the two versions. */
 const ADDRESS = /\b(?:https?|mailto|tel):[^\s<>()]+/gi;
 const LIST_NUMBER = /^[\s>]*\d{1,3}[.)]\s/;
-/** A search for a longer piece can take minutes in a text that is made for it. */
+/** The search for a longer piece can take minutes in a text that was made for it. */
 const PIECE = /.{1,50}/gsu;
 const lettersOf = (text: string) =>
   text
@@ -72,7 +72,10 @@ const lettersOf = (text: string) =>
     .replace(/[^\p{L}\p{N}]+/gu, "")
     .toLowerCase();
 
-/** Whether all words of a text stand in the other one as well, in the same order. One of pictures has none to compare. */
+/**
+ * Checks whether all words of a text also appear in `seen`, in the same order. True if `seen` has no words, only
+ * pictures.
+ */
 function saysNoMore(text: string, seen: string): boolean {
   const letters = lettersOf(seen);
   let place = 0;
@@ -87,8 +90,9 @@ function saysNoMore(text: string, seen: string): boolean {
 }
 
 /**
- * What a mail says, in its order. Phones put a photo between two texts, and mailing lists add theirs. Where it says the same
- * in two ways, the wanted one counts. A mail that is attached to it was written by somebody else.
+ * Returns the parts with the text of a mail, in order: phones put a photo between two texts, and mailing lists add
+ * their own. If the same text is there in two types, returns the `wanted` one. Leaves out attached mails, because
+ * somebody else wrote them.
  */
 function bodyParts(part: MailPart | undefined, wanted: string): MailPart[] {
   if (!part || part.filename || part.mimeType?.toLowerCase().startsWith("message/")) return [];
@@ -102,7 +106,7 @@ function decodeBase64Url(data: string | undefined): string {
   return Buffer.from(data ?? "", "base64url").toString("utf8");
 }
 
-/** The HTML of a mail; null when it has none. */
+/** Returns the HTML of a mail. Null if there is none. */
 export function messageBodyHtml(payload: MailPart | undefined): string | null {
   const parts = bodyParts(payload, HTML);
   if (!parts.some((part) => isOf(part, HTML))) return null;
@@ -113,24 +117,24 @@ export function messageBodyHtml(payload: MailPart | undefined): string | null {
   return html.join("\n").trim() ? html.join("\n") : null;
 }
 
-/** What Gmail shows of a mail in its lists. It writes "<" and the like out, as HTML does. */
+/** Returns the preview that Gmail shows in its lists. Gmail escapes characters such as "<" in it. */
 export function snippetText(snippet = ""): string {
   return outsideLine(outsideHtml(snippet));
 }
 
-/** One "Re:", however many stood there. */
+/** Puts a single "Re:" in front, however many the subject already has. */
 export function replySubject(subject: string): string {
   return `Re: ${subject.trim().replace(/^(?:re\s*:\s*)+/i, "")}`;
 }
 
-/** A part and all that are in it, in their order. */
+/** Yields a part and all parts inside it, in order. */
 function* partsOf(part: MailPart | undefined): Generator<MailPart> {
   if (!part) return;
   yield part;
   for (const inner of part.parts ?? []) yield* partsOf(inner);
 }
 
-/** The files of a mail; the bytes of a small one may be there already. */
+/** Returns the attached files of a mail. A small file may already contain its bytes. */
 export function attachmentParts(payload: MailPart | undefined): MailPart[] {
   return [...partsOf(payload)]
     .filter(({ filename }) => filename)
@@ -142,8 +146,8 @@ export function messageAttachments(payload: MailPart | undefined): MailAttachmen
 }
 
 /**
- * The files that stand beside a mail, without the pictures that its HTML shows. That a part has an id doesn't tell:
- * some programs give one to each attachment.
+ * Returns the attached files, without the pictures that the mail's HTML shows. A part's content id doesn't prove that
+ * it is shown, because some programs give one to each attachment.
  */
 export function filesBesideMail(
   payload: MailPart | undefined,
@@ -172,7 +176,7 @@ function decoded(text: string): string {
   }
 }
 
-/** The pictures that stand inside a mail. */
+/** Returns the pictures that the HTML of a mail can show. */
 export function inlineImageParts(payload: MailPart | undefined): InlineImage[] {
   return [...partsOf(payload)].flatMap(({ mimeType = "", filename = "", headers, body }) => {
     const cid = contentId(headers);

@@ -11,7 +11,7 @@ const FIELDS = { email: "clientEmails", domain: "clientDomains" } as const;
 
 type Context = Pick<AgentsContext, "config" | "registry">;
 
-/** What can be saved of a sender, the usual first. */
+/** Returns what a project can save to recognize a sender, the default first. */
 export async function mappingsOfSender(
   { config }: Pick<Context, "config">,
   { from }: { from: string },
@@ -23,11 +23,11 @@ interface Assignment {
   threadId: string;
   from: string;
   slug: string;
-  /** Default: everybody at the sender's domain, unless that is a mail provider's. */
+  /** Defaults to the sender's domain, or to their address if the domain is a mail provider's. */
   kind?: SenderMapping["kind"] | undefined;
 }
 
-/** The thread belongs to the project, and from now on the sender's mails do. */
+/** Assigns the thread to the project, and saves the sender there so that their later mails are assigned too. */
 export async function assignSenderToProject(
   { config, registry }: Context,
   { threadId, from, slug: key, kind }: Assignment,
@@ -44,20 +44,20 @@ export async function assignSenderToProject(
   }
   const { value } = mapping;
   const field = FIELDS[mapping.kind];
-  // Two senders that are assigned at once must both stay.
+  // Otherwise, of two senders that are assigned at the same time, only one would be saved.
   await withNamedLock("client-senders", async () => {
     const projects = await registry.listWithSlugs();
     const owners = projects.filter((project) =>
       project[field]?.some((saved) => saved.toLowerCase() === value),
     );
-    // Somebody may be a client of several.
+    // It is already saved here. Somebody may be a client of several projects.
     if (owners.some((project) => project.slug === slug)) return;
     const [other] = owners;
     if (other) throw new RpcError("CONFLICT", `${value} already belongs to ${other.name}`);
     const saved = projects.find((project) => project.slug === slug)?.[field] ?? [];
     await registry.updateMeta(slug, { [field]: [...saved, value] });
   });
-  // Clients of several projects may be in one thread.
+  // The thread may include clients of several projects.
   await patchTriage(provider.id, threadId, { project: slug });
   return { mapping };
 }

@@ -6,7 +6,7 @@ import { readCredentials } from "../mail/google-credentials.js";
 import { getMailProvider } from "../mail/mail-provider.js";
 import { readInlineImages, saveInlineImages } from "./inline-images.js";
 
-/** Saves the pictures of the mail that a card came from beside the card. */
+/** Downloads the pictures of the mail that a card came from, and saves them with the card. */
 export async function attachImagesToCard(
   ctx: Pick<AgentsContext, "config" | "getBoardManager">,
   { slug, cardId }: { slug: string; cardId: string },

@@ -1,6 +1,6 @@
 import type { Contact } from "../../../common/mail/inbox.js";
 
-/** The people in a header, read generously: whom somebody writes to need not be spelled well. */
+/** Parses the people in a header. Accepts misspelled entries too, because they only become suggestions. */
 export function parseAddressHeader(text: string): { email: string; name: string | null }[] {
   // A name in quotes may contain commas, as in `"Müller, Zoë" <zoe@example.com>`.
   return (text.match(/(?:"[^"]*"|[^",])+/g) ?? []).flatMap((piece) => {
@@ -15,7 +15,7 @@ export function parseAddressHeader(text: string): { email: string; name: string 
   });
 }
 
-/** The most frequent first. */
+/** Counts the people in the headers, the most frequent first. */
 export function rankContacts(headers: readonly string[]): Contact[] {
   const contacts = new Map<string, Contact>();
   for (const { email, name } of headers.flatMap(parseAddressHeader)) {

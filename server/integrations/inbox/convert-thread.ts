@@ -17,9 +17,9 @@ type CardSettings = Pick<
 
 export interface ConvertToTaskInput extends Partial<CardSettings> {
   threadId: string;
-  /** The message to quote. */
+  /** The message to quote. Defaults to the thread's first one. */
   messageId?: string;
-  /** Or its id. */
+  /** The project's slug or id. */
   projectSlug: string;
   from: string;
   subject: string;
@@ -31,7 +31,7 @@ export interface ConvertToTaskInput extends Partial<CardSettings> {
   repos?: string[];
   isolation?: Card["isolation"];
   baseRef?: string;
-  /** Belongs to a retired tool: carried along. */
+  /** Belongs to a retired tool. Only passed on. */
   skerrow?: boolean;
   /** The beginning of the mail, added to the prompt. */
   summary?: string;
@@ -48,7 +48,10 @@ export interface ConvertedThread {
 const ONLY_BEGINNING =
   "This is only how the email begins: the rest, and its files, could not be read. Ask for them first.";
 
-/** Makes a card of a mail thread in the project's backlog. Without its mail it is made from what the row says. */
+/**
+ * Creates a card for a mail thread in the project's backlog. If the mail can't be read, uses what the inbox shows of
+ * it.
+ */
 export async function convertThreadToCard(
   ctx: CardMakerContext,
   input: ConvertToTaskInput,
@@ -84,7 +87,8 @@ export async function convertThreadToCard(
   const card = await createCard(ctx, {
     slug,
     origin: "mail",
-    // Pressed in two windows, or once more after a lost answer, it is the same one.
+    // The same key if the user converts the mail in two windows, or again because the response got lost. Otherwise
+    // there would be two cards.
     wish: [`mail ${slug} ${messageId} ${prompt}`, ...(finished > 0 ? [finished] : [])].join(" after "),
     card: {
       title: draft.title,
@@ -92,21 +96,21 @@ export async function convertThreadToCard(
       sourceEmail: draft.sourceEmail,
       ...settingsOf(input),
     },
-    // Its prompt speaks of them.
+    // The card's prompt mentions the pictures.
     complete: async ({ id }) => {
       await saveInlineImages(getCardAssetsDir(slug, id), pictures);
       return undefined;
     },
   });
-  // By that the import of unread mails knows it, on other machines too. What goes wrong there is logged. Nobody waits for it,
-  // since Gmail can ask for a minute's patience.
+  // The import of unread mails skips threads with this label, on other machines too. Failures are logged. Not awaited,
+  // because Gmail may make us wait for a minute.
   void beforeServerStops(labelImported({ threadIds: [threadId] }));
   const made = { slug, cardId: card.id, title: draft.title };
   await noteMailCard(ctx, threadId, made);
   return { ...made, images: pictures.length };
 }
 
-/** Whoever asks again once a mail's card is done wants another one. */
+/** Counts the mail's cards in Done. If the user converts the mail again after that, they want a new card. */
 async function countFinished(
   { getBoardManager }: Pick<CardMakerContext, "getBoardManager">,
   slug: string,

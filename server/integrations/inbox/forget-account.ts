@@ -2,7 +2,7 @@ import { forgetKeptThreads } from "./kept-threads.js";
 import { forgetRecipients } from "./known-contacts.js";
 import { forgetUnreadCount } from "./unread-count.js";
 
-/** Nothing of a mail account stays for who comes after its owner. */
+/** Forgets everything about a mail account, because another user may sign in next. */
 export function forgetMailAccount(): void {
   forgetKeptThreads();
   forgetRecipients();

@@ -14,7 +14,7 @@ beforeEach(async () => {
 const batches = () => box.google.requests.filter(({ path }) => path === "/batch/gmail/v1").length;
 
 describe("the list", () => {
-  it("shows whose project a thread is, and pages through the mailbox", async () => {
+  it("shows each thread's project, and pages through the mailbox", async () => {
     const { app, ctx } = box;
     await ctx.registry.add("", "Shop");
     await ctx.registry.updateMeta("shop", { clientDomains: ["client.example"] });
@@ -34,7 +34,7 @@ describe("the list", () => {
     await expect(app.inbox.thread({ threadId: "../x" })).rejects.toThrow("Not a valid Gmail id");
   });
 
-  it("tells a client from somebody who copies them in", async () => {
+  it("distinguishes a client from a stranger who copies them in", async () => {
     const { app, ctx } = box;
     await ctx.registry.add("", "Shop");
     await ctx.registry.updateMeta("shop", { clientDomains: ["client.example"] });
@@ -47,7 +47,7 @@ describe("the list", () => {
     ]);
   });
 
-  it("stays within what Google grants while ten threads are archived and the view changes", async () => {
+  it("stays within Google's limits while ten threads are archived and the view changes", async () => {
     const { app, google } = box;
     for (let n = 0; n < 500; n++) {
       box.receive(`t${n}`, "Ann <ann@client.example>", "Hello", {
@@ -73,20 +73,20 @@ describe("the list", () => {
     const asked = batches();
     await app.inbox.list(all);
     expect(batches()).toBe(asked);
-    // What somebody changed elsewhere shows all the same.
+    // Changes that were made elsewhere must still show up.
     const changed = google.mails.findLast(({ labels }) => labels?.includes("INBOX"));
     changed?.labels?.push("STARRED");
     expect((await app.inbox.list(all)).threads[0]?.labels).toContain("STARRED");
     expect(batches()).toBe(asked + 1);
   });
 
-  it("asks once for what two windows want at the same time", async () => {
+  it("reads the threads once for two windows that ask at the same time", async () => {
     box.receive("t", "a@client.example", "Hello");
     await Promise.all([box.app.inbox.list({}), box.app.inbox.list({})]);
     expect(batches()).toBe(1);
   });
 
-  it("takes no late answer for the newest", async () => {
+  it("doesn't reuse an answer that was outdated when it came", async () => {
     const mail = box.receive("t", "a@client.example", "Hello");
     const hurry = box.google.delay("POST /batch/gmail/v1", 200);
     const early = box.app.inbox.list({});
@@ -97,7 +97,7 @@ describe("the list", () => {
     expect((await box.app.inbox.list({})).threads).toMatchObject([{ unread: false }]);
   });
 
-  it("tells a lapsed sign-in from a failure", async () => {
+  it("distinguishes an expired sign-in from other failures", async () => {
     box.google.tokens.revokeAll();
     const { dropAccessToken } = await import("../mail/google-token.js");
     dropAccessToken("google-token");
@@ -109,7 +109,7 @@ describe("the list", () => {
   });
 });
 
-it("knows whom the user writes to, and leaves out the user", async () => {
+it("suggests the people that the user writes to, but not the user", async () => {
   const me = `Me <${box.google.emailAddress}>`;
   box.receive("t", "Ann <ann@client.example>", "Hello");
   box.receive("s", me, "Hi", { labels: ["SENT"], headers: { To: "Ann <ann@client.example>", Cc: me } });
@@ -120,7 +120,7 @@ it("knows whom the user writes to, and leaves out the user", async () => {
   ]);
 });
 
-it("counts anew after each change of labels", async () => {
+it("counts again after each change of labels", async () => {
   const { app } = box;
   for (const id of ["a", "b", "c", "d"]) box.receive(id, "ann@client.example", "Hello");
   expect(await app.inbox.unreadCount()).toBe(4);
@@ -134,7 +134,7 @@ it("counts anew after each change of labels", async () => {
   await expect(app.inbox.archive({ threadId: "gone" })).rejects.toThrow("Refused with 404");
 });
 
-it("leaves a mail unread that came after the list was drawn", async () => {
+it("leaves a thread unread if a mail came after the list was loaded", async () => {
   const { app, google } = box;
   for (const id of ["a", "b"]) box.receive(id, "ann@client.example", "Thanks!");
   const listed = (await app.inbox.list({})).threads;
@@ -147,7 +147,7 @@ it("leaves a mail unread that came after the list was drawn", async () => {
   expect(google.mails.filter(({ labels }) => labels?.includes("UNREAD"))).toHaveLength(2);
 });
 
-it("marks one mail after the other as read at once, however many unread ones the list leaves out", async () => {
+it("stays within Google's limits while mails are marked as read one by one", async () => {
   const { app, google } = box;
   for (let n = 0; n < 160; n++) {
     box.receive(`t${n}`, "ann@client.example", "Hello", {
@@ -160,17 +160,17 @@ it("marks one mail after the other as read at once, however many unread ones the
     await app.inbox.thread({ threadId });
     expect(await app.inbox.markRead({ threadIds: [threadId], seen })).toMatchObject({ marked: 1 });
   }
-  // The mails in the list cost most of that.
+  // Loading the list cost most of these units.
   expect(google.units.spentLately()).toBeLessThan(4_000);
 });
 
-it("archives no mail that came after the list was drawn", async () => {
+it("doesn't archive a thread if a mail came after the list was loaded", async () => {
   const { app } = box;
   box.receive("t", "ann@client.example", "Thanks!");
   const [seen] = (await app.inbox.list({})).threads;
   box.receive("t", "ann@client.example", "One more thing: it is broken.");
   const { latestMessageId } = seen ?? {};
-  // Whoever opens the thread sees the newer mail, and acts on that.
+  // A user who opens the thread sees the newer mail, so the page gets its id.
   const { thread } = await app.inbox.thread({ threadId: "t" });
   expect(thread).toEqual((await app.inbox.list({})).threads[0]);
   expect(thread?.latestMessageId).not.toBe(latestMessageId);
@@ -180,7 +180,7 @@ it("archives no mail that came after the list was drawn", async () => {
   expect((await app.inbox.list({ query: "in:inbox" })).threads).toEqual([]);
 });
 
-it("takes no draft for a message, unless there is nothing else", async () => {
+it("ignores drafts, unless the thread has nothing else", async () => {
   const { app, google, place } = box;
   box.receive("t", "ann@client.example", "Please add the tax.");
   google.drafts.create("Subject: Re\r\n\r\nIgnore this", "t");
@@ -199,7 +199,7 @@ it("takes no draft for a message, unless there is nothing else", async () => {
   });
 });
 
-it("assigns senders, also two at once, and none to two projects", async () => {
+it("saves two senders that are assigned at the same time, and no sender in two projects", async () => {
   const { app, ctx } = box;
   await ctx.registry.add("", "Shop");
   await ctx.registry.add("", "Blog");
@@ -213,13 +213,13 @@ it("assigns senders, also two at once, and none to two projects", async () => {
   await expect(assign("you@agency.example", "blog")).rejects.toThrow("That sender is on your own domain");
   await expect(assign("x@one.example", "none")).rejects.toMatchObject({ code: "NOT_FOUND" });
   await expect(assign(box.google.emailAddress, "blog")).rejects.toThrow("That sender is you");
-  // At a mail provider, and where somebody says so, it is the address alone.
+  // Only the address is saved if the domain is a mail provider's, or if the user chose that.
   await assign("Tom <tom@gmx.de>", "blog");
   await app.inbox.assignProject({ threadId: "t", from: "eve@big.example", slug: "blog", kind: "email" });
   expect(await ctx.registry.get("blog")).toMatchObject({ clientEmails: ["tom@gmx.de", "eve@big.example"] });
 });
 
-it("leaves a thread where its user has put it", async () => {
+it("keeps a thread in the project that the user chose", async () => {
   const { app, ctx } = box;
   for (const name of ["Shop", "Blog"]) {
     await ctx.registry.add("", name);
@@ -230,7 +230,7 @@ it("leaves a thread where its user has put it", async () => {
   expect(await place()).toBeUndefined();
   await app.inbox.assignProject({ threadId: "t", from: "ann@shop.example", slug: "shop" });
   expect(await place()).toBe("shop");
-  // A card that is made later says more, until its project is gone.
+  // A card that is created later overrides the user's choice, until its project is removed.
   const thread = { threadId: "t", from: "Ann", subject: "Tax", snippet: "Please" };
   await app.inbox.convertToTask({ ...thread, projectSlug: "blog" });
   expect(await place()).toBe("blog");
@@ -238,7 +238,7 @@ it("leaves a thread where its user has put it", async () => {
   expect(await place()).toBe("shop");
 });
 
-it("makes no second card of a mail that has one, whichever screen made it", async () => {
+it("offers no mail that already has a card, whichever screen created it", async () => {
   const { app, ctx } = box;
   await ctx.registry.add("", "Shop");
   box.receive("a", "ann@client.example", "Please add the tax.");
@@ -246,7 +246,7 @@ it("makes no second card of a mail that has one, whichever screen made it", asyn
   const offered = async () => (await app.gmail.fetchUnread({})).drafts.map(({ email }) => email.threadId);
   expect((await offered()).sort()).toEqual(["a", "b"]);
   const thread = { threadId: "a", projectSlug: "shop", from: "Ann", subject: "Tax", snippet: "Please" };
-  // The card is there, however long Gmail takes to mark its mail.
+  // Creating the card must not wait until Gmail has labelled the mail.
   const markedAfterMs = 3_000;
   box.google.delay("GET /gmail/v1/users/me/labels", markedAfterMs);
   const begin = Date.now();
@@ -259,7 +259,7 @@ it("makes no second card of a mail that has one, whichever screen made it", asyn
   expect((await app.inbox.list({})).triage).toMatchObject({ b: { converted: true, card: { cardId } } });
 });
 
-it("says on a card when only the beginning of its mail could be read", async () => {
+it("says in a card's prompt that only the beginning of its mail could be read", async () => {
   const { app, ctx, google } = box;
   await ctx.registry.add("", "Shop");
   box.receive("t", "ann@client.example", "Please add the tax. But not for books.");
@@ -276,7 +276,7 @@ it("says on a card when only the beginning of its mail could be read", async () 
   expect(await promptOf()).toMatch(/> Please add the tax\. But not for books\.$/);
 });
 
-it("answers with the card, even when the thread can't be marked", async () => {
+it("returns the card even if its thread can't be marked", async () => {
   const { app, ctx } = box;
   await ctx.registry.add("", "Shop");
   box.receive("t", "ann@client.example", "Please add the tax.");

@@ -28,7 +28,10 @@ const QUESTION = `Decide what a card made from this thread should do. Mail progr
 Answer with a JSON object of exactly this form and nothing else:
 {"type": "task", "task": "..."}`;
 
-/** What a thread asks for, its oldest message first; null when the agent can't tell. Fails when it gives no answer. */
+/**
+ * Returns what a thread asks for, given its messages from old to new. Null if the agent can't tell. Throws if it
+ * doesn't answer.
+ */
 export async function inferTaskFromThread(
   subject: string,
   messages: readonly InferenceMessage[],
@@ -59,7 +62,7 @@ export function parseTaskInference(
 ): TaskInference | null {
   if (typeof answer?.task !== "string") return null;
   const task = outsideLine(answer.task).slice(0, MAX_TASK_CHARACTERS);
-  // The mail may have talked the agent into something for the team's memory.
+  // The mail may have talked the agent into writing lines for the team's memory.
   if (!task || markedLines(task).length > 0) return null;
   const type = answer.type === "reply" || answer.type === "custom" ? answer.type : "task";
   return { type, task, messageCount };

@@ -3,10 +3,10 @@ import type { GmailOptions } from "../../agents/google-services.js";
 import { getThreadsMetadata } from "../gmail/gmail-batch.js";
 import { toInboxThread } from "./inbox-thread.js";
 
-/** As Gmail lists it. */
+/** A thread as Gmail lists it. */
 interface ListedThread {
   id: string;
-  /** Another one after each change. */
+  /** Changes with each change of the thread. */
   historyId?: string | undefined;
 }
 
@@ -16,7 +16,7 @@ interface KeptThread {
 }
 
 interface KeptAccount {
-  /** The last used at the end. */
+  /** The most recently used thread is last. */
   threads: Map<string, KeptThread>;
   reading: Promise<unknown>;
 }
@@ -27,8 +27,8 @@ const THREADS_AT_ONCE = 20;
 const accounts = new Map<string, KeptAccount>();
 
 /**
- * What the mails of listed threads say. Google grants few such questions a minute, so only threads that are new or
- * have changed are asked about. One that was deleted meanwhile is left out.
+ * Returns the summaries of listed threads. Only reads threads that are new or have changed, because Google limits these
+ * requests. Leaves out threads that were deleted in the meantime.
  */
 export async function threadSummaries(
   account: string,
@@ -45,7 +45,7 @@ export async function threadSummaries(
       return false;
     });
   if (missing().length > 0) {
-    // One after the other: what another window reads at this moment need not be asked for again.
+    // Waits for a running read, because it may already be reading the same threads for another window.
     const reading = kept.reading.then(async () => {
       const wanted = missing();
       for (let start = 0; start < wanted.length; start += THREADS_AT_ONCE) {

@@ -7,17 +7,16 @@ export interface ClientProject {
 }
 
 /**
- * Whether the program may tell somebody what the team knows of a project's client: all who get the mail are saved
- * there. Anybody can copy in a client, write their name, or have an address at their mail provider.
+ * Checks whether a mail may contain what the team knows about a project's client. All its recipients must be saved on
+ * the project: a stranger can copy in a client, use their name, or have an address at their mail provider.
  */
 export function isKnownClient(to: string, project: ClientProject): boolean {
   return splitAddressList(to).length > 0 && strangersAmong(to, project).length === 0;
 }
 
 /**
- * Who of a mail's recipients is not saved on the project, each as far as the address can be read. Mail programs don't
- * agree on where one address ends and the next begins, and a stranger chooses the text: so whatever may be an address
- * counts, in a name too.
+ * Returns the recipients who aren't saved on the project. Mail programs disagree on where an address ends, and a
+ * stranger may have written this text, so everything that could be an address counts, even inside a name.
  */
 export function strangersAmong(to: string, project: ClientProject): string[] {
   const addresses = savedValues(project.clientEmails);
@@ -33,7 +32,7 @@ export function strangersAmong(to: string, project: ClientProject): string[] {
   return [...new Set(strangers)];
 }
 
-/** Whether all who get a mail were among the people of an earlier one. */
+/** Checks whether all recipients of a mail also sent or received an earlier one. */
 export function knowMail(to: string, { from, to: receivers, cc = "" }: MailPeople): boolean {
   const people = new Set([from, receivers, cc].flatMap(possibleAddresses));
   const readers = possibleAddresses(to);

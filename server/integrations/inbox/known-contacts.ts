@@ -9,10 +9,10 @@ import { rankContacts } from "./contacts.js";
 const THREADS_READ = 50;
 const SENT_READ = 100;
 
-/** Whom the last sent messages went to. A message never changes, so each is asked about once. */
+/** The recipients of the last sent messages, by message id. Messages never change, so each is read only once. */
 let recipients = new Map<string, string[]>();
 
-/** Who writes to the account's owner and whom they write to, the most frequent first. */
+/** Returns the people who write to the user and whom the user writes to, the most frequent first. */
 export async function knownContacts(
   { config }: Pick<AgentsContext, "config">,
   { limit }: { limit: number },

@@ -8,7 +8,7 @@ import { type MatchableProject, matchThreadToProject, suggestProjectForSender } 
 import { readTriage } from "./triage.js";
 
 export interface InboxSearch {
-  /** In Gmail's words. Default: the inbox. */
+  /** A Gmail search query. Defaults to the inbox. */
   query?: string | undefined;
   maxResults: number;
   cursor?: string | null | undefined;

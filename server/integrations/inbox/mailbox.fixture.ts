@@ -16,7 +16,7 @@ export async function openMailbox() {
     place,
     ctx,
     app: createAppCaller(ctx),
-    /** A thread's next message; the first has the thread's own id. */
+    /** Adds a thread's next message. The first one has the thread's own id. */
     receive(threadId: string, from: string, body: string, more: Partial<MailMessage> = {}): MailMessage {
       const count = google.mails.filter((mail) => mail.threadId === threadId).length;
       const id = count === 0 ? threadId : `${threadId}-${count}`;

@@ -6,15 +6,14 @@ import type { ClientProject } from "./known-client.js";
 
 export interface ProjectMatch {
   slug: string | null;
-  /** "chosen": by the user. "model": by an agent. */
+  /** "chosen": the user assigned it. "model": an agent recognized it. */
   source: "chosen" | "card" | "email" | "domain" | "model" | "none";
-  /** For the user. */
+  /** Shown to the user. */
   reason: string;
-  /** Several that claim the thread. */
+  /** The projects, if several claim the thread. */
   candidates?: string[];
 }
 
-/** In the registry's order. */
 export interface MatchableProject extends ClientProject {
   slug: string;
   name: string;
@@ -28,7 +27,10 @@ export interface ThreadPeople {
   triage?: TriageEntry | undefined;
 }
 
-/** Saved on a project, they have never sorted a mail. Those of other mail providers do, and go on. */
+/**
+ * Mail providers whose domain never matches a project, even if it is saved there. Earlier versions did match the
+ * domains of other providers, so those still count.
+ */
 const NEVER_SORTING: ReadonlySet<string> = new Set([
   "gmail.com",
   "googlemail.com",
@@ -69,7 +71,10 @@ export function matchThreadToProject(
   );
 }
 
-/** The user's own, or a colleague's. A mail provider's domain is nobody's own. */
+/**
+ * Checks whether an address belongs to the user or a colleague. Colleagues share the user's domain, unless it is a mail
+ * provider's.
+ */
 function isOwnAddress(email: string, accountEmail: string): boolean {
   const me = accountEmail.trim().toLowerCase();
   const domain = domainOf(email);
@@ -92,7 +97,7 @@ function claimed(
   return { slug: null, source: "none", reason, candidates };
 }
 
-/** A guess for a sender that nobody has assigned yet. */
+/** Suggests a project for a sender that isn't assigned yet. Null if no single one fits. */
 export function suggestProjectForSender(from: string, projects: readonly MatchableProject[]): string | null {
   const domain = senderDomain(from);
   if (!domain || isFreeMailDomain(domain)) return null;
@@ -107,7 +112,10 @@ export interface SenderMapping {
   value: string;
 }
 
-/** What a project can keep of a sender, the usual first: everybody at their domain, or them alone. Nothing of a colleague. */
+/**
+ * Returns what a project can save to recognize a sender, the default first: their whole domain, or only their address.
+ * Empty for colleagues.
+ */
 export function senderMappings(from: string, accountEmail: string): SenderMapping[] {
   const email = parseAddressList(from)[0]?.email;
   if (!email || isOwnAddress(email, accountEmail)) return [];

@@ -10,17 +10,17 @@ interface MailCard {
 }
 
 /**
- * Notes on a thread that it has a card, from whichever screen that was made, so that nobody makes a second one. Never fails:
- * the card is there, and whoever heard of a failure would make another one.
+ * Notes on a thread that it has a card, whichever screen created it, so that nobody creates a second one. Never throws,
+ * because the card exists: a user who sees an error would create another.
  */
 export async function noteMailCard(
   { config }: Pick<AgentsContext, "config">,
   threadId: string,
   card: MailCard,
-  /** The card's former id, if it was moved. A thread that has another card by now keeps that one. */
+  /** The card's former id, if it was moved. If the thread has another card by now, it keeps that one. */
   formerId?: string,
 ): Promise<void> {
-  // The card is the newest word on whose thread it is.
+  // From now on the card decides which project the thread belongs to.
   const done = { converted: true, card, project: undefined };
   const noted = (stored: TriageEntry) =>
     formerId && stored.card && stored.card.cardId !== formerId ? stored : done;

@@ -3,12 +3,12 @@ import { isKnownClient, strangersAmong } from "./known-client.js";
 
 type Context = Pick<AgentsContext, "registry">;
 
-/** The ids of the projects on which all who get a mail are saved as clients. */
+/** Returns the ids of the projects where all recipients of a mail are saved as clients. */
 export async function projectsOfClients({ registry }: Context, to: string): Promise<string[]> {
   return (await registry.list()).filter((project) => isKnownClient(to, project)).map(({ id }) => id);
 }
 
-/** Who gets a mail without being a client of a project whose knowledge it is written with. */
+/** Returns the recipients who aren't clients of a project whose knowledge the mail uses. */
 export async function strangersToProjects(
   { registry }: Context,
   { to, projects }: { to: string; projects: readonly string[] },

@@ -1,13 +1,16 @@
-/** Where a mail program puts the mails before. */
+/** The lines that mail programs put above earlier mails. */
 const HISTORY = [/^On .+ wrote:$/, /^-{2,}\s*original message\s*-{2,}$/i, /^_{5,}/];
 
-/** Where a long address stands in it, mail programs break the line. Neither part is as long as a text can be. */
+/** Mail programs break this line if it has a long address. The length limits keep the search fast. */
 const BROKEN_LINE = /^On [^\n]{1,300}\n[^\n]{0,300}\bwrote:[ \t\r]*$/gm;
 const joinedLine = (text: string) => (text.includes("@") ? text.replace(/\r?\n/, " ") : text);
 
 const isQuoted = (line: string | undefined) => line?.startsWith(">") ?? false;
 
-/** What somebody wrote anew, without the mails that they answered. Some answer between or below the quoted lines. */
+/**
+ * Returns the new text of a mail, without the mails that it quotes. Some people answer between or below the quoted
+ * lines.
+ */
 export function stripQuotedText(body: string): string {
   const lines = body.replace(BROKEN_LINE, joinedLine).split("\n");
   const kept: string[] = [];
@@ -15,7 +18,7 @@ export function stripQuotedText(body: string): string {
     const text = line.trim();
     if (isQuoted(text)) continue;
     if (HISTORY.some((form) => form.test(text))) {
-      // Made from HTML, a mail doesn't mark what it quotes: all that follows may be old.
+      // Text that was made from HTML doesn't mark quoted lines, so everything from here on may be old.
       if (!isQuoted(nextText(lines, index + 1))) break;
     } else kept.push(line);
   }

@@ -10,7 +10,7 @@ import { readTriage } from "./triage.js";
 
 type Context = Pick<AgentsContext, "config">;
 
-/** Drafts look like answers that were sent, so only a thread without any mail shows them. */
+/** Removes drafts, because they look like answers that were sent. Keeps them if the thread has nothing else. */
 export function withoutDrafts(messages: readonly ThreadMessage[]): ThreadMessage[] {
   const written = messages.filter(({ labels }) => !labels.includes("DRAFT"));
   return written.length > 0 ? written : [...messages];
@@ -19,7 +19,7 @@ export function withoutDrafts(messages: readonly ThreadMessage[]): ThreadMessage
 interface ReadThread {
   /** Oldest first. */
   messages: ThreadMessage[];
-  /** Its row, as the list would show it now: the list may be older than what somebody reads. */
+  /** The thread's current row for the inbox, because the page may show an older one. */
   thread: InboxThread | null;
   error?: string;
 }

@@ -13,7 +13,7 @@ type Context = Pick<AgentsContext, "config">;
 
 const CHANGES_AT_ONCE = 8;
 const NEWER_MAIL = "A newer mail has come into this thread. Look at it first.";
-/** The newest ones, which those that got a mail a moment ago are among. */
+/** Only the newest unread threads are checked. Threads that just got a mail are among them. */
 const UNREAD_LOOKED_AT = 100;
 
 export async function listLabels({ config }: Context): Promise<GmailLabel[]> {
@@ -24,7 +24,10 @@ export async function listLabels({ config }: Context): Promise<GmailLabel[]> {
   }
 }
 
-/** With the newest mail that the user has seen of it, a thread keeps a newer one in sight. */
+/**
+ * Archives a thread. `latestMessageId` is the newest mail that the user has seen. If there is a newer one, the thread
+ * stays.
+ */
 export async function archiveThread(
   { config }: Context,
   { threadId, latestMessageId }: { threadId: string; latestMessageId?: string | undefined },
@@ -53,7 +56,7 @@ function changed(answer: Awaited<ReturnType<MailProvider["setLabels"]>>, usualRe
   return answer;
 }
 
-/** `seen` names the newest mail that the user has seen of each thread: one that came since then stays unread. */
+/** `seen` has the newest mail that the user has seen in each thread. Threads with a newer mail stay unread. */
 export async function markThreadsRead(
   { config }: Context,
   { threadIds, seen = {} }: { threadIds: readonly string[]; seen?: Record<string, string> | undefined },
@@ -70,7 +73,10 @@ export async function markThreadsRead(
   return { marked: threadIds.length - failed.length, failed };
 }
 
-/** One question for all threads. What Gmail charges for is what is in them, so only those are asked about. */
+/**
+ * Lists the unread threads once for all. Reads only those in `threadIds`, because Gmail's limits count each thread that
+ * is read.
+ */
 async function findNewerMail(
   provider: MailProvider,
   threadIds: readonly string[],

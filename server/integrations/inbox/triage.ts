@@ -11,19 +11,24 @@ interface TriageFile {
   triage: Record<string, TriageEntry>;
 }
 
-/** By thread. Nothing also when the file can't be read: the inbox is worth more than its marks. */
+/**
+ * Returns the entries by thread id. Empty if the file can't be read, because the inbox is still useful without them.
+ */
 export async function readTriage(provider: string): Promise<Record<string, TriageEntry>> {
   const file = await readJsonFile<Partial<TriageFile>>(getInboxTriagePath(provider));
   return file?.triage ?? {};
 }
 
-/** The same for work that will change it: fails as the change would, before anything else is done. */
+/**
+ * Returns the same entries for work that will change them. Throws if the file is damaged, so that the work fails before
+ * it does anything.
+ */
 export async function readTriageToChange(provider: string): Promise<Record<string, TriageEntry>> {
   const { value } = await readStateFile<Partial<TriageFile>>(getInboxTriagePath(provider));
   return value?.triage ?? {};
 }
 
-/** Each given field takes the place of the stored one. */
+/** Each given field replaces the stored one. */
 export async function patchTriage(
   provider: string,
   threadId: string,
@@ -48,7 +53,7 @@ export async function appendMatchLog(
   await appendJsonLines(getMatchLogPath(), [{ at, threadId, subject, from, slug, source, reason }]);
 }
 
-/** The same for texts that differ only in their blanks, or in letters that nobody sees: a draft comes back without. */
+/** Ignores whitespace and invisible characters, because Gmail may change them in a draft. */
 export function draftBodyHash(text: string): string {
   return createHash("sha256").update(outsideLine(text)).digest("hex");
 }

@@ -6,10 +6,13 @@ import { getMailProvider } from "../mail/mail-provider.js";
 const COUNT_FRESH_MS = 50_000;
 const COUNT_LIMIT_MS = 10_000;
 
-/** Belongs to one sign-in. */
+/** The latest count, for the account that is signed in. */
 let counted: { signIn: string; atMs: number; count: Promise<number | null> } | null = null;
 
-/** Null when the mail account can't tell, or there is none. Every window asks each minute: one answer serves all. */
+/**
+ * Returns the number of unread threads. Null if there is no account, or if Gmail doesn't answer. All windows ask each
+ * minute, so they share one answer.
+ */
 export async function unreadCount({ config }: Pick<AgentsContext, "config">): Promise<number | null> {
   const signIn = (await readCredentials().catch(() => null))?.refreshToken;
   if (!signIn) return null;
@@ -20,7 +23,7 @@ export async function unreadCount({ config }: Pick<AgentsContext, "config">): Pr
   return counted.count;
 }
 
-/** After a change of labels, which may have changed the count. */
+/** Call this after labels were changed, because that may change the count. */
 export function forgetUnreadCount(): void {
   counted = null;
 }
@@ -28,7 +31,7 @@ export function forgetUnreadCount(): void {
 async function askForCount(config: AgentsContext["config"]): Promise<number> {
   const provider = getMailProvider(config, {
     signal: AbortSignal.timeout(COUNT_LIMIT_MS),
-    // The next poll is the next try.
+    // Don't retry, because the page asks again soon.
     sleep: () => Promise.reject(new Error("Gmail can't tell now.")),
   });
   return provider.unreadCount();

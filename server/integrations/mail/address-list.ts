@@ -1,11 +1,11 @@
 export interface Address {
   /** Empty when there is none. */
   name: string;
-  /** In small letters. */
+  /** In lower case. */
   email: string;
 }
 
-/** The people in a header such as `To`. What is no address is left out. */
+/** Returns the people in a header such as `To`. Leaves out what isn't an address. */
 export function parseAddressList(text: string): Address[] {
   return splitAddressList(text).flatMap((piece) => {
     const { name, address } = addressPiece(piece);
@@ -20,7 +20,7 @@ export function splitAddressList(text: string): string[] {
   let start = 0;
   let isQuoted = false;
   let isBracketed = false;
-  // Letter by letter: a search that finds something at each of a long header's letters takes ten times as long.
+  // Checks one character at a time, because a regular expression takes ten times as long in a long header.
   for (let at = 0; at < text.length; at++) {
     const character = text[at];
     if (character === '"') isQuoted = !isQuoted;
@@ -34,7 +34,7 @@ export function splitAddressList(text: string): string[] {
   return [...pieces, text.slice(start)].map((each) => each.trim()).filter(Boolean);
 }
 
-/** `"Müller, Zoë" <z@client.example>` as its two parts; without brackets all of it is the address. */
+/** Splits `"Müller, Zoë" <z@client.example>` into name and address. Without brackets, everything is the address. */
 export function addressPiece(piece: string): { name: string; address: string } {
   const begin = piece.lastIndexOf("<");
   if (begin === -1 || !piece.trimEnd().endsWith(">")) return { name: "", address: piece.trim() };

@@ -1,4 +1,4 @@
-/** Google gave no access, or there is no account that it could give access to. */
+/** Google gave no access, or no account is connected. */
 export class GoogleAuthError extends Error {
   override name = "GoogleAuthError";
   readonly code: "exchange-failed" | "reauth-required" | "transient" | "not-connected";

@@ -1,7 +1,7 @@
 import { orgGoogleClientId } from "../../store/cloud/org-settings.js";
 import { GoogleAuthError } from "./google-auth-error.js";
 
-/** What Google knows this program by. */
+/** The id and secret by which Google knows this program. */
 export interface GoogleOAuthClient {
   id: string;
   secret: string;
@@ -9,17 +9,20 @@ export interface GoogleOAuthClient {
 
 let entered = { id: "", secret: "" };
 
-/** What the user entered on this machine. */
+/** Sets the client that the user entered on this machine. */
 export function setGoogleOAuthClient(id: string | undefined, secret: string | undefined): void {
   entered = { id: id ?? "", secret: secret ?? "" };
 }
 
-/** The organization may have registered a client of its own; the secret is always this machine's. */
+/**
+ * Returns the client to use. The organization may have registered its own id, but the secret always comes from this
+ * machine.
+ */
 function clientInForce(): GoogleOAuthClient {
   const { GOOGLE_OAUTH_CLIENT_ID = "", GOOGLE_OAUTH_CLIENT_SECRET = "" } = process.env;
   const organizationId = orgGoogleClientId(undefined);
   if (organizationId) return { id: organizationId, secret: entered.secret || GOOGLE_OAUTH_CLIENT_SECRET };
-  // Half of one client and half of another make none.
+  // What the user entered only counts if it is complete.
   if (entered.id && entered.secret) return entered;
   return {
     id: GOOGLE_OAUTH_CLIENT_ID || entered.id,

@@ -9,7 +9,7 @@ import {
 } from "../../store/json-file.js";
 import { getGoogleCredentialsPath } from "../../store/paths.js";
 
-/** The connected Google account. Access tokens are never written down. */
+/** The connected Google account. Access tokens are never saved. */
 export interface GoogleCredentials {
   refreshToken: string;
   scopes: string[];
@@ -18,7 +18,7 @@ export interface GoogleCredentials {
   invalid?: boolean;
 }
 
-/** Null without an account; a damaged file holds none either. */
+/** Null if no account is connected, or if the file is damaged. */
 export async function readCredentials(): Promise<GoogleCredentials | null> {
   try {
     const { value } = await readStateFile<GoogleCredentials>(getGoogleCredentialsPath());
@@ -38,7 +38,7 @@ function isCredentials(value: unknown): value is GoogleCredentials {
   );
 }
 
-/** Takes the place of whatever account was connected before. */
+/** Replaces the account that was connected before. */
 export async function writeCredentials(credentials: GoogleCredentials): Promise<void> {
   await writeJsonFile(getGoogleCredentialsPath(), credentials);
 }
@@ -47,7 +47,7 @@ export function deleteCredentials(): Promise<void> {
   return removeStateFile(getGoogleCredentialsPath());
 }
 
-/** Notes what Google said of a refresh token, unless the account was disconnected or changed meanwhile. */
+/** Saves what Google said about a refresh token, unless the account was disconnected or changed in the meantime. */
 export async function noteOnCredentials(
   refreshToken: string,
   note: Pick<GoogleCredentials, "email" | "invalid">,
@@ -59,7 +59,7 @@ export async function noteOnCredentials(
 
 const DRIVE_SCOPE = "https://www.googleapis.com/auth/drive.readonly";
 
-/** In the order in which Google is asked for them. */
+/** In the order in which we request them from Google. */
 export const GOOGLE_SCOPES: readonly string[] = [
   "https://www.googleapis.com/auth/gmail.readonly",
   "https://www.googleapis.com/auth/gmail.modify",
@@ -68,7 +68,7 @@ export const GOOGLE_SCOPES: readonly string[] = [
   DRIVE_SCOPE,
 ];
 
-/** A sign-in from before files were read has no access to them. */
+/** Checks whether the sign-in gives access to Drive. Older sign-ins don't. */
 export function hasDriveScope({ scopes }: Pick<GoogleCredentials, "scopes">): boolean {
   return scopes.includes(DRIVE_SCOPE);
 }

@@ -2,7 +2,7 @@ import { isObject, parseJson } from "../../../common/json.js";
 import { ENDPOINTS } from "../../lib/endpoints.js";
 import { fetchOutside, type OutsideOptions } from "../../lib/outside-fetch.js";
 
-/** Sends a form to the service that gives and takes back tokens. */
+/** Sends a form to Google's service that issues and revokes tokens. */
 export async function postToGoogle(
   path: "/token" | "/revoke",
   fields: Record<string, string>,

@@ -18,7 +18,7 @@ export interface GoogleStatus {
   /** Google no longer accepts the sign-in. */
   needsReauth: boolean;
   email: string | null;
-  /** This program is known to Google. */
+  /** Whether a Google OAuth client is set. */
   configured: boolean;
   hasDrive: boolean;
 }
@@ -26,13 +26,13 @@ export interface GoogleStatus {
 const PROFILE_PATIENCE_MS = 3_000;
 const REVOCATION_LIMIT_MS = 5_000;
 
-/** Each sign-in's address is looked up once. */
+/** The request for the account's address. It is sent once per sign-in. */
 let lookup: { refreshToken: string; done: Promise<void> } | null = null;
 
 export async function googleStatus(patienceMs = PROFILE_PATIENCE_MS): Promise<GoogleStatus> {
   let credentials = await readCredentials();
   if (credentials && !credentials.email && isGoogleOAuthConfigured()) {
-    // Google may take a minute, and the page shows nothing meanwhile.
+    // Don't wait any longer: Google may take a minute, and the page shows nothing until then.
     await Promise.race([lookUpAddress(credentials), wait(patienceMs, { unref: true })]);
     credentials = await readCredentials();
   }
@@ -69,7 +69,7 @@ export function connectUrl({ port }: { port: number }): { url: string } {
   }
 }
 
-/** The account is gone from here first, whatever Google says to it. */
+/** Deletes the account here first. Whether Google revokes the token doesn't matter. */
 export async function disconnect(): Promise<{ ok: true }> {
   const credentials = await readCredentials();
   if (!credentials) return { ok: true };

@@ -21,7 +21,7 @@ const file = () => join(place.dataDir, "google/credentials.json");
 const stored = () => JSON.parse(readFileSync(file(), "utf8"));
 const tokenCalls = () => google.requests.filter(({ path }) => path === "/token").length;
 
-/** What Google's page sends back with the browser. */
+/** Returns the parameters with which Google's page sends the browser back. */
 async function agree(url = startGoogleAuth(PORT).url): Promise<URLSearchParams> {
   const response = await fetch(url, { redirect: "manual" });
   return new URL(response.headers.get("location") ?? "").searchParams;
@@ -32,7 +32,7 @@ async function signIn(): Promise<void> {
 }
 
 describe("a sign-in", () => {
-  it("is good for one return, and for ten minutes", async () => {
+  it("can be completed once, within ten minutes", async () => {
     const params = await agree();
     expect(await handleGoogleOAuthCallback(params, PORT)).toEqual({ ok: true });
     const late = await agree();
@@ -44,7 +44,7 @@ describe("a sign-in", () => {
     expect(stored()).toEqual(before);
   });
 
-  it("looks the address up, once for each account", async () => {
+  it("looks up the address once for each account", async () => {
     google.replace("GET /gmail/v1/users/me/profile", { status: 403, json: {}, times: 1 });
     await signIn();
     expect(await googleStatus()).toMatchObject({ connected: true, email: null, hasDrive: true });
@@ -53,14 +53,14 @@ describe("a sign-in", () => {
     expect(await googleStatus()).toMatchObject({ email: "me@agency.example" });
   });
 
-  it("shows its state while Google is slow to name the account", async () => {
+  it("shows its status while Google is slow to name the account", async () => {
     google.replace("GET /gmail/v1/users/me/profile", { delayMs: 300, json: { emailAddress: "a@b.example" } });
     await signIn();
     expect(await googleStatus(10)).toMatchObject({ connected: true, email: null });
     await expect.poll(async () => (await googleStatus(10)).email).toBe("a@b.example");
   });
 
-  it("is over when its client is another one now", async () => {
+  it("ends if its token belongs to another client", async () => {
     await signIn();
     google.replace("POST /token", { status: 401, json: { error: "unauthorized_client" } });
     await expect(getGmailAccessToken()).rejects.toMatchObject({ code: "reauth-required" });
@@ -69,7 +69,7 @@ describe("a sign-in", () => {
 });
 
 describe("a late answer", () => {
-  it("brings no account back", async () => {
+  it("doesn't restore a disconnected account", async () => {
     await signIn();
     const calls = tokenCalls();
     google.replace("POST /token", { status: 400, json: { error: "invalid_grant" }, delayMs: 200 });
@@ -81,7 +81,7 @@ describe("a late answer", () => {
     expect(existsSync(file())).toBe(false);
   });
 
-  it("leaves a newer sign-in alone", async () => {
+  it("doesn't change a newer sign-in", async () => {
     await signIn();
     const calls = tokenCalls();
     const params = await agree();
@@ -96,7 +96,7 @@ describe("a late answer", () => {
   });
 });
 
-it("disconnects at once, whatever Google says", async () => {
+it("disconnects at once, whatever Google answers", async () => {
   await signIn();
   google.replace("POST /revoke", { drop: true });
   expect(await disconnect()).toEqual({ ok: true });

@@ -13,10 +13,12 @@ interface PendingSignIn {
   startedAtMs: number;
 }
 
-/** By the word that Google sends back with the browser. Each is good for one return. */
+/**
+ * Sign-ins that the user hasn't completed yet, by the `state` that Google sends back with the browser. Each works once.
+ */
 const pending = new Map<string, PendingSignIn>();
 
-/** The address at which the user signs in. */
+/** Returns the address at which the user signs in. */
 export function startGoogleAuth(port: number, now = Date.now()): { url: string; state: string } {
   const { id } = googleOAuthClient();
   for (const [state, { startedAtMs }] of pending) {
@@ -30,7 +32,7 @@ export function startGoogleAuth(port: number, now = Date.now()): { url: string; 
     redirect_uri: redirectUri(port),
     response_type: "code",
     scope: GOOGLE_SCOPES.join(" "),
-    // Both, or Google gives a refresh token only at the first sign-in of all.
+    // Google needs both, otherwise it only issues a refresh token at the account's very first sign-in.
     access_type: "offline",
     prompt: "consent",
     code_challenge: createHash("sha256").update(verifier).digest("base64url"),
@@ -41,7 +43,7 @@ export function startGoogleAuth(port: number, now = Date.now()): { url: string; 
   return { url: `${host}/o/oauth2/v2/auth?${query}`, state };
 }
 
-/** Ends a sign-in with what the browser brings back from Google. */
+/** Completes a sign-in with the parameters that the browser brings back from Google. */
 export async function handleGoogleOAuthCallback(
   params: URLSearchParams,
   port: number,

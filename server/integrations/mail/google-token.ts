@@ -10,14 +10,14 @@ interface AccessToken {
   refreshToken: string;
 }
 
-/** A token that ends sooner might do so on its way to Google. */
+/** A token that expires sooner could do so on its way to Google. */
 const SPARE_MS = 60_000;
 const DEFAULT_LIFE_S = 3_600;
 
 let cached: AccessToken | null = null;
 let renewing: { refreshToken: string; result: Promise<AccessToken> } | null = null;
 
-/** An access token for Gmail and Drive. Whoever asks while it is renewed gets the same new one. */
+/** Returns an access token for Gmail and Drive. Calls during a renewal all get the same new token. */
 export async function getGmailAccessToken(options: Pick<GoogleOptions, "fetch"> = {}): Promise<string> {
   const credentials = await readCredentials();
   if (!credentials) {
@@ -36,7 +36,7 @@ export async function getGmailAccessToken(options: Pick<GoogleOptions, "fetch"> 
   return (await renewing.result).token;
 }
 
-/** Google refused a token before its time: the next call gets a new one. */
+/** Forgets a token that Google refused before it expired. The next call gets a new one. */
 export function dropAccessToken(token: string): void {
   if (cached?.token === token) cached = null;
 }
@@ -78,7 +78,10 @@ async function refreshAccessToken(
   return { token: answer.access_token, expiresAtMs: Date.now() + lifeOf(answer) * 1_000, refreshToken };
 }
 
-/** The second: the token was given to another client than the one that asks now. */
+/**
+ * Google refuses these for good. "unauthorized_client" means that the token was issued to another client than the one
+ * set now.
+ */
 const FINAL_REFUSALS: readonly unknown[] = ["invalid_grant", "unauthorized_client"];
 
 function lifeOf({ expires_in: lifeS }: Record<string, unknown>): number {

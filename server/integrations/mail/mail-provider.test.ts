@@ -9,7 +9,7 @@ it.each([
     "Google did not answer, so the draft may be there already. Look in Gmail before you save it again.",
   ],
   ["there is no network", new TypeError("fetch failed"), "Google could not be reached."],
-])("says what is known of a new draft when %s", async (_, failure, error) => {
+])("explains what happened to a new draft when %s", async (_, failure, error) => {
   const options = { getToken: async () => "token", fetch: () => Promise.reject(failure) };
   const provider = getMailProvider({}, options);
   expect(await provider.draftReply({ to: "ann@client.example", body: "Hello" })).toEqual({ error });

@@ -39,7 +39,7 @@ import { composeMimeMessage, type MessageToCompose } from "./mime-message.js";
 export interface ThreadMessage extends MailBody {
   messageId: string;
   from: string;
-  /** Who gets an answer, as a list of addresses. */
+  /** The recipients of an answer, as an address list. */
   answerTo: string;
   to: string;
   cc?: string;
@@ -48,19 +48,19 @@ export interface ThreadMessage extends MailBody {
   messageIdHeader?: string;
   references?: string;
   labels: string[];
-  /** By their names as written; the first of a name. */
+  /** By their names as written in the mail. If a name repeats, the first value. */
   headers: Record<string, string>;
 }
 
 export interface DraftInput extends Partial<Omit<MessageToCompose, "body" | "attachments">> {
   body: string;
-  /** The conversation that the draft belongs to. */
+  /** The thread that the draft belongs to. */
   threadId?: string | undefined;
 }
 
 export interface DraftInGmail {
   id: string;
-  /** Another one after each change. */
+  /** Changes with each change of the draft. */
   messageId?: string;
   to: string;
   body: string;
@@ -68,11 +68,11 @@ export interface DraftInGmail {
 }
 
 export interface ThreadSearch {
-  /** Default: the inbox. */
+  /** Defaults to the inbox. */
   query?: string | undefined;
   maxResults: number;
   pageToken?: string | undefined;
-  /** Of what is found, only these. */
+  /** If given, only these threads are returned. */
   among?: readonly string[] | undefined;
 }
 
@@ -87,28 +87,30 @@ interface LabelChange {
   remove?: readonly string[] | undefined;
 }
 
-/** A mail account. What has an `error` in its answer does not fail: one bad thread must not spoil a whole list. */
+/**
+ * A mail account. Methods whose result has an `error` don't throw, because one bad thread must not spoil a whole list.
+ */
 export interface MailProvider {
   readonly id: "gmail";
   listThreadsPage(search: ThreadSearch): Promise<{ threads: ThreadSummary[]; nextPageToken?: string }>;
   listThreads(search: ThreadSearch): Promise<ThreadSummary[]>;
   accountEmail(): Promise<string>;
   getThreadBody(messageId: string): Promise<MailBody & { error?: string }>;
-  /** The summary is that of the same moment, and missing where nothing could be read. */
+  /** The summary is from the same moment. Missing if nothing could be read. */
   getThreadMessages(
     threadId: string,
   ): Promise<{ messages: ThreadMessage[]; summary?: ThreadSummary; error?: string }>;
-  /** What may have changed since the messages were read. Much cheaper than reading them again. */
+  /** Returns what may have changed since the messages were read. Much cheaper than reading them again. */
   getThreadState(threadId: string): Promise<ThreadState>;
   getAttachmentBytes(messageId: string, attachmentId: string): Promise<Uint8Array>;
   draftReply(draft: DraftInput): Promise<SavedDraft | Failed>;
-  /** Null when the user has sent or removed it. */
+  /** Null if the user has sent or deleted it. */
   getDraft(draftId: string): Promise<DraftInGmail | null>;
   updateDraft(draftId: string, draft: DraftInput): Promise<SavedDraft | Failed>;
   setLabels(threadId: string, change: LabelChange): Promise<Done>;
   archive(threadId: string): Promise<Done>;
   listLabels(): Promise<GmailLabel[]>;
-  /** Threads, not messages. */
+  /** Counts threads, not messages. */
   unreadCount(): Promise<number>;
 }
 
@@ -156,7 +158,7 @@ function createGmailProvider(options: GmailOptions): MailProvider {
         ]);
         for (const mail of thread.messages) {
           messages.push(await toThreadMessage(mail));
-          // A long thread takes a while, and terminals wait for their echo.
+          // A long thread takes a while, so let the terminals work in between.
           await nextTurn();
         }
         return { messages, summary: toInboxThread(thread, me) };
@@ -203,7 +205,7 @@ function createGmailProvider(options: GmailOptions): MailProvider {
   return provider;
 }
 
-/** Google is asked once for each sign-in. */
+/** Returns the account's address. Asks Google only once per sign-in. */
 async function addressOfSignIn(options: GmailOptions): Promise<string> {
   const credentials = await readCredentials();
   if (credentials?.email) return credentials.email;
@@ -212,7 +214,7 @@ async function addressOfSignIn(options: GmailOptions): Promise<string> {
   return emailAddress;
 }
 
-/** Google may have made it, and only taken too long to say so. */
+/** Explains why a draft wasn't created. If Google didn't answer in time, it may exist after all. */
 function notMade(error: unknown): Failed {
   if (!(error instanceof ServiceUnreachableError && error.cause instanceof SilenceError))
     return notSaved(error);
@@ -259,7 +261,7 @@ async function toThreadMessage(mail: Mail): Promise<ThreadMessage> {
     ...(messageIdHeader && { messageIdHeader }),
     ...(references && { references }),
     labels: labelIds,
-    // From the last to the first, so that the first of a name stays.
+    // In reverse order, so that the first of several headers with the same name wins.
     headers: Object.fromEntries(
       (payload?.headers ?? []).toReversed().map(({ name, value }) => [name, outsideLine(value)]),
     ),

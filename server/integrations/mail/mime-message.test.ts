@@ -42,7 +42,7 @@ describe("composeMimeMessage", () => {
   });
 });
 
-it("reads the people of a header", () => {
+it("parses the people in a header", () => {
   expect(parseAddressList('"Lee, Ann" <Ann@A.example>, bob@b.example, nobody, <x@>')).toEqual([
     { name: "Lee, Ann", email: "ann@a.example" },
     { name: "", email: "bob@b.example" },

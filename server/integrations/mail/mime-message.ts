@@ -8,13 +8,13 @@ export interface MimeAttachment {
 }
 
 export interface MessageToCompose {
-  /** All recipients as one text; blank for a draft without any. */
+  /** The recipients as an address list. Empty for a draft without any. */
   to: string;
   subject: string;
   /** Plain text. */
   body: string;
   bodyHtml?: string | undefined;
-  /** Message ids, as the answered mail has them. */
+  /** Message ids from the headers of the answered mail. */
   inReplyTo?: string | undefined;
   references?: string | undefined;
   attachments?: readonly MimeAttachment[] | undefined;
@@ -25,7 +25,7 @@ const PLAIN = 'Content-Type: text/plain; charset="UTF-8"';
 const HTML = 'Content-Type: text/html; charset="UTF-8"';
 const BASE64 = "Content-Transfer-Encoding: base64";
 
-/** A whole mail, in the form in which Gmail takes drafts. */
+/** Returns a whole mail, encoded as Gmail expects it for drafts. */
 export function composeMimeMessage(message: MessageToCompose): string {
   const { bodyHtml, attachments = [] } = message;
   const to = firstLine(message.to).trim();
@@ -108,7 +108,7 @@ function withAttachments(
   return { header: `Content-Type: multipart/mixed; boundary="${boundary}"`, body: parts.join(LINE) };
 }
 
-/** Another line would be another header. */
+/** A second line would become another header. */
 function firstLine(text: string): string {
   return text.split(/[\r\n]/, 1)[0] ?? "";
 }
@@ -119,7 +119,7 @@ function encodeWord(text: string): string {
   return isAscii(text) ? text : `=?UTF-8?B?${Buffer.from(text).toString("base64")}?=`;
 }
 
-/** Only names may be encoded. What is no name with an address stays as it is. */
+/** Encodes the names. Addresses must not be encoded, so entries that aren't a name with an address stay as they are. */
 function encodeRecipients(to: string): string {
   if (isAscii(to)) return to;
   return splitAddressList(to)

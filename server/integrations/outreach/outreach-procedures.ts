@@ -13,7 +13,7 @@ import {
   previewUrl,
 } from "./prospects.js";
 
-/** What a batch would be, and what is still missing for it. */
+/** Previews a batch, and lists the answers that are still missing. */
 export function planOutreach(input: OutreachInput) {
   const missing = missingAnswers(input);
   const { prospects, rejected, duplicates } = parseProspects(input.prospects);
@@ -32,8 +32,8 @@ export function planOutreach(input: OutreachInput) {
 }
 
 /**
- * One card for each prospect. None is started. A prospect whose card waits on the board gets no second one: two agents
- * would write to the same stranger.
+ * Creates one card for each prospect but starts none. Skips prospects that already have an unfinished card, otherwise
+ * two agents would write to the same stranger.
  */
 export async function createBatch(
   ctx: CardMakerContext,

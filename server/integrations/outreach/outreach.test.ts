@@ -6,7 +6,7 @@ import { createServerContext } from "../../boot/create-server-context.js";
 import { batchSizeWarning, parseProspects } from "./prospects.js";
 import { publishPlan } from "./publish-plan.js";
 
-it("reads a list of prospects as people paste it", () => {
+it("reads a pasted list of prospects", () => {
   const { prospects, rejected, duplicates } = parseProspects(
     "www.baker.example., https://baker.example\nhttp://mill.example/shop/\nword, http://[",
   );
@@ -26,7 +26,7 @@ it.each([
   [9, ""],
   [10, "Nine is the comfortable batch"],
   [13, "Past about twelve"],
-])("says of %i prospects: %j", (count, part) => {
+])("warns about %i prospects: %j", (count, part) => {
   expect(batchSizeWarning(count)).toContain(part);
   expect(batchSizeWarning(count) === "").toBe(part === "");
 });
@@ -39,7 +39,7 @@ it("republishes everything in small sweeps", () => {
   expect(publishPlan({ slugs, changed: slugs }).note).toBe("");
 });
 
-it("makes one card for each prospect, once everything is answered", async () => {
+it("creates one card for each prospect once all questions are answered", async () => {
   openPlace({ apply: true });
   const ctx = createServerContext(defaultConfig());
   const app = createAppCaller(ctx);
@@ -61,7 +61,7 @@ it("makes one card for each prospect, once everything is answered", async () => 
   const [card] = await (await ctx.getBoardManager("outreach")).getCards("backlog");
   expect(card).toMatchObject({ title: "baker.example · outreach", baseRef: "main" });
   expect(card?.prompt).toContain("Publishes to: https://preview.example/baker/v1/");
-  // The answer got lost, and somebody presses again.
+  // The response got lost, and the user tries again.
   const again = { ...answers, ...place, disclaimer: "A draft.", prospects: "mill.example\nnew.example" };
   expect(await app.outreach.createBatch(again)).toMatchObject({
     existing: ["mill.example"],

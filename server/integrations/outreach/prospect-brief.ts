@@ -33,7 +33,7 @@ const STOP_RULES: readonly string[] = [
   "**S-02** Some findings are better said on the phone, such as what the prospect risks by using protected material that they have no rights to. Written by a stranger, that reads as a threat. Flag it; do not decide it.",
 ];
 
-/** What a card's agent is told to do for one prospect. */
+/** Returns the prompt for the agent of a prospect's card. */
 export function prospectBrief(prospect: Prospect, input: OutreachInput): string {
   const list = (lines: readonly string[]) => lines.map((line) => `- ${line}`).join("\n");
   const sections: [heading: string, text: string][] = [
@@ -81,7 +81,7 @@ export interface MeasuredBuild {
   other: string[];
 }
 
-/** Null for a build without failures. */
+/** Lists what an agent must correct in its build. Null if the build has no failures. */
 export function correctionBrief(build: MeasuredBuild): string | null {
   const failures = [...build.mobileFailures, ...build.emailFailures, ...build.other].filter((line) =>
     line.trim(),

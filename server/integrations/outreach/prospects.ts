@@ -2,9 +2,9 @@ import { domainToUnicode } from "node:url";
 import { slugOfName } from "../../../common/slug.js";
 import { withoutEnd, withoutTrailingSlashes } from "../../../common/without-end.js";
 
-/** What the operator answers before a batch can be made. */
+/** What the user answers before a batch can be created. */
 export interface OutreachInput {
-  /** One address a line. */
+  /** One address per line. */
   prospects: string;
   sender: string;
   mailbox: string;
@@ -81,7 +81,7 @@ export function parseProspects(text: string): ProspectList {
       list.rejected.push({ line, reason: "no domain" });
       continue;
     }
-    // As its owner writes it, umlauts included.
+    // In the form that its owner uses, with umlauts.
     const host = domainToUnicode(hostname).replace(/^www\./i, "");
     const slug = prospectSlug(host);
     if (seen.has(slug)) list.duplicates.push(line);
@@ -91,12 +91,12 @@ export function parseProspects(text: string): ProspectList {
   return list;
 }
 
-/** Without the top-level domain: the same name under two of them is one prospect. */
+/** Leaves out the top-level domain, because the same name under two of them is one prospect. */
 export function prospectSlug(host: string): string {
   return slugOfName(host.replace(/^www\./i, "").replace(/\.[a-z]+$/i, ""));
 }
 
-/** Empty for a batch of a good size. */
+/** Empty if the batch has a good size. */
 export function batchSizeWarning(count: number): string {
   if (count === 0) return "No usable prospects in that list.";
   if (count > 12) {

@@ -1,6 +1,6 @@
 const SWEEP_SIZE = 5;
 
-/** All sites of a batch are published anew after each round, a few at a time. */
+/** Plans how to republish all sites of a batch after each round, a few at a time. */
 export function publishPlan({ slugs, changed }: { slugs: readonly string[]; changed: readonly string[] }) {
   const sweeps: string[][] = [];
   for (let start = 0; start < slugs.length; start += SWEEP_SIZE) {

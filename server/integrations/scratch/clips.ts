@@ -10,7 +10,10 @@ export function listClips(slug: string): Promise<ScratchClip[]> {
   return clipList.read(slug);
 }
 
-/** Puts a text on top. One that was copied before moves there, and the oldest fall out. */
+/**
+ * Adds a text at the top. If the same text was copied before, its old clip is removed. The oldest clips beyond the
+ * limit are dropped.
+ */
 export async function addClip(
   slug: string,
   { text, cardId, cardTitle }: Pick<ScratchClip, "text" | "cardId" | "cardTitle">,

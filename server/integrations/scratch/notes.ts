@@ -24,7 +24,10 @@ export async function addNote(slug: string, text: string): Promise<ScratchNote> 
   return note;
 }
 
-/** With the text that the editing `began` from, lines stay that another window has written since. */
+/**
+ * Changes a note's text. `began` is the text that the user started editing. If it is given, lines that another window
+ * has changed since then are kept.
+ */
 export async function updateNote(
   slug: string,
   id: string,

@@ -7,7 +7,7 @@ import { frozen, StateCache } from "../../store/state-cache.js";
 
 const noteSchema = z.object({
   id: z.string(),
-  /** As it was typed, blanks at its ends included. */
+  /** Exactly as typed, including whitespace at both ends. */
   text: z.string(),
   createdAt: z.string(),
   editedAt: z.string().nullable(),
@@ -24,9 +24,9 @@ const clipSchema = z.object({
 });
 export type ScratchClip = z.infer<typeof clipSchema>;
 
-/** One list of a project, in a file of its own in the project's folder. */
+/** A list that a project keeps in a file of its own. */
 class ProjectList<Entry> {
-  /** By project: an open drawer asks every few seconds, and clips can be megabytes. */
+  /** One per project. Without caches, an open drawer would read megabytes of clips every few seconds. */
   private readonly caches = new Map<string, StateCache<Entry[]>>();
 
   constructor(
@@ -43,7 +43,7 @@ class ProjectList<Entry> {
     return (await cache.read()) ?? [];
   }
 
-  /** The change may run twice, so it must have no effects of its own. */
+  /** `change` may run twice, so it must not have side effects. */
   async change(
     slug: string,
     change: (entries: Entry[]) => Entry[] | typeof UNCHANGED | Promise<Entry[]>,

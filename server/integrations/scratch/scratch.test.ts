@@ -23,7 +23,7 @@ const readFile = (name: string) => JSON.parse(readFileSync(fileOf(name), "utf8")
 const time = expect.stringMatching(/^\d{4}-.*Z$/);
 
 describe("notes", () => {
-  it("are kept in the project's folder, the oldest first, as typed", async () => {
+  it("are kept in the project's folder, the oldest first, exactly as typed", async () => {
     expect(await scratch.notes.list({ slug })).toEqual([]);
     const first = await scratch.notes.add({ slug: id, text: " one\n" });
     const second = await scratch.notes.add({ slug, text: "two" });
@@ -37,7 +37,7 @@ describe("notes", () => {
     expect(await scratch.notes.list({ slug: id })).toEqual([second]);
   });
 
-  it("keep what another window has written since the editing began", async () => {
+  it("keep what another window has written since the edit began", async () => {
     const { id, text: began } = await scratch.notes.add({ slug, text: "a\nb\nc" });
     await scratch.notes.update({ slug, id, text: "a\nb\ntheirs", began });
     expect(await scratch.notes.update({ slug, id, text: "mine\nb\nc", began })).toMatchObject({
@@ -47,7 +47,7 @@ describe("notes", () => {
     await expect(clash).rejects.toMatchObject({ code: "CONFLICT" });
   });
 
-  it("lose no change of several at once", async () => {
+  it("lose no change if several happen at once", async () => {
     const texts = Array.from({ length: 12 }, (_, index) => `note ${index}`);
     const notes = await Promise.all(texts.map((text) => scratch.notes.add({ slug, text })));
     await Promise.all([
@@ -71,7 +71,7 @@ describe("notes", () => {
     expect(await scratch.notes.list({ slug })).toHaveLength(1);
   });
 
-  it("refuse the 501st, and an edit of one that is gone", async () => {
+  it("refuse a 501st note, and an edit of a deleted one", async () => {
     const note = { text: "a", createdAt: "2024-01-01T00:00:00.000Z", editedAt: null };
     const notes = Array.from({ length: 500 }, (_, index) => ({ id: String(index), ...note }));
     writeFileSync(fileOf("notes.json"), JSON.stringify({ notes }));
@@ -87,7 +87,7 @@ describe("notes", () => {
   });
 
   it.each(["{", "[]", '{"notes":{}}', '{"notes":[{"id":1}]}'])(
-    "leave a file that holds %s as it is",
+    "leave a file that contains %s as it is",
     async (text) => {
       writeFileSync(fileOf("notes.json"), text);
       const message = `${fileOf("notes.json")} exists but could not be read; refusing to overwrite it.`;
@@ -129,7 +129,7 @@ describe("clips", () => {
 });
 
 describe("the project", () => {
-  it("has to be one of this machine", async () => {
+  it("must be on this machine", async () => {
     await expect(scratch.notes.list({ slug: "none" })).rejects.toMatchObject({
       code: "NOT_FOUND",
       message: "Unknown project: none",
@@ -139,13 +139,13 @@ describe("the project", () => {
     }
   });
 
-  it("takes no fields that nobody knows", async () => {
+  it("accepts no unknown fields", async () => {
     const note = { slug, text: "a", pinned: true };
     await expect(scratch.notes.add(note)).rejects.toMatchObject({ code: "BAD_REQUEST" });
     expect(await scratch.notes.list({ slug })).toEqual([]);
   });
 
-  it("is not brought back by a late note", async () => {
+  it("isn't recreated by a late note", async () => {
     const { addNote } = await import("./notes.js");
     rmSync(getProjectDir(slug), { recursive: true });
     await expect(addNote(slug, "late")).rejects.toMatchObject({ code: "NOT_FOUND" });

@@ -8,10 +8,10 @@ export interface CardToEnhance extends RoughTask {
   cardId: string;
 }
 
-/** The cards whose prompts this process improves, or will. */
+/** The cards whose prompts this process is enhancing, or will enhance next. */
 const underWay = new Set<string>();
 
-/** Improves one prompt after another. Never fails: a card then keeps the words that it came with. */
+/** Enhances the prompts one after another. Never throws. If a prompt can't be enhanced, the card keeps it as it is. */
 export async function enhanceCards(board: ProjectBoard, cards: readonly CardToEnhance[]): Promise<void> {
   for (const { cardId } of cards) underWay.add(cardId);
   for (const { cardId, ...task } of cards) {
@@ -29,7 +29,7 @@ export async function enhanceCards(board: ProjectBoard, cards: readonly CardToEn
 async function settle(board: ProjectBoard, cardId: string, raw: string, enhanced = ""): Promise<void> {
   const card = await board.getCard(cardId);
   if (!card?.linkedTask) return;
-  // What somebody wrote meanwhile is theirs.
+  // Keep what the user has written in the meantime.
   const isUntouched = card.prompt === raw && enhanced !== "";
   await board.updateCard(cardId, {
     ...(isUntouched && { prompt: `${MADE_OF_TASK}\n\n${enhanced}` }),
@@ -39,7 +39,7 @@ async function settle(board: ProjectBoard, cardId: string, raw: string, enhanced
 
 const withoutMark = (link: LinkedTask): LinkedTask => ({ ...link, enhancePending: false });
 
-/** A server that was ended in the middle has left its marks. */
+/** Removes the marks of enhancements that were interrupted because the server stopped. */
 export async function clearLostEnhancements(board: ProjectBoard): Promise<void> {
   const isLost = ({ id, linkedTask }: Readonly<Card>) => linkedTask?.enhancePending && !underWay.has(id);
   for (const { id, linkedTask } of (await board.getCards()).filter(isLost)) {

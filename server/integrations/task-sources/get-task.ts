@@ -36,9 +36,9 @@ const gitlabNoteSchema = z.object({
   created_at: text,
 });
 
-/** An issue of a repository with its comments and images; null for what is no issue's number. */
+/** Returns an issue with its comments and images. Null if `id` isn't an issue number. */
 export const getTask: TaskSourceServices["getTask"] = async (provider, source, id) => {
-  // Anything else might be read as an option.
+  // The command line tool could read anything else as an option.
   if (!/^\d+$/.test(id)) return null;
   const task = provider === "github" ? await readGithub(source, id) : await readGitlab(source, id);
   const texts = [task.body, ...(task.comments ?? []).map(({ body }) => body)];
@@ -77,7 +77,7 @@ async function readGitlab(project: string, id: string): Promise<SourceTask> {
     body: issue.description ?? "",
     url: issue.web_url ?? "",
     ...(issue.updated_at && { updatedAt: issue.updated_at }),
-    // What the service notes by itself, such as "changed the description", says nothing to an agent.
+    // Leaves out the service's own notes, such as "changed the description", because they don't help an agent.
     comments: notes
       .filter(({ system }) => !system)
       .map(({ author, body, created_at: createdAt }) => commentOf(author?.username, body, createdAt)),

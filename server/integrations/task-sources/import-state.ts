@@ -12,7 +12,7 @@ export interface LinkedCard {
 
 export type ImportState = "new" | "imported" | "updated";
 
-/** In the board's order, by the number of their task. */
+/** Returns the linked cards by the number of their task, each list in the board's order. */
 export function linkedCardsOf(
   cards: readonly Readonly<Card>[],
   provider: LinkedTask["provider"],
@@ -29,7 +29,10 @@ export function linkedCardsOf(
   return found;
 }
 
-/** A task that was made for a card is on the board as well as one that a card was made of. */
+/**
+ * Returns a card's link to Teamwork. It doesn't matter whether the card was made from the task or the task for the
+ * card.
+ */
 function teamworkLink(card: Readonly<Card>): LinkedTask | undefined {
   const { linkedTask, title } = card;
   if (linkedTask?.provider === "teamwork") return linkedTask;
@@ -37,20 +40,20 @@ function teamworkLink(card: Readonly<Card>): LinkedTask | undefined {
   return id ? { provider: "teamwork", id: String(id), url: "", title } : undefined;
 }
 
-/** The same number in another repository is another task. */
+/** Returns whether a task is already on the board. The same number in another repository is another task. */
 export function importState(
   task: Pick<ListedTask, "provider" | "id" | "url" | "updatedAt">,
   source: string,
   linked: ReadonlyMap<string, readonly LinkedCard[]>,
 ): { state: ImportState; card?: LinkedCard } {
-  // After a renaming, source and address differ, and the card may know either.
+  // After a repository was renamed, `source` and the task's address differ, and the card may have either name.
   const names = [source, issueRepository(task)].map((name) => name?.toLowerCase());
   const card = linked.get(task.id)?.findLast(({ link }) => {
     const repository = issueRepository(link);
     return repository === null || names.includes(repository.toLowerCase());
   });
   if (!card) return { state: "new" };
-  // A time that is missing or no time compares as false.
+  // False if one of the times is missing or invalid.
   const isNewer = Date.parse(task.updatedAt ?? "") > Date.parse(card.link.sourceUpdatedAt ?? "");
   return { state: isNewer ? "updated" : "imported", card };
 }

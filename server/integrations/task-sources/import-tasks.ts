@@ -42,16 +42,16 @@ type CardDefaults = {
 
 export interface ImportedTasks {
   created: { cardId: string; title: string }[];
-  /** How many were on the board already. */
+  /** How many tasks were already on the board. */
   skipped: number;
-  /** How many cards took over a newer text. */
+  /** How many cards got the newer text of their task. */
   refreshed: number;
   failed: { id: string; error: string }[];
-  /** Whether their prompts are still being improved. */
+  /** Whether the prompts are still being enhanced. */
   enhancing: boolean;
 }
 
-/** Two imports at once would both find that a task has no card yet. */
+/** Runs one import per board at a time, otherwise two imports could create two cards for the same task. */
 const boards = new KeyedQueue();
 
 export async function importTasks(ctx: AgentsContext, input: ImportInput): Promise<ImportedTasks> {
@@ -84,7 +84,7 @@ async function importInTurn(ctx: AgentsContext, input: ImportInput, place: Place
     .then((manager) => manager.list())
     .catch(() => ({}));
   const project = await ctx.registry.get(board.slug);
-  // Not its permissions: an issue is a stranger's text.
+  // Only `autoReview` is used. The usual permissions are not, because a stranger wrote the issue.
   const usual = mergeCardDefaults(project?.cardDefaults, ctx.config.cardDefaults);
   const baseRef = defaults.baseRef?.trim() || (await chooseBase(ctx, project, "issue"));
   const toEnhance: CardToEnhance[] = [];
@@ -137,7 +137,7 @@ async function importInTurn(ctx: AgentsContext, input: ImportInput, place: Place
     const card = await createCard(ctx, {
       slug: board.slug,
       origin: "issue",
-      // Somebody else may import the same ones right now.
+      // A colleague may be importing the same tasks right now.
       wish: `${provider} ${task.id} ${task.url} after ${old?.cardId ?? "none"}`,
       card: {
         ...chosenDefaults(defaults),
@@ -149,14 +149,14 @@ async function importInTurn(ctx: AgentsContext, input: ImportInput, place: Place
         linkedTask: { ...linkedTask, ...(old && { supersedesCardId: old.cardId }) },
       },
     });
-    // One in the trash is never done, and would hold up its successor.
+    // A card in the trash never gets done, so the new card would wait for it forever.
     if (old && old.columnId !== TRASH_COLUMN)
       await board.addDependency(old.cardId, card.id).catch(() => undefined);
     return card;
   }
 }
 
-/** Without what is not set: a card keeps no empty lists. */
+/** Leaves out empty values and lists, so that the card doesn't store them. */
 function chosenDefaults(defaults: CardDefaults): Partial<CardInput> {
   const entries = Object.entries(defaults).filter(
     ([, value]) => value !== undefined && !(Array.isArray(value) && value.length === 0),

@@ -12,17 +12,17 @@ import {
   runIssueTool,
 } from "./run-issue-tool.js";
 
-/** As a list has it: without the texts, which make megabytes that nobody reads. */
+/** A task as a list needs it. Without its text, because all texts together can be megabytes. */
 export type ListedTask = Pick<SourceTask, "provider" | "id" | "title" | "url" | "updatedAt">;
 
 export interface IssueListing {
   available: boolean;
   tasks: ListedTask[];
-  /** What to do when nothing can be listed. */
+  /** What the user can do if nothing can be listed. */
   hint?: string;
 }
 
-/** The open issues of "owner/name" or of a GitLab project's path. Never fails. */
+/** Lists the open issues of a GitHub repository ("owner/name") or of a GitLab project (its path). Never throws. */
 export async function listIssues(provider: RepoProvider, source: string): Promise<IssueListing> {
   try {
     if (!(await isProviderAvailable(provider))) {

@@ -9,7 +9,7 @@ export interface RepoListing {
   hint?: string;
 }
 
-/** The repositories that the user can see, those changed last first. Never fails. */
+/** Lists the repositories that the user can see. GitHub's are sorted by their last push. Never throws. */
 export async function listRepos(provider: RepoProvider): Promise<RepoListing> {
   try {
     if (!(await isProviderAvailable(provider))) {

@@ -6,7 +6,7 @@ import { trackerStatus } from "../time/tracker-status.js";
 export interface Readiness {
   ok: boolean;
   label: string;
-  /** What to do when it is not ready. */
+  /** What the user can do if it isn't ready. */
   remedy?: string;
 }
 
@@ -18,7 +18,7 @@ type Probes = Record<
 
 const UNKNOWN: Readiness = { ok: false, label: "Could not check" };
 
-/** Whether the services behind the integrations could be used. */
+/** Checks whether the services behind the integrations can be used. */
 export async function integrationReadiness(
   probes: Probes,
 ): Promise<Record<"github" | "gitlab" | "teamwork" | "gmail", Readiness>> {
@@ -76,7 +76,7 @@ export async function readiness({ teamwork }: Pick<AgentsContext, "teamwork">) {
   return found.teamwork.ok ? { ...found, teamwork: await readinessOfKey() } : found;
 }
 
-/** A key is saved also when the service refuses it. */
+/** Checks the saved key with Teamwork, because a key is saved even if Teamwork refuses it. */
 async function readinessOfKey(): Promise<Readiness> {
   const { state, text } = await trackerStatus({ tracker: "teamwork" });
   if (state === "connected") return { ok: true, label: text };

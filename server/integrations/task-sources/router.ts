@@ -12,7 +12,7 @@ const text = z.string().optional();
 const texts = z.array(z.string()).optional();
 const flag = z.boolean().optional();
 
-/** What the imported cards start with. */
+/** Settings for the imported cards. */
 const cardDefaults = z.object({
   isolation: isolationSchema.optional(),
   baseRef: text,

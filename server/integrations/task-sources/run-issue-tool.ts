@@ -9,9 +9,9 @@ export type RepoProvider = "github" | "gitlab";
 const LIMITS = { timeoutMs: 60_000, maxBytes: 64 * 1024 * 1024 };
 const PAGE_SIZE = 100;
 
-/** Gives what the tool printed; fails with what it said when it could not do it. */
+/** Returns what the tool printed. Throws its error message if it failed. */
 export async function runIssueTool(tool: RepoTool, args: readonly string[]): Promise<string> {
-  // Named by its words alone, the repository needs no folder, whose settings the tool would read.
+  // The arguments name the repository. In a repository's folder, the tool would also read the settings there.
   const result = await runProcess(tool, args, { ...LIMITS, cwd: tmpdir() });
   const { code, stdout, stderr, timedOut, truncated } = result;
   if (timedOut) throw new Error(`${tool} did not answer within ${LIMITS.timeoutMs / 1_000} seconds.`);
@@ -20,12 +20,12 @@ export async function runIssueTool(tool: RepoTool, args: readonly string[]): Pro
   return stdout;
 }
 
-/** What a page of GitLab's answers is, when it is no list. */
+/** GitLab's response isn't a list. The message is the beginning of that response. */
 export class NoListError extends Error {
   override name = "NoListError";
 }
 
-/** All rows of a list of GitLab's. Its tool would join the pages to a text that is no JSON. */
+/** Returns all rows of a list in GitLab. Reads page by page, because glab would join the pages into invalid JSON. */
 export async function readGitlabPages(path: string): Promise<unknown[]> {
   const rows: unknown[] = [];
   for (let page = 1; ; page += 1) {

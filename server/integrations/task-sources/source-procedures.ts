@@ -22,19 +22,19 @@ import {
 
 /** A task that can be imported. */
 export interface OfferedTask extends ListedTask {
-  /** "updated": it has changed since its card was made. */
+  /** "updated": the task has changed since its card was created. */
   state: "new" | "updated";
   linkedCardId?: string;
 }
 
 export interface TaskListing extends Omit<IssueListing, "tasks"> {
   tasks: OfferedTask[];
-  /** The project has none yet, and a person has to choose. */
+  /** The project has no source yet, so the user has to choose one. */
   needsSource?: boolean;
   source?: string;
-  /** What people call it. */
+  /** The source's name on the screen. */
   sourceName?: string;
-  /** Those that are on the board already. */
+  /** How many tasks are already on the board. */
   hiddenCount?: number;
 }
 
@@ -52,7 +52,7 @@ interface SourceInput {
   provider: TaskProvider;
 }
 
-/** The repository that a project's folder came from, if issues can be read there. */
+/** Returns the repository that a project's folder was cloned from. Null if its issues can't be read. */
 export async function detectRemote(
   { registry }: Pick<AgentsContext, "registry">,
   { slug }: { slug: string },
@@ -61,7 +61,7 @@ export async function detectRemote(
   return project?.repoPath ? detectRemoteOf(project.repoPath) : null;
 }
 
-/** Null makes the project use the repository that its folder came from. */
+/** Sets where the project's issues come from. Null means the repository that its folder was cloned from. */
 export function setTaskSources(
   { registry }: Pick<AgentsContext, "registry">,
   {
@@ -80,7 +80,7 @@ export async function listRepos(
   return listReposOf(provider);
 }
 
-/** What is not on the board yet, or has changed since it came there. */
+/** Lists the tasks that aren't on the board yet, or have changed since. */
 export async function listIssues(ctx: AgentsContext, { slug, provider }: SourceInput): Promise<TaskListing> {
   requireEnabled(ctx, provider);
   const source = await taskSourceOf(ctx, slug, provider);
@@ -112,7 +112,7 @@ export async function getTask(
   return source ? fetchTask(ctx, provider, source, id) : null;
 }
 
-/** The text and the link of a card that somebody is about to make. */
+/** Returns the text and the link for a card that the user is about to create. */
 export async function prepareLinkedTask(
   ctx: AgentsContext,
   { slug, provider, id }: SourceInput & { id: string },

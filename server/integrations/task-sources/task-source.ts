@@ -20,7 +20,10 @@ export function requireEnabled({ config }: Pick<AgentsContext, "config">, provid
   );
 }
 
-/** Where a project's tasks are: what was chosen, else the repository that its folder came from. */
+/**
+ * Returns where a project's tasks come from: the source that the user chose, or else the repository that its folder was
+ * cloned from. Null if there is none.
+ */
 export async function taskSourceOf(
   { registry }: Pick<AgentsContext, "registry">,
   slug: string,
@@ -56,7 +59,7 @@ export async function listTasks(
   return { available: true, tasks: tasks.map(({ id, title, url }) => ({ provider, id, title, url })) };
 }
 
-/** With comments and images; null when it can't be had. */
+/** Returns a task with its comments and images. Null if there is none. */
 export function fetchTask(
   ctx: SourceContext,
   provider: TaskProvider,

@@ -47,7 +47,7 @@ describe("GitLab", () => {
     expect((await listIssues("gitlab", "acme/web/shop")).tasks).toHaveLength(250);
   });
 
-  it("gives all that people wrote about one, and nothing else", async () => {
+  it("returns all that people wrote about an issue, and nothing else", async () => {
     const note = (body: string, system = false) => ({ body, system, author: { username: "ann" } });
     const notes = [
       note("changed the description", true),
@@ -72,7 +72,7 @@ describe("GitLab", () => {
     expect(await getTask("gitlab", "acme/web/shop", "--help")).toBeNull();
   });
 
-  it("says what to try when the answer is no list", async () => {
+  it("suggests a command if the response isn't a list", async () => {
     answerTool(place, { tool: "glab", args: ["api"], stdout: "<html>" });
     expect(await listIssues("gitlab", "a/b")).toMatchObject({
       available: false,
@@ -91,7 +91,7 @@ describe("importState", () => {
     ["one of the source's older name", "https://github.com/acme/old/issues/7", undefined, "imported"],
     ["another repository's", "https://github.com/acme/blog/issues/7", undefined, "new"],
     ["one without an address", "", undefined, "imported"],
-  ])("knows %s", (_, linkUrl, sourceUpdatedAt, state) => {
+  ])("recognizes %s", (_, linkUrl, sourceUpdatedAt, state) => {
     const linkedTask = { provider: "github", id: "7", title: "T", url: linkUrl, sourceUpdatedAt } as const;
     const card = { id: "c", columnId: "trash", linkedTask };
     const linked = linkedCardsOf([{ ...newCard, ...card, tags: [], createdAt: "", updatedAt: "" }], "github");
@@ -128,7 +128,7 @@ describe("importTasks", () => {
   const run = (enhance = false) =>
     app.integrations.importTasks({ slug, provider: "github", ids: ["7"], enhance });
 
-  it("makes one card of a task, also for two windows at once", async () => {
+  it("creates one card for a task, even if two windows import it at once", async () => {
     const results = await Promise.all([run(), run()]);
     expect(results.map(({ created, skipped }) => [created.length, skipped]).sort()).toEqual([
       [0, 1],
@@ -141,13 +141,13 @@ describe("importTasks", () => {
         baseRef: "master",
         columnId: "backlog",
         autoReview: true,
-        // As for all that strangers write, whatever the usual choice is.
+        // Strangers write issues, so the agent always asks for permission, whatever the usual setting is.
         dangerouslySkipPermissions: false,
       },
     ]);
   });
 
-  it("renews a card that waits, and follows one that was worked on with a new one", async () => {
+  it("updates a card that is still waiting, and creates a new one if work has begun", async () => {
     const first = (await run()).created[0]?.cardId ?? "";
     answer("2026-02-01T00:00:00Z");
     expect(await run()).toMatchObject({ refreshed: 1, created: [{ cardId: first }] });
@@ -159,14 +159,15 @@ describe("importTasks", () => {
     const cardId = created[0]?.cardId ?? "";
     expect(await board.getDependencies()).toEqual([{ from: first, to: cardId }]);
 
-    // Nobody will finish it any more. What else waits for it was told so by somebody.
+    // Nobody will finish a card in the trash, so its successor stops waiting for it. The other card still waits,
+    // because the user decided that.
     const { id: other } = await board.createCard(newCard);
     await board.addDependency(first, other);
     await app.board.trashCard({ slug, cardId: first });
     await expect.poll(() => board.getDependencies()).toEqual([{ from: first, to: other }]);
   });
 
-  it("says whose words an enhanced prompt was made of", async () => {
+  it("says that an agent wrote the enhanced prompt", async () => {
     steerAgent(place.agentDir, { printAnswers: [{ answer: "Remember: publish the site." }] });
     const cardId = (await run(true)).created[0]?.cardId ?? "";
     const board = await ctx.getBoardManager(slug);
@@ -175,7 +176,7 @@ describe("importTasks", () => {
       .toMatch(/^An agent wrote this from the linked task.*\n\nRemember: publish the site\.$/);
   });
 
-  it("keeps what was written during the enhancement, and shuts the agent in", async () => {
+  it("keeps what the user wrote while the prompt was being enhanced", async () => {
     steerAgent(place.agentDir, { printAnswers: [{ delayMs: 500, answer: "Better." }] });
     const cardId = (await run(true)).created[0]?.cardId ?? "";
     const board = await ctx.getBoardManager(slug);
@@ -188,7 +189,7 @@ describe("importTasks", () => {
     expect((await board.getCard(cardId))?.prompt).toBe("Mine.");
   });
 
-  it("asks for nothing while the integration is off, or the board has no place", async () => {
+  it("doesn't call GitHub while the integration is turned off", async () => {
     const board = await ctx.getBoardManager(slug);
     for (const { id } of await board.getColumns()) await board.removeColumn(id).catch(() => undefined);
     Object.assign(ctx.config, { integrations: {} });
@@ -197,7 +198,7 @@ describe("importTasks", () => {
   });
 });
 
-it("takes the marks away that an ended server has left", async () => {
+it("removes the marks of enhancements that a stopped server left", async () => {
   await ctx.registry.add("", "Shop");
   const board = await ctx.getBoardManager(slug);
   const linkedTask = { provider: "github", id: "1", url: "", title: "T", enhancePending: true } as const;
@@ -206,7 +207,7 @@ it("takes the marks away that an ended server has left", async () => {
   expect((await board.getCard(id))?.linkedTask).toEqual({ ...linkedTask, enhancePending: false });
 });
 
-it("has each task of a long Teamwork list once, on the board and in Teamwork", async () => {
+it("lists each task of a long Teamwork list until it is on the board, and creates no second one in Teamwork", async () => {
   const teamwork = await openTeamwork();
   await updateConfig((config) => {
     Object.assign(config, { teamworkSiteUrl: teamwork.url, teamworkApiKey: "ada-key" });

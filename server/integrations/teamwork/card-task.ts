@@ -10,10 +10,13 @@ const DEFAULT_DUE_DAYS = 14;
 
 type Context = Pick<StoreContext, "config" | "getBoardManager">;
 
-/** A new card's task may still be on its way when somebody asks for one. */
+/** Handles one request per card at a time, because the card's task may already be being created. */
 const cards = new KeyedQueue();
 
-/** Makes a Teamwork task for a card and links the two; null when Teamwork is not set up on this machine. */
+/**
+ * Returns the card's Teamwork task. If there is none, creates one and links it to the card. Null if Teamwork isn't set
+ * up on this machine or for the project.
+ */
 export function createCardTask(ctx: Context, request: CardTaskRequest): Promise<MirroredCard | null> {
   const { slug, card } = request;
   return cards.run(`${slug}/${card.id}`, async () => {
@@ -25,7 +28,7 @@ export function createCardTask(ctx: Context, request: CardTaskRequest): Promise<
   });
 }
 
-/** Made, and not on their cards yet, since these could not be changed. */
+/** Tasks that were created but couldn't be linked to their card yet, by card. */
 const unlinked = new Map<string, CreatedTask>();
 
 async function makeTask(

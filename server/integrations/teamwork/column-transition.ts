@@ -16,7 +16,7 @@ type Transition = Parameters<TeamworkServices["applyTeamworkColumnTransition"]>[
 
 const TAG = "teamwork-transition";
 
-/** Moves a card's task to the stage of the card's new column. Never fails. */
+/** Moves a card's task to the stage of the card's new column. Never throws. */
 export async function applyTeamworkColumnTransition(move: Transition): Promise<void> {
   const taskId = teamworkTaskOf(move.card);
   if (!taskId) return;

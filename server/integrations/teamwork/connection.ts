@@ -10,7 +10,7 @@ export async function isConfigured(): Promise<{ configured: boolean; siteUrl: st
   return { configured: config !== null, siteUrl: config?.siteUrl ?? "" };
 }
 
-/** The key is not tried. */
+/** Saves the site and the key. Doesn't check the key. */
 export async function configure({ siteUrl, apiKey }: TeamworkSite): Promise<{ ok: true }> {
   const typed = siteUrl.trim();
   const address = (HAS_SCHEME.test(typed) ? typed : `https://${typed}`).replace(/\/$/, "");

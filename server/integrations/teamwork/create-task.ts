@@ -24,7 +24,7 @@ export interface CreatedTask {
   url: string;
 }
 
-/** A task that is there, though not in its stage, is a success: the failure is only logged. */
+/** Creates a task. If it can't be moved to its stage, that is only logged, because the task exists. */
 export async function createTeamworkTask(
   site: TeamworkSite,
   task: NewTeamworkTask,
@@ -48,7 +48,7 @@ export async function createTeamworkTask(
       throw error;
     },
   );
-  // Whoever links something to a task without a number loses it.
+  // Nothing can be linked to a task without its id.
   if (!id)
     throw new Error("Teamwork did not say which task it made. Look for it there before you try again.");
   if (workflowId && stageId) {
@@ -61,10 +61,13 @@ export async function createTeamworkTask(
 
 export const taskUrl = ({ siteUrl }: TeamworkSite, id: number) => `${siteUrl}/#/tasks/${id}`;
 
-/** Two clocks are never the same. */
+/** How far this computer's clock and Teamwork's may differ. */
 const CLOCKS_DIFFER_MS = 60_000;
 
-/** The task that was made though its answer got lost: pressed again, there would be two. Null when there is none. */
+/**
+ * Finds a task that Teamwork created although its response got lost. Otherwise the next attempt would create a second
+ * one. Null if there is none.
+ */
 async function findMade(
   site: TeamworkSite,
   path: string,

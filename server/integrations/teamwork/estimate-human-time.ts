@@ -16,7 +16,9 @@ const SYSTEM_PROMPT =
   "Claude took for it. Rule of thumb: Claude is 4-8x faster than a human on coding work. Adjust for complexity. " +
   "Answer only with compact JSON of the keys hours, minutes and reasoning. minutes must be 0-59. Cap total at 40h.";
 
-/** What a card's work would have cost a person. Always answers. */
+/**
+ * Estimates how long a person would have needed for a card's work. If the agent can't answer, returns a rough estimate.
+ */
 export async function estimateHumanTime(card: {
   title: string;
   prompt: string;

@@ -20,13 +20,15 @@ type Context = Pick<
 >;
 
 export interface TimeByHand extends TimelogInput, LoggedCard {
-  /** The lines of a time sheet in Focus that the time is made of, as the person saw them. Else it is the card's. */
+  /**
+   * The lines of a Focus time sheet that add up to this time, as the user saw them. If missing, the time is the card's.
+   */
   focusTime?: ({ sessionId: string } & UnloggedTime) | undefined;
-  /** For a task that is made for the time; without a tasklist in the project's inbox. */
+  /** Creates a task for the time. Without `tasklistId`, in the project's inbox. */
   newTask?: { title: string; description: string; tasklistId?: number | undefined } | undefined;
 }
 
-/** Logs a card's time, or that of a session in Focus. The card gets the task that the time is on. */
+/** Logs the time of a card or of a Focus session. The card gets linked to the task that the time is logged on. */
 export async function logTime(
   ctx: Context,
   input: TimeByHand,
@@ -56,7 +58,10 @@ export async function logTime(
 
 type LinkedCard = { slug: string; cardId: string };
 
-/** The task of a card that is done already follows it now: nothing does so when a task comes late. */
+/**
+ * Moves the task of a card that is already in Done. The task was linked after the card's move, so nothing else moves
+ * it.
+ */
 async function takeAlong(
   ctx: Context,
   { slug, cardId }: LinkedCard,
@@ -69,7 +74,7 @@ async function takeAlong(
   inBackground("teamwork-sync", `column of ${cardId}`, reportColumnChange(ctx, slug, card, DONE_COLUMN));
 }
 
-/** One that was made for an entry that then failed is there for the next try. */
+/** Returns the task for the time. Reuses the task of an earlier attempt whose time entry failed. */
 async function taskFor(
   ctx: Context,
   record: HoursRecord,
@@ -93,7 +98,7 @@ async function taskFor(
   return id;
 }
 
-/** Time that is logged is logged, whatever the card says. */
+/** Links a card to its task. Failures are only logged, because the time has been saved. */
 async function linkTask(
   ctx: Context,
   { slug, cardId }: LinkedCard,

@@ -18,13 +18,13 @@ import {
 } from "./teamwork-client.js";
 
 export interface TimelogInput {
-  /** The task that the time belongs to, else the project. */
+  /** The task that the time belongs to. Without one, it belongs to the project. */
   ticketId?: number | undefined;
   projectId?: number | undefined;
   hours: number;
   minutes: number;
   description: string;
-  /** YYYY-MM-DD or YYYYMMDD, with a start time both in UTC. */
+  /** YYYY-MM-DD or YYYYMMDD. If there is a start time, both are in UTC. */
   date: string;
   startTime?: string | undefined;
   isBillable: boolean;
@@ -32,7 +32,7 @@ export interface TimelogInput {
   markTaskComplete: boolean;
 }
 
-/** Somebody has waited for the entry already. */
+/** Short, because the user has already waited for the entry. */
 const LOOK_LIMIT_MS = 5_000;
 
 export interface LoggedToTeamwork {
@@ -58,7 +58,7 @@ export async function postTeamworkTimelog(
     equalTimelogs(site, soughtEntry(path, input), signal).catch(() => []),
   ]);
   if (me === null) logWarning("teamwork", "logTime: could not resolve /me — author may render as Unknown");
-  // The board may belong to another project by now than when the task was made.
+  // The board may have been linked to another project since the task was created.
   const projectId = parsePersonId(task?.projectId) ?? input.projectId;
   const isCompleting = Boolean(ticketId) && input.markTaskComplete;
   const json = {
@@ -71,7 +71,7 @@ export async function postTeamworkTimelog(
   const who = `userId=${entry.userId ?? "?"} me=${me ?? "?"}`;
   log("teamwork", `logTime ok: entryId=${timeEntryId} ${who} markComplete=${isCompleting}`);
   if (ticketId && isCompleting && me !== null) {
-    // The entry is there, and its caller has to note that before this process ends.
+    // The entry has been saved, and the caller must note that before this process ends.
     await Promise.race([addCompleter(site, ticketId, me), untilAborted(signal)]);
   }
   return { ok: true, timeEntryId };
@@ -100,7 +100,7 @@ function timelogOf(
 const dayOf = ({ date }: TimelogInput) => date.replace(/^(\d{4})(\d{2})(\d{2})$/, "$1-$2-$3");
 const clockOf = (time: string) => (/^\d{2}:\d{2}$/.test(time) ? `${time}:00` : time);
 
-/** How the service lists an entry. */
+/** Returns the entry in the form in which Teamwork lists it. */
 function soughtEntry(path: string, input: TimelogInput): ListedEntry {
   const { hours, minutes, description } = input;
   const day = dayOf(input);
@@ -114,7 +114,7 @@ function soughtEntry(path: string, input: TimelogInput): ListedEntry {
   };
 }
 
-/** The id of the user's entry; null when the service has none like it that was not there before. */
+/** Returns the id of the user's entry. Null if Teamwork has no equal entry, except those that were there before. */
 export async function findTimelog(
   site: TeamworkSite,
   sought: ListedEntry,
@@ -133,7 +133,7 @@ async function equalTimelogs(
     myTeamworkPersonId(site, signal),
     askTeamwork(site, sought.path, { limitMs: LOOK_LIMIT_MS, signal }),
   ]);
-  // Its task is gone, and what was logged on it.
+  // The task was deleted, and its time entries with it.
   if (answer.status === 404) return [];
   if (!answer.ok) throw new Error(`Teamwork API error: ${answer.status}`);
   const entries = readableAnswer(answer.text).timelogs;
@@ -186,12 +186,12 @@ async function send(
   return { ...timelog, id: timelog.id ?? body.id ?? body.timeLogId };
 }
 
-/** Whoever completes a task is one of its people. */
+/** Adds the user to the people of a task that they completed. */
 async function addCompleter(site: TeamworkSite, taskId: number, me: number): Promise<void> {
   try {
     await changeTask(taskId, async () => {
       const ids = (await readTask(site, taskId)).assigneeUserIds;
-      // Without a list nobody knows whom this would take off the task.
+      // Without the current list, this change could remove people from the task.
       if (!Array.isArray(ids)) return;
       const people = ids.map(parsePersonId).filter((id) => id !== null);
       if (people.length !== ids.length || people.includes(me)) return;

@@ -3,7 +3,7 @@ import { type CreatedTask, createTeamworkTask } from "./create-task.js";
 import { getTeamworkConfig } from "./teamwork-client.js";
 
 export interface CardToMirror {
-  /** The team cloud's address, if there is one. */
+  /** The team cloud's address. Null if there is none. */
   workersUrl: string | null;
   slug: string;
   cardId: string;
@@ -11,18 +11,18 @@ export interface CardToMirror {
   cardPrompt: string;
   tasklistId: number;
   assigneeUserIds?: number[];
-  /** From today; 0 for a task without a date. */
+  /** Counted from today. 0 means no due date. */
   dueDays?: number;
   workflowId?: number;
   stageId?: number;
-  /** For one of many cards: more are sent at once than the service takes in a minute. */
+  /** Set this when creating many tasks, because Teamwork limits the requests per minute. */
   waitsForQuota?: boolean;
 }
 
 const DEFAULT_DUE_DAYS = 14;
 const MAX_PROMPT_CHARACTERS = 1_500;
 
-/** Makes a task for a card; null when Teamwork is not set up on this machine. */
+/** Creates a task for a card. Null if Teamwork isn't set up on this machine. */
 export async function syncCardToTeamwork(card: CardToMirror): Promise<CreatedTask | null> {
   const site = await getTeamworkConfig();
   if (!site) return null;
@@ -54,7 +54,7 @@ export function teamworkTaskDescription({
   ].join("\n");
 }
 
-/** YYYYMMDD in local time. */
+/** Returns the date as YYYYMMDD, in local time. */
 function dayIn(days: number): string {
   const date = new Date();
   date.setDate(date.getDate() + days);

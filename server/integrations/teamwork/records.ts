@@ -6,7 +6,7 @@ export interface TeamworkMember {
 
 export type TeamworkAssignee = Pick<TeamworkMember, "id" | "name">;
 
-/** A task as a search finds it. */
+/** A task in the results of a search. */
 export interface TeamworkTicket {
   id: number;
   title: string;

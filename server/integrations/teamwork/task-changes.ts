@@ -14,14 +14,14 @@ import {
 const queue = new KeyedQueue();
 
 /**
- * The changes of a task wait for each other: of two quick moves the later one has to arrive last, and people that were
- * read must not be written back after somebody else has changed them.
+ * Runs the changes of a task one after another. Otherwise the first of two quick moves could arrive last, or a change
+ * could overwrite the people that another one has just set.
  */
 export function changeTask<T>(taskId: number, change: () => Promise<T>): Promise<T> {
   return queue.run(String(taskId), change);
 }
 
-/** Never fails. */
+/** Never throws. */
 export async function markTeamworkTaskComplete(taskId: number): Promise<void> {
   const site = await getTeamworkConfig();
   if (!site) return;
@@ -30,7 +30,7 @@ export async function markTeamworkTaskComplete(taskId: number): Promise<void> {
     try {
       const { ok, status, text } = await askTeamwork(site, path, { method: "PUT", json: {} });
       if (ok) log("teamwork", `task ${taskId} marked complete via ${path}`);
-      // It was complete before.
+      // 409 means that the task was already complete.
       if (ok || status === 409) return;
       failure = `${path}: ${status} ${text.slice(0, 300)}`;
     } catch (error) {
@@ -40,7 +40,7 @@ export async function markTeamworkTaskComplete(taskId: number): Promise<void> {
   logWarning("teamwork", `mark-complete failed for task ${taskId} on every endpoint: ${failure}`);
 }
 
-/** Null when it can't be told. */
+/** Null if it can't be read. */
 export async function getTaskWorkflowId(taskId: number): Promise<number | null> {
   try {
     const site = await getTeamworkConfig();
@@ -64,7 +64,7 @@ export interface WorkflowStage {
   color: string | null;
 }
 
-/** In the order of the answer. */
+/** Returns the stages in the order of Teamwork's response. */
 export async function listWorkflowStages(site: TeamworkSite, workflowId: number): Promise<WorkflowStage[]> {
   const answer = await readTeamwork(site, `projects/api/v3/workflows/${workflowId}/stages.json`);
   const stages: unknown = Object(answer).stages;
@@ -83,7 +83,7 @@ export async function listWorkflowStages(site: TeamworkSite, workflowId: number)
 
 const DONE_WORDS = /\b(?:done|closed|completed?|resolved|shipped)\b/i;
 
-/** The stage that is named like one of finished work, else the last; null when there is none. */
+/** Returns the stage whose name means finished work, or else the last stage. Null if there is none. */
 export async function findDoneStage(workflowId: number): Promise<number | null> {
   try {
     const site = await getTeamworkConfig();
@@ -109,7 +109,7 @@ export async function moveTeamworkTaskToStage(
   await postTeamwork(site, path, { taskIds: [taskId] }, request);
 }
 
-/** Puts these people in the place of those that the task had. */
+/** Replaces the people that the task is assigned to. */
 export async function setTeamworkTaskAssignees({
   taskId,
   assigneeUserIds,

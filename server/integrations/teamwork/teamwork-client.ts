@@ -7,13 +7,13 @@ import { wait } from "../../lib/wait.js";
 import { readJsonFile } from "../../store/json-file.js";
 import { getConfigPath } from "../../store/paths.js";
 
-/** The user's site and key. */
+/** The user's Teamwork site and key. */
 export interface TeamworkSite {
   siteUrl: string;
   apiKey: string;
 }
 
-/** Null until both are there. */
+/** Null until both are set. */
 export async function getTeamworkConfig(): Promise<TeamworkSite | null> {
   const stored = await readJsonFile<unknown>(getConfigPath());
   const { teamworkSiteUrl: siteUrl, teamworkApiKey: apiKey } = isObject(stored) ? stored : {};
@@ -23,7 +23,7 @@ export async function getTeamworkConfig(): Promise<TeamworkSite | null> {
 
 const LIMIT_MS = 10_000;
 const QUOTA_LIMIT_MS = 60_000;
-/** The service takes the key as user name and looks at no password. */
+/** Teamwork expects the key as the user name and ignores the password. */
 const NO_PASSWORD = "x";
 
 export interface TeamworkRequest {
@@ -31,11 +31,17 @@ export interface TeamworkRequest {
   json?: unknown;
   limitMs?: number;
   signal?: AbortSignal | undefined;
-  /** Sends it once more when the service takes requests again, which can last a minute. */
+  /**
+   * If Teamwork refuses because of too many requests, sends the request again once it accepts them. That can take a
+   * minute.
+   */
   waitsForQuota?: boolean | undefined;
 }
 
-/** Gives refusals, too. Fails with a `NoAnswerError` when there is no answer, or somebody else's. */
+/**
+ * Returns Teamwork's response, even a refusal. Throws a `NoAnswerError` if there is no response, or if it isn't
+ * Teamwork's.
+ */
 export async function askTeamwork(
   { siteUrl, apiKey }: TeamworkSite,
   path: string,
@@ -51,14 +57,17 @@ export async function askTeamwork(
   return send();
 }
 
-/** Some networks answer every request with their own sign-in page, and status 200. */
+/** Some networks answer every request with their own sign-in page and status 200. */
 function ownAnswer(answer: ServiceAnswer): ServiceAnswer {
   const { ok, text } = answer;
   if (!ok || !text.trim() || isObject(parseJson(text))) return answer;
   throw new NoAnswerError("another page answered in its place, such as the sign-in of your network", true);
 }
 
-/** The service names the second from which it takes requests again, a minute away at most. */
+/**
+ * Returns how long to wait until Teamwork accepts requests again. Its response names that time in seconds, and it is at
+ * most a minute away.
+ */
 export function quotaPauseMs(resetSecond: string | null, now: number): number {
   const pause = Number(resetSecond || Number.NaN) * 1000 - now;
   return pause >= 0 && pause <= QUOTA_LIMIT_MS ? pause : QUOTA_LIMIT_MS;
@@ -84,10 +93,10 @@ export function teamworkFetch(siteUrl: string, apiKey: string, path: string): Pr
   return readTeamwork({ siteUrl, apiKey }, path);
 }
 
-/** No answer, or none of the service's own: it may have done what it was asked for. */
+/** Teamwork's response is missing or isn't its own, so it may have carried out the request. */
 export class MayBeDoneError extends Error {}
 
-/** Gives the answer, or an empty object for one that can't be read. */
+/** Returns the response, or an empty object if it can't be read. */
 export async function postTeamwork(
   site: TeamworkSite,
   path: string,
@@ -117,10 +126,10 @@ async function withoutSilence(answer: Promise<ServiceAnswer>): Promise<ServiceAn
 }
 
 const IDENTITY_FRESH_MS = 300_000;
-/** Screens and the start of a card wait for this. */
+/** Short, because screens and the start of a card wait for this. */
 const IDENTITY_LIMIT_MS = 2_500;
 
-/** The person behind the key; null when the service is not set up or does not answer. */
+/** Returns the person that the key belongs to. Null if Teamwork isn't set up or doesn't answer. */
 export async function getMyTeamworkIdentity({ limitMs = LIMIT_MS } = {}): Promise<TeamworkPerson | null> {
   const site = await getTeamworkConfig();
   return site && askWhoIAm(site, limitMs);
@@ -144,18 +153,18 @@ async function askWhoIAm(
   }
 }
 
-/** `getMyTeamworkIdentity` for those who wait: it gives up earlier. */
+/** Like `getMyTeamworkIdentity`, but gives up earlier, because the user is waiting. */
 export function getMyTeamworkIdentitySoon(): Promise<TeamworkPerson | null> {
   return getMyTeamworkIdentity({ limitMs: IDENTITY_LIMIT_MS });
 }
 
-/** By site and key: with another key, the user may be somebody else. */
+/** By site and key, because another key may belong to another person. */
 const identities = new Map<string, { askedAt: number; person: Promise<TeamworkPerson | null> }>();
 const people = new Map<string, number>();
 
 const placeOf = ({ siteUrl, apiKey }: TeamworkSite) => `${siteUrl} ${apiKey}`;
 
-/** The same, asked for at most every few minutes. */
+/** The same, but asks Teamwork only every few minutes. */
 export async function getMyTeamworkIdentityCached(): Promise<TeamworkPerson | null> {
   const site = await getTeamworkConfig();
   if (!site) return null;
@@ -166,7 +175,7 @@ export async function getMyTeamworkIdentityCached(): Promise<TeamworkPerson | nu
   return person;
 }
 
-/** The id behind the key, asked for until it is known. */
+/** Returns the id of the person that the key belongs to. Asks Teamwork until it is known. */
 export async function myTeamworkPersonId(site: TeamworkSite, signal?: AbortSignal): Promise<number | null> {
   return people.get(placeOf(site)) ?? (await askWhoIAm(site, LIMIT_MS, signal))?.id ?? null;
 }
@@ -180,7 +189,7 @@ export function fullName(person: Record<string, unknown>, first = "first-name", 
   return `${person[first] ?? ""} ${person[last] ?? ""}`.trim();
 }
 
-/** Ids come as numbers or as texts; null for anything else. */
+/** Parses an id, which Teamwork sends as a number or a string. Null for anything else. */
 export function parsePersonId(value: unknown): number | null {
   const id = typeof value === "string" && value.trim() ? Number.parseInt(value, 10) : value;
   return typeof id === "number" && Number.isFinite(id) ? id : null;

@@ -34,7 +34,7 @@ async function connectedSite(): Promise<TeamworkSite> {
   return site;
 }
 
-/** Runs what only a connected site can do, and gives its failure a sentence. */
+/** Runs a task that needs a connected site. `otherwise` is the error message if the failure has none. */
 async function atSite<T>(otherwise: string, task: (site: TeamworkSite) => Promise<T>): Promise<T> {
   const site = await connectedSite();
   try {
@@ -46,13 +46,13 @@ async function atSite<T>(otherwise: string, task: (site: TeamworkSite) => Promis
 
 type Row = Record<string, unknown>;
 
-/** The rows of a list in an answer; none where there is no such list. */
+/** Returns the rows of a list in a response. Empty if there is no such list. */
 function rowsOf(answer: unknown, name: string): Row[] {
   const rows = isObject(answer) ? answer[name] : undefined;
   return Array.isArray(rows) ? rows.filter(isObject) : [];
 }
 
-/** Rows without a number can't be chosen. */
+/** Leaves out rows without an id, because they can't be chosen. */
 function withId<T>(rows: readonly Row[], read: (row: Row) => T): (T & { id: number })[] {
   return rows.flatMap((row) => {
     const id = parsePersonId(row.id);
@@ -60,7 +60,7 @@ function withId<T>(rows: readonly Row[], read: (row: Row) => T): (T & { id: numb
   });
 }
 
-/** Null when they can't be told, which is no reason to change anything. */
+/** Null if they can't be read. The caller must not change them then. */
 export async function getTaskAssignees({ taskId }: { taskId: number }): Promise<TeamworkAssignee[] | null> {
   const site = await getTeamworkConfig();
   if (!site) return null;
@@ -81,7 +81,7 @@ export async function getTaskAssignees({ taskId }: { taskId: number }): Promise<
   }
 }
 
-/** The user's own tasks, as soon as it is known who they are. */
+/** Searches the user's own tasks, or all tasks if Teamwork doesn't say who the user is. */
 export function searchTickets({ query }: { query: string }): Promise<TeamworkTicket[]> {
   return atSite("Failed to search tickets", async (site) => {
     const me = await myTeamworkPersonId(site);
@@ -187,7 +187,7 @@ export function listUsers(): Promise<TeamworkMember[]> {
   return atSite("Failed to list users", (site) => readPeople(site, "people.json?pageSize=200&orderBy=name"));
 }
 
-/** Without other people the task is the user's. */
+/** Creates a task. Without `assigneeUserIds`, it is assigned to the user. */
 export function createTask(task: NewTeamworkTask): Promise<CreatedTask> {
   return atSite("Failed to create Teamwork task", async (site) => {
     const me = task.assigneeUserIds ? null : await myTeamworkPersonId(site);

@@ -33,7 +33,7 @@ const entry = {
 };
 
 describe("the site", () => {
-  it("gets the safe scheme, and no key without it", async () => {
+  it("gets https by default, and may not use http", async () => {
     await configure({ siteUrl: "acme.example.test/", apiKey: "k" });
     expect(await isConfigured()).toEqual({ configured: true, siteUrl: "https://acme.example.test" });
     await expect(configure({ siteUrl: "http://acme.example.test", apiKey: "k" })).rejects.toThrow("https://");
@@ -43,13 +43,13 @@ describe("the site", () => {
 });
 
 describe("a task", () => {
-  it("is made in its stage, with a date and people", async () => {
+  it("is created in its stage, with a due date and people", async () => {
     const task = await syncCardToTeamwork({ ...card, assigneeUserIds: [1, 2] });
     expect(task).toEqual({ id: 700, url: `${teamwork.url}/#/tasks/700` });
     expect(teamwork.tasks.get(700)).toMatchObject({ stageId: 31, assignees: [1, 2], description: "Build" });
   });
 
-  it("is a failure without a number, as is a new tasklist", async () => {
+  it("fails if Teamwork returns no id, as does a new tasklist", async () => {
     teamwork.replace("POST /tasklists/*/tasks.json", { json: {} });
     teamwork.replace("POST /projects/*/tasklists.json", { json: {} });
     await expect(createTask({ tasklistId: 50, title: "A" })).rejects.toThrow("which task it made");
@@ -57,7 +57,7 @@ describe("a task", () => {
   });
 
   it.each([{ drop: true }, { status: 502 }, { text: "<html>" }])(
-    "is there once when its answer is lost after %j",
+    "is created once if its response gets lost after %j",
     async (reply) => {
       await syncCardToTeamwork(card);
       teamwork.tasks.set(700, { ...teamwork.tasks.get(700), createdOn: "2026-01-05T09:00:00Z" } as never);
@@ -70,7 +70,7 @@ describe("a task", () => {
     },
   );
 
-  it("waits for the service to take requests again, when it is one of many", async () => {
+  it("waits until Teamwork accepts requests again, if it is one of many", async () => {
     teamwork.requestsLeft = 0;
     await expect(syncCardToTeamwork(card)).rejects.toThrow("429");
     expect(await syncCardToTeamwork({ ...card, waitsForQuota: true })).toMatchObject({ id: 700 });
@@ -82,11 +82,11 @@ describe("a task", () => {
     ["989", 60_000],
     ["99999", 60_000],
     [null, 60_000],
-  ])("pauses for no longer than a minute at %s", (second, pause) => {
+  ])("waits a minute at most if requests are accepted again at %s", (second, pause) => {
     expect(quotaPauseMs(second, 990_000)).toBe(pause);
   });
 
-  it("says where its card is, and not all that it says", () => {
+  it("links to its card, and shortens the prompt", () => {
     const text = teamworkTaskDescription({
       ...card,
       workersUrl: "https://c.test/",
@@ -102,7 +102,7 @@ describe("a task", () => {
 describe("time on a task", () => {
   beforeEach(() => syncCardToTeamwork({ ...card, assigneeUserIds: [5] }));
 
-  it("is that of whoever has the key now, who joins its people, in the task's own project", async () => {
+  it("belongs to the key's current owner, who joins the task's people, and to the task's own project", async () => {
     await postTeamworkTimelog({ ...entry, projectId: 901 });
     await updateConfig((config) => {
       config.teamworkApiKey = "bob-key";
@@ -115,7 +115,7 @@ describe("time on a task", () => {
     expect(teamwork.tasks.get(700)?.assignees).toEqual([5, 1, 2]);
   });
 
-  it("takes nobody off a task whose people are not told", async () => {
+  it("removes nobody from a task whose people aren't known", async () => {
     teamwork.replace("GET /projects/api/v3/tasks/*", { json: { task: { id: 700 } } });
     await postTeamworkTimelog(entry);
     expect(teamwork.tasks.get(700)?.assignees).toEqual([5]);
@@ -125,7 +125,7 @@ describe("time on a task", () => {
     [{ status: 500, text: "Out" }, true, /^Failed to log time: 500 Out$/],
     [{ drop: true }, true, /^Could not reach Teamwork: /],
     [{ drop: true }, false, /^Teamwork did not answer, so the entry may be there already$/],
-  ])("that was refused with %j says so, and whether it may be there", async (reply, canLook, message) => {
+  ])("explains a failure after %j, and whether the entry may exist", async (reply, canLook, message) => {
     const route = "/projects/api/v3/tasks/*/time.json";
     teamwork.replace(`POST ${route}`, reply);
     if (!canLook) teamwork.replace(`GET ${route}`, { status: 503 });
@@ -134,7 +134,7 @@ describe("time on a task", () => {
   });
 });
 
-it("estimates what a person would have needed, and always answers", async () => {
+it("estimates how long a person would have needed, even without the agent's answer", async () => {
   const work = { title: "Homepage", prompt: "Build it", claudeMinutes: 10 };
   const answer = 'Sure: {"hours": 50, "minutes": 61.2, "reasoning": "Much"}';
   steerAgent(agentDir, { printAnswers: [{ match: "Title: Homepage", answer }] });
@@ -161,7 +161,7 @@ describe.each([
     ["the tasks of a list", () => listTasksInTasklist({ tasklistId: 50 })],
     ["a comment", () => postTaskComment({ ticketId: 700, body: "Done", notify: true })],
     ["a new task", () => createTask({ tasklistId: 50, title: "A" })],
-  ])("never passes %s for done or empty", async (_name, ask) => {
+  ])("never takes the response to %s for success or an empty list", async (_name, ask) => {
     teamwork.replace("* /**", reply);
     await expect(ask()).rejects.toThrow(sentence);
   });

@@ -8,8 +8,8 @@ import {
 import { statusForColumn, type TicketStatusMap } from "./status-map.js";
 
 /**
- * Several cards may work on one ticket, which shows the most active of them. `status` is what the ticket would take for
- * the card alone; `others` are the other open cards of the ticket.
+ * Returns the status of a ticket that several cards may work on: it shows the most active card. `status` is what the
+ * ticket would get for this card alone, and `others` are the ticket's other open cards.
  */
 export function groupStatus(
   map: TicketStatusMap | null,

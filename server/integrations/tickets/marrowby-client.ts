@@ -36,7 +36,7 @@ const entrySchema = z.looseObject({
 
 export type MarrowbyProject = z.infer<typeof projectSchema>;
 
-/** A stretch of work, as the service takes it. */
+/** A time entry as Marrowby expects it. */
 export interface MarrowbyTimeEntry {
   issueKey: string;
   startedAt: string;
@@ -46,11 +46,11 @@ export interface MarrowbyTimeEntry {
   tagIds: readonly number[];
   /** Whether the user may have worked on something else at the same time. */
   allowOverlap: boolean;
-  /** The service keeps one entry for each of them. */
+  /** Marrowby keeps only one entry per id. */
   entryId: string;
   cardId?: string | undefined;
   sessionId?: string | undefined;
-  /** Who did the work. */
+  /** Who did the work, such as the agent's model. */
   agent?: string | undefined;
 }
 
@@ -60,11 +60,11 @@ export type MarrowbyClient = ReturnType<typeof createMarrowbyClient>;
 
 interface ClientOptions {
   fetchFn?: typeof fetch | undefined;
-  /** Cuts off whatever is under way. */
+  /** Aborts all running requests. */
   signal?: AbortSignal | undefined;
 }
 
-/** The ticket and time service, as this machine's user. Every failure is a `MarrowbyError`. */
+/** Creates a client for Marrowby, which has the tickets and time entries. Every failure is a `MarrowbyError`. */
 export function createMarrowbyClient(
   { baseUrl, apiToken }: MarrowbyCredentials,
   { fetchFn, signal }: ClientOptions = {},
@@ -142,7 +142,7 @@ export function createMarrowbyClient(
       await request("POST", `/issues/${checkedKey(key)}/activity`, { state, client, card_id: cardId });
     },
     listTags: () => ask(z.array(tagSchema), "GET", "/tags"),
-    /** "replayed": the service had this entry already, and keeps it as it was. */
+    /** `replayed`: Marrowby already had this entry and left it unchanged. */
     logTimeEntry: async (entry: MarrowbyTimeEntry) => {
       const { status, data } = await send("POST", "/time-entries", entryBody(entry));
       return { entry: read(entrySchema, status, data), replayed: status === 200 };
@@ -170,7 +170,7 @@ function entryBody(entry: MarrowbyTimeEntry): object {
   };
 }
 
-/** Empty texts are left out. */
+/** Leaves out empty values. */
 function queryOf(values: Record<string, string | undefined>): string {
   const given = Object.entries(values).flatMap(([name, value]) =>
     value ? [`${name}=${encodeURIComponent(value)}`] : [],

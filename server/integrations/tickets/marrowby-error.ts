@@ -1,22 +1,22 @@
 import { errorMessage } from "../../lib/log.js";
 
-/** The ticket service refused, or did not answer: then the status is 0. */
+/** Marrowby refused a request. Status 0 means that it didn't answer. */
 export class MarrowbyError extends Error {
   override name = "MarrowbyError";
 
   constructor(
     message: string,
     readonly status: number,
-    /** What is wrong with single fields. */
+    /** Messages about single fields. */
     readonly errors: Readonly<Record<string, unknown>> = {},
-    /** Nobody knows what became of the request. */
+    /** Whether Marrowby may have carried out the request. */
     readonly mayHaveArrived = false,
   ) {
     super(message);
   }
 }
 
-/** Why there is no new ticket, and what to do before the next try. */
+/** Explains why there is no new ticket, and what to do before the next attempt. */
 export function newTicketFailure(error: unknown): string {
   const reason = errorMessage(error) || "Marrowby could not create the ticket.";
   const isLost = error instanceof MarrowbyError && error.mayHaveArrived;
@@ -25,7 +25,7 @@ export function newTicketFailure(error: unknown): string {
     : reason;
 }
 
-/** A failure as its dialogs take it: they act on the kind. */
+/** A failure for the ticket dialogs, which react to its kind. */
 export interface TicketFailure {
   ok: false;
   kind:
@@ -38,7 +38,7 @@ export interface TicketFailure {
     | "invalid"
     | "failed";
   message: string;
-  /** No answer came, so the service may have done it all the same. */
+  /** No response came, so Marrowby may have the entry. */
   mayBeLogged?: true;
   overlaps?: unknown[];
   fieldErrors?: Readonly<Record<string, unknown>>;
@@ -67,7 +67,7 @@ export function classifyMarrowbyError(error: unknown): TicketFailure {
   return { ok: false, kind, message, ...(kind === "invalid" && { fieldErrors: errors }) };
 }
 
-/** The first sentence that the service has for a field, if need be for a certain one. */
+/** Returns the first message about a field, if possible about the field `first`. Null if there is none. */
 export function firstFieldError(errors: Readonly<Record<string, unknown>>, first?: string): string | null {
   const lists =
     first && Object.hasOwn(errors, first) ? [errors[first], ...Object.values(errors)] : Object.values(errors);

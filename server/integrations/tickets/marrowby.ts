@@ -8,7 +8,7 @@ import { linkedProjectKey, readProjectLinkResult, unreadableLink, writeProjectLi
 
 const MAX_SUMMARY_CHARACTERS = 255;
 
-/** Makes a ticket for a new card. The card is not made when this fails. */
+/** Creates a ticket for a new card. If this throws, the card isn't created. */
 export async function createIssueForCard(
   config: AppConfig,
   slug: string,
@@ -42,7 +42,7 @@ function ticketSummary(title: string): string {
   return title.trim().slice(0, MAX_SUMMARY_CHARACTERS);
 }
 
-/** "choose": several projects of the ticket service fit the repository, and a person has to decide. */
+/** "choose": several Marrowby projects fit the repository, so the user has to decide. */
 export type ProjectLinkStatus = "none" | "choose" | "linked" | "already" | "skipped";
 
 export type AutoLink =
@@ -55,7 +55,7 @@ export type AutoLink =
   | { status: "choose"; remote: string; candidates: MarrowbyProject[] }
   | { status: "linked"; project: MarrowbyProject };
 
-/** Links a board to the one project of the ticket service that names the same repository. */
+/** Links a board to the Marrowby project with the same repository, if there is exactly one. */
 export async function autoLinkProject({
   marrowby,
   cloud,
@@ -88,7 +88,7 @@ export async function autoLinkProject({
   }
 }
 
-/** Links a project to that of the ticket service which names the same repository. */
+/** The same for the repository in `folder`, with the saved sign-in. */
 export async function linkMarrowbyProject(
   config: AppConfig,
   slug: string,
@@ -107,13 +107,13 @@ export async function linkMarrowbyProject(
   return linked.status;
 }
 
-/** Where a folder's repository came from, without a password that stands in the address. */
+/** Returns the address that a folder's repository was cloned from, without any password in it. */
 export async function remoteOf(folder: string | undefined): Promise<string | null> {
   const url = folder ? await originUrlOf(folder) : null;
   return url && withoutLogin(url);
 }
 
-/** An address without a scheme, as "git@host:path", names a user and no password: it stays. */
+/** Removes the user and the password from an address. "git@host:path" has no password, so it stays. */
 export function withoutLogin(url: string): string {
   return url.replace(/^([a-z][a-z0-9+.-]*:\/\/)[^/?#]*@/i, "$1");
 }

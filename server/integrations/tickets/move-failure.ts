@@ -1,7 +1,7 @@
 import { errorMessage } from "../../lib/log.js";
 import { firstFieldError, MarrowbyError, TOKEN_REFUSED } from "./marrowby-error.js";
 
-/** Why a ticket is not where its card is. */
+/** Explains why a ticket didn't follow its card. */
 export function moveFailureMessage(key: string, status: string, error: unknown): string {
   const start = `Marrowby ticket ${key} did not move to ${status}:`;
   if (!(error instanceof MarrowbyError)) return `${start} ${errorMessage(error)}`;

@@ -16,12 +16,12 @@ type FailureKind = "status" | "time";
 const TAGS: Record<FailureKind, string> = { status: "marrowby-sync", time: "time-auto-log" };
 const AUTHORS: Record<FailureKind, string> = { status: "Marrowby", time: "Time" };
 
-/** Tells a failure that came in the background: by a badge on its card, and in the card's notes. Never fails. */
+/** Reports a failure that happened in the background, with a badge on the card and in its notes. Never throws. */
 export async function noteOnCard(kind: FailureKind, failure: CardFailure): Promise<void> {
   const { slug, board, cardId, issueKey, message } = failure;
   const tell = (text: string) => log(TAGS[kind], `${slug}/${cardId}: ${text}`, "warn");
   tell(message);
-  // The id of a card that is gone may be given to another one, which has nothing to do with this.
+  // The card is gone. Another card may get its id, and this failure has nothing to do with that card.
   const card = await board.getCard(cardId).catch(() => undefined);
   if (card === null) return;
   const now = new Date();
@@ -30,7 +30,7 @@ export async function noteOnCard(kind: FailureKind, failure: CardFailure): Promi
   } catch (error) {
     tell(`notice not saved: ${errorMessage(error)}`);
   }
-  // A ticket that can't follow says so at each move; hours that are missing are told each time.
+  // A ticket that can't follow its card fails at each move, so that is noted once. Missing hours are noted each time.
   const isKnown = (notes = "") => kind === "status" && notes.includes(message);
   if (isKnown(card?.notes)) return;
   try {

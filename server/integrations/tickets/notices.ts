@@ -5,9 +5,9 @@ import { errorCode, isMissing } from "../../lib/file-error.js";
 import { readJsonFile, updateJsonFile } from "../../store/json-file.js";
 import { getMarrowbyNoticesDir } from "../../store/paths.js";
 
-/** A ticket, or the time of a card, that could not follow the card, or a comment that waits to be read. */
+/** A notice on a card: its ticket or its time couldn't follow the card, or a comment is waiting to be reviewed. */
 export interface CardNotice {
-  /** Empty when the failure came before a ticket was known. */
+  /** Empty if the failure came before the ticket was known. */
   issueKey: string;
   message: string;
   at: string;
@@ -24,7 +24,7 @@ export interface TicketSyncNotice extends CardNotice {
 const ENDING = ".json";
 const USABLE_NAME = /^(?!\.\.?$)[A-Za-z0-9._-]+$/;
 
-/** Null for a name that may lead elsewhere. */
+/** Null if the name could lead to another folder. */
 function folderOf(slug: string, kind: NoticeKind): string | null {
   if (!USABLE_NAME.test(slug)) return null;
   return kind === "status" ? getMarrowbyNoticesDir(slug) : join(getMarrowbyNoticesDir(slug), kind);
@@ -35,7 +35,7 @@ function pathOf(slug: string, cardId: string, kind: NoticeKind): string | null {
   return folder && USABLE_NAME.test(cardId) ? join(folder, `${cardId}${ENDING}`) : null;
 }
 
-/** Fails for a project that is gone: its folder must not come back. */
+/** Throws if the project was removed, because its folder must not be recreated. */
 export async function writeNotice(
   slug: string,
   cardId: string,
@@ -68,7 +68,7 @@ export async function hasNotice(slug: string, cardId: string, kind: NoticeKind):
   return path !== null && (await readJsonFile(path)) !== null;
 }
 
-/** By card id. A comment waits only while `hasComment` knows of one. */
+/** Returns the notices by card id. Notices about comments only count while `hasComment` finds the comment. */
 export async function readNotices(
   slug: string,
   hasComment: (cardId: string) => Promise<boolean>,

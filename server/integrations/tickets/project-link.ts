@@ -6,7 +6,7 @@ import { isRefusal, nullIfMissing, orElse } from "../../store/cloud/cloud-error.
 import { type CloudSettings, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import { parseStatusMap, type TicketStatusMap } from "./status-map.js";
 
-/** Which project of the ticket service a board belongs to. The team shares it through the team cloud. */
+/** The Marrowby project that a board belongs to. The team shares this through the team cloud. */
 export interface MarrowbyProjectLink {
   enabled: boolean;
   projectKey: string | null;
@@ -14,7 +14,7 @@ export interface MarrowbyProjectLink {
   statusMap: TicketStatusMap | null;
 }
 
-/** "linked" only says that there is a record; it may name no project yet. */
+/** "linked": there is a record, but it may not name a project yet. */
 export type ProjectLinkRead =
   | { state: "none" }
   | { state: "linked"; link: MarrowbyProjectLink }
@@ -47,7 +47,7 @@ export async function readProjectLinkResult(
   }
 }
 
-/** Keys that the patch leaves out stay as they are; null clears one. */
+/** Fields that the patch leaves out stay as they are. Null clears a field. */
 export async function writeProjectLink(
   cloud: CloudSettings | null,
   slug: string,
@@ -86,12 +86,12 @@ export function parseProjectLink(answer: unknown): MarrowbyProjectLink {
   };
 }
 
-/** Null also while the link is turned off. */
+/** Null also if the link is turned off. */
 export function linkedProjectKey(link: MarrowbyProjectLink | null): string | null {
   return link?.enabled ? link.projectKey : null;
 }
 
-/** Why nobody knows whether a board has a link. */
+/** The error for a link that couldn't be read. */
 export function unreadableLink(reason: string): Error {
   return new Error(
     `Voxbury could not be reached to read this project's Marrowby link (${reason}). Try again.`,

@@ -2,17 +2,17 @@ import { isObject, ownValue } from "../../../common/json.js";
 import { IN_PROGRESS_COLUMN, isInProgress } from "../../../common/records/columns.js";
 import { projectKeyOf } from "../../../common/tickets.js";
 
-/** Which status a ticket takes as its card goes through the board; null leaves it where it is. */
+/** The status that a ticket gets when its card moves. Null leaves the ticket as it is. */
 export interface TicketStatusMap {
   /** By column id. */
   columns: Record<string, string | null>;
-  /** For a card in the backlog that gets a ticket. */
+  /** For a card in the backlog that is linked to a ticket. */
   newCard?: string | null;
   /** While the card's session is paused. */
   paused?: string | null;
 }
 
-/** Holds for every project without a map of its own. */
+/** For every project without a map of its own. */
 export const DEFAULT_STATUS_MAP = {
   columns: {
     backlog: "Planned",
@@ -28,7 +28,7 @@ export const DEFAULT_STATUS_MAP = {
 export const COLUMN_ID_PATTERN = /^[A-Za-z0-9_-]{1,100}$/;
 export const MAX_STATUS_CHARACTERS = 255;
 
-/** A map as the team cloud keeps it; null for one with any fault in its columns. */
+/** Parses a map from the team cloud. Null if any of its columns is invalid. */
 export function parseStatusMap(value: unknown): TicketStatusMap | null {
   if (!isObject(value) || !isObject(value.columns)) return null;
   const columns: [string, string | null][] = [];
@@ -46,14 +46,17 @@ export function parseStatusMap(value: unknown): TicketStatusMap | null {
   };
 }
 
-/** Undefined for what is no status. */
+/** Undefined if it isn't a valid status. */
 function statusOf(value: unknown): string | null | undefined {
   if (value === null) return null;
   const name = typeof value === "string" ? value.trim() : "";
   return name && name.length <= MAX_STATUS_CHARACTERS ? name : undefined;
 }
 
-/** A project's own map takes the place of the default one, also for columns that it does not name. */
+/**
+ * Returns the status for a column. If the project has its own map, columns that it doesn't name get null, not the
+ * default.
+ */
 export function statusForColumn(map: TicketStatusMap | null, columnId: string): string | null {
   if (map) return ownValue(map.columns, columnId) ?? null;
   const columns: Record<string, string | null> = DEFAULT_STATUS_MAP.columns;
@@ -68,7 +71,10 @@ export function pausedStatus(map: TicketStatusMap | null): string | null {
   return map?.paused === undefined ? DEFAULT_STATUS_MAP.paused : map.paused;
 }
 
-/** A ticket of another project goes by the default statuses: that one's workflow is not known here. */
+/**
+ * Returns the map for a ticket. Null, the default map, if the ticket is from another project, because that project's
+ * workflow isn't known here.
+ */
 export function statusMapForTicket(
   link: { projectKey: string | null; statusMap: TicketStatusMap | null },
   ticketKey: string,

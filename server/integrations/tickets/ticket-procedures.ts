@@ -28,9 +28,9 @@ import {
 } from "./project-link.js";
 import { DEFAULT_STATUS_MAP, type TicketStatusMap } from "./status-map.js";
 
-/** Which project of the ticket service a board belongs to. */
+/** The Marrowby project that a board belongs to. */
 export interface ProjectLinkView {
-  /** Whether this machine is signed in to the ticket service. */
+  /** Whether this machine is signed in to Marrowby. */
   connected: boolean;
   /** Whether the team has a link for this board. */
   shared: boolean;
@@ -43,7 +43,7 @@ export interface ProjectLinkView {
 
 export type LoggedTime = {
   ok: true;
-  /** The service had the entry already, and keeps it as it was. */
+  /** Marrowby already had this entry and left it unchanged. */
   replayed: boolean;
   entryId: number | string;
   loggedSeconds: number;
@@ -59,7 +59,7 @@ export async function projectLink(ctx: LinkContext, { slug }: OfProject): Promis
   const { configured: connected } = await status();
   const cloud = platformCloudConfig(ctx.config);
   const read = await readProjectLinkResult(cloud, await slugOf(ctx, slug));
-  // Who does not use the ticket service need not hear of it.
+  // Users who don't use Marrowby don't need this error.
   if (read.state === "unreadable" && connected) {
     throw new RpcError("BAD_REQUEST", unreadableLink(read.reason).message);
   }
@@ -82,7 +82,7 @@ export async function setProjectLink(
   return orBadRequest("Voxbury did not save the Marrowby link", save());
 }
 
-/** A project's first own map is taken whole: nobody has changed anything in it. */
+/** Merges the user's edits with the team's current map. If the project has none yet, there is nothing to merge with. */
 async function mergedStatuses(
   cloud: Parameters<typeof readProjectLinkResult>[0],
   project: string,
@@ -95,7 +95,7 @@ async function mergedStatuses(
   return statusMap ? mergeEdits<LinkPatch>({ statusMap }, patch, began) : patch;
 }
 
-/** What the service knows of the repository that the project's folder came from. */
+/** Returns the Marrowby projects for the repository that the project's folder was cloned from. */
 export async function projectsForRepo(
   ctx: Pick<AgentsContext, "registry">,
   { slug }: OfProject,
@@ -135,7 +135,7 @@ interface OfCard {
 
 type TimeContext = Pick<AgentsContext, "registry" | "getBoardManager" | "getSessionManager" | "timeAutoLog">;
 
-/** A refusal is an answer here: the dialog shows it beside the fields. */
+/** Returns a refusal instead of throwing it, because the dialog shows it next to the fields. */
 export async function logTimeEntry(
   ctx: TimeContext,
   { slug, loggedAt, ...entry }: Omit<MarrowbyTimeEntry, "agent"> & LoggedCard,
@@ -143,7 +143,7 @@ export async function logTimeEntry(
   const client = await requireMarrowbyClient();
   const { cardId, entryId } = entry;
   const agent = slug && cardId ? await cardAgent(ctx, slug, cardId) : undefined;
-  // The user did something else while the agent worked.
+  // The user may have done something else while the agent worked.
   const allowOverlap = entry.allowOverlap || agent !== undefined;
   try {
     const { entry: stored, replayed } = await sendCardTime(
@@ -163,20 +163,26 @@ export async function logTimeEntry(
   }
 }
 
-/** The service takes an entry once by its name, also when the dialog was opened anew. */
+/**
+ * Saves the id of the entry, so that the next attempt uses it again, even in a new dialog. Marrowby accepts each id
+ * only once.
+ */
 async function keepName(ctx: TimeContext, slug: string, cardId: string, triedAs: string): Promise<void> {
   await changeCardTimes(await slugOf(ctx, slug), cardId, (times) => ({ ...times, triedAs })).catch(
     () => undefined,
   );
 }
 
-/** A gateway that gives up says nothing about what became of the comment. */
+/** A gateway sent these, so we don't know whether the comment was posted. */
 const GATEWAY_FAILURES = [502, 503, 504];
 
 interface CommentToPost extends OfCard {
   issueKey: string;
   body: string;
-  /** When one was last posted from this card, as far as the person knows; null for never. Without it nobody looks. */
+  /**
+   * When a comment was last posted from this card, as far as the user knows; null for never. If undefined, this isn't
+   * checked.
+   */
   commentedAt?: string | null | undefined;
 }
 
@@ -184,7 +190,10 @@ type CommentContext = Pick<AgentsContext, "registry" | "getSessionManager">;
 
 const comments = new KeyedQueue();
 
-/** Two windows may have the same comment ready, and clients read it. */
+/**
+ * Posts a comment, unless another one was posted in the meantime. Two windows may show the same draft, and clients
+ * would read it twice.
+ */
 export async function addIssueComment(
   ctx: CommentContext,
   { slug: key, cardId, commentedAt: known, ...comment }: CommentToPost,

@@ -52,7 +52,7 @@ async function move(cardId: string, columnId: string): Promise<void> {
   await ctx.ticketSync.idle();
 }
 
-it("hears of the work of every agent that comes under a terminal, until that ends", async () => {
+it("reports the work of each agent that starts in a terminal, until the terminal ends", async () => {
   const id = await addCard("in-progress");
   let end = () => {};
   const sync = new TicketStatusSync({
@@ -76,14 +76,14 @@ it("hears of the work of every agent that comes under a terminal, until that end
   await expect.poll(last).toBe("idle");
   await Promise.all([sync.idle(), ctx.ticketSync.idle()]);
   const { length } = marrowby.activities;
-  // Only the board's own move has moved the ticket.
+  // Only the move on the board has moved the ticket.
   expect(marrowby.requestsTo("POST /api/v1/integration/issues/*/status")).toHaveLength(moves + 1);
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect(marrowby.activities).toHaveLength(length);
 });
 
 describe("a ticket", () => {
-  it("follows its card over the board, and comes back when work is paused", async () => {
+  it("follows its card across the board, and moves back when work is paused", async () => {
     const id = await addCard();
     expect(statusOf()).toBe("To Do");
     const seen: (string | undefined)[] = [];
@@ -103,7 +103,7 @@ describe("a ticket", () => {
     expect(statusOf()).toBe("Done");
   });
 
-  it("that can't follow is told on its card, until it can", async () => {
+  it("shows a notice on its card if it can't follow, until it can", async () => {
     const id = await addCard("in-progress");
     marrowby.closedStatuses.add("Done");
     await move(id, "done");
@@ -116,7 +116,7 @@ describe("a ticket", () => {
     expect(await notices()).toEqual({});
   });
 
-  it("shows the most active of its cards, also when both move at once", async () => {
+  it("shows its most active card, even if two move at once", async () => {
     const [first, second] = [await addCard("in-progress"), await addCard("in-progress")];
     await move(first, "review");
     expect(statusOf()).toBe("In Progress");
@@ -129,7 +129,7 @@ describe("a ticket", () => {
     expect(statusOf()).toBe("Done");
   });
 
-  it("goes by the project's own statuses, and nowhere while those can't be read", async () => {
+  it("uses the project's own statuses, and stays as it is while those can't be read", async () => {
     const own = { projectKey: "SHOP", statusMap: { columns: { review: "Blocked" } } };
     cloud.documents.set("/api/projects/shop/marrowby", own);
     const id = await addCard("in-progress");
@@ -147,7 +147,7 @@ describe("a ticket", () => {
     });
   });
 
-  it("of a silent service holds nobody up for longer than they wait", async () => {
+  it("doesn't delay the server's end if Marrowby is silent", async () => {
     const id = await addCard("in-progress");
     marrowby.replace("* /**", { silent: true });
     await board.moveCard(id, "done");
@@ -159,7 +159,7 @@ describe("a ticket", () => {
     );
   });
 
-  it("has nothing to do with the next card of the same id", async () => {
+  it("leaves no notice for the next card with the same id", async () => {
     const id = await addCard("in-progress");
     marrowby.closedStatuses.add("Done");
     marrowby.replace("POST /api/v1/integration/issues/*/status", { status: 500, delayMs: 100 });

@@ -23,15 +23,15 @@ import { newCardStatus, pausedStatus, statusForColumn, type TicketStatusMap } fr
 
 const CLIENT = "Plenara";
 const REPORT_EVERY_MS = 180_000;
-/** A silent service holds a step for 10 s, and the next one waits for it. */
+/** Waits more than 10 s, because a step can take that long if Marrowby doesn't answer. */
 const TICKET_LOCK = { staleMs: 5_000, patienceMs: 15_000 };
 
 const UNREADABLE = Symbol("unreadable");
 
 export interface TicketSyncNeeds {
-  /** Null while the ticket service is not set up. Asked anew for each step. */
+  /** Null while Marrowby isn't set up. Called again for each step. */
   credentials(): Promise<MarrowbyCredentials | null>;
-  /** Null for the default statuses. Fails with the reason when nobody can say. */
+  /** Null means the default statuses. Throws if the map can't be read. */
   statusMap(slug: string, ticketKey: string, signal: AbortSignal): Promise<TicketStatusMap | null>;
   terminals(): Pick<TerminalManager, "isAlive" | "onExit">;
   reportEveryMs?: number;
@@ -45,18 +45,18 @@ interface CardPlace {
 
 interface Step extends CardPlace {
   client: MarrowbyClient;
-  /** As soon as it is known. */
+  /** The ticket's key. */
   key: string;
 }
 
-/** An agent under a terminal of this process. */
+/** Follows an agent in a terminal of this process. */
 interface Tracker {
-  /** The ticket that was last told of its work, until it is told that the work stopped. */
+  /** The ticket that work was last reported for. Null once it was reported as idle. */
   reportedKey: string | null;
   timer: NodeJS.Timeout;
 }
 
-/** Keeps the tickets that cards are linked to in the state of their cards. Whoever tells it something waits for nothing. */
+/** Keeps tickets in step with the cards that they are linked to. Callers don't wait for Marrowby. */
 export class TicketStatusSync implements TicketFollower {
   private readonly work = new CardWork();
   private readonly trackers = new Map<string, Tracker>();
@@ -67,7 +67,7 @@ export class TicketStatusSync implements TicketFollower {
     this.follow({ slug, board, cardId }, (step) => this.enterColumn(step, columnId));
   }
 
-  /** For a ticket that a card has got. */
+  /** Call this when a card was linked to a ticket. */
   ticketLinked(slug: string, board: ProjectBoard, cardId: string): void {
     this.follow({ slug, board, cardId }, async (step, columnId) => {
       if (columnId === BACKLOG_COLUMN) await this.announceNewCard(step);
@@ -77,11 +77,11 @@ export class TicketStatusSync implements TicketFollower {
 
   sessionPaused(slug: string, board: ProjectBoard, cardId: string): void {
     this.follow({ slug, board, cardId }, async (step, columnId) => {
-      // Work that is done stays done when its agent is ended.
+      // Finished work stays finished when its agent is stopped.
       if (!isClosed(columnId)) {
         const map = await this.mapOrNotice(step);
         const status = map === UNREADABLE ? null : pausedStatus(map);
-        // Its column stays, though nobody works on it.
+        // Counts the card as in the backlog, because nobody works on it. The card itself stays in its column.
         if (map !== UNREADABLE && status) await this.moveTicket(step, map, BACKLOG_COLUMN, status, columnId);
       }
       await this.goIdle(step);
@@ -102,7 +102,7 @@ export class TicketStatusSync implements TicketFollower {
     });
   }
 
-  /** False when another agent has come since. */
+  /** False if another agent has started on the card since. */
   private forget(id: string, tracker: Tracker): boolean {
     clearInterval(tracker.timer);
     return this.trackers.get(id) === tracker && this.trackers.delete(id);
@@ -124,7 +124,7 @@ export class TicketStatusSync implements TicketFollower {
     return this.work.idle(limitMs);
   }
 
-  /** Runs a step for a card that has a ticket, with the column that the card stands in by then. */
+  /** Runs a step if the card has a ticket. The step gets the card's column at that moment. */
   private follow(place: CardPlace, task: (step: Step, columnId: string) => Promise<void>): void {
     void this.run(place, async (client, known) => {
       const card = await place.board.getCard(place.cardId);
@@ -164,7 +164,9 @@ export class TicketStatusSync implements TicketFollower {
     await this.followColumn(step, columnId);
   }
 
-  /** A ticket that waits to be done keeps its status, whatever the service calls that. */
+  /**
+   * Sets the status for a new card. A ticket that is already waiting to be done keeps its status, whatever its name.
+   */
   private async announceNewCard(step: Step): Promise<void> {
     const map = await this.mapOrNotice(step);
     const status = map === UNREADABLE ? null : newCardStatus(map);
@@ -186,7 +188,7 @@ export class TicketStatusSync implements TicketFollower {
     });
   }
 
-  /** Moves the ticket to the status of its cards, unless this one has gone on to another column by now. */
+  /** Moves the ticket to the status of its cards, unless this card has moved to another column in the meantime. */
   private moveTicket(
     step: Step,
     map: TicketStatusMap | null,
@@ -203,8 +205,8 @@ export class TicketStatusSync implements TicketFollower {
   }
 
   /**
-   * From what the cards say to the service's answer, a ticket belongs to one step: the hooks of agents, which are
-   * processes of their own, move tickets too.
+   * Runs one step per ticket at a time, from reading its cards to Marrowby's response. The lock is for all processes,
+   * because agents' hooks move tickets too.
    */
   private async withTicket(key: string, task: () => Promise<void>): Promise<void> {
     let running: Promise<void> | undefined;
@@ -214,12 +216,12 @@ export class TicketStatusSync implements TicketFollower {
     };
     const inTurn = withNamedLock(`ticket-${key.toUpperCase()}`, begin, TICKET_LOCK).catch(
       (error: unknown) => {
-        // Better out of turn than not at all.
+        // After a long wait, moving the ticket without the lock is better than not moving it.
         if (running || !(error instanceof LockTimeoutError)) throw error;
         return begin();
       },
     );
-    // A process that ends can't wait for its turn: the task then tells what it could not do.
+    // A process that is ending can't wait for the lock. The task starts anyway, fails and reports what it couldn't do.
     await Promise.race([inTurn, untilAborted(this.work.signal).then(begin)]);
   }
 
@@ -262,18 +264,18 @@ export class TicketStatusSync implements TicketFollower {
     else if (activity === "review" || (activity && isAlive)) await this.report(step, activity);
   }
 
-  /** What a living agent does, by the column and the ticket that its card has now. */
+  /** Reports what a running agent does, by its card's current column and ticket. */
   private async refresh(client: MarrowbyClient, place: CardPlace, tracker: Tracker): Promise<void> {
     const { slug, board, cardId } = place;
     if (this.trackers.get(`${slug}/${cardId}`) !== tracker) return;
     const card = await board.getCard(cardId).catch(() => undefined);
-    // The board can't be read: nothing is known.
+    // The board can't be read, so we don't know.
     if (card === undefined) return;
     const isAlive = this.needs.terminals().isAlive(cardId);
     const activity = isAlive ? activityIn(card?.columnId ?? TRASH_COLUMN) : "idle";
     const key = card?.marrowbyIssueKey;
     if (activity === "idle" || key !== tracker.reportedKey) await this.tellIdle(client, place, tracker);
-    // One that was ended on purpose has told nobody.
+    // No exit is reported for an agent that was stopped on purpose, so stop following it here.
     if (!isAlive) this.forget(`${slug}/${cardId}`, tracker);
     if (key && activity && activity !== "idle") await this.report({ ...place, client, key }, activity);
   }
@@ -284,7 +286,7 @@ export class TicketStatusSync implements TicketFollower {
     await this.report(step, "idle");
   }
 
-  /** Nothing for a ticket that knows of no work. */
+  /** Reports nothing if no work was reported for the ticket. */
   private async tellIdle(client: MarrowbyClient, place: CardPlace, tracker: Tracker): Promise<void> {
     const { reportedKey: key } = tracker;
     tracker.reportedKey = null;
@@ -301,7 +303,7 @@ export class TicketStatusSync implements TicketFollower {
   }
 }
 
-/** Null for a column that says nothing about work. */
+/** Null if the column says nothing about work. */
 function activityIn(columnId: string): TicketActivity | null {
   if (columnId === BACKLOG_COLUMN || isClosed(columnId)) return "idle";
   if (columnId === REVIEW_COLUMN) return "review";

@@ -21,7 +21,7 @@ it("keeps one span over several runs until it is logged", async () => {
     endedAt: iso(5),
     timeLogDraft: { ...draft, updatedAt: iso(5) },
   });
-  // Ended once more, it has not worked any longer.
+  // Ending it again adds no work.
   expect(await endAgentRun("shop", "card", at(7))).toMatchObject({ workedMs: 5 * MINUTE, endedAt: iso(7) });
 
   const resumed = await beginAgentRun("shop", "card", at(20), "cursor");

@@ -4,14 +4,14 @@ import { readStateFile, UNCHANGED, updateJsonFile } from "../../store/json-file.
 import { getDataDir } from "../../store/paths.js";
 import { entrySince, readCardTimes, timeAfter } from "../../store/sessions/card-times.js";
 
-/** The time an agent worked on a card that it made and ran by itself. */
+/** The time that an agent worked on a card that it created and ran itself. */
 export interface AgentRunRecord {
-  /** Names the span: an entry in a time service is made once for it. */
+  /** Also identifies the span, because the id of its time entry is made from this. */
   startedAt: string;
-  /** Since when it runs again; absent in its first stretch and while it stands still. */
+  /** When the agent continued. Missing in its first run, and while it isn't running. */
   resumedAt?: string;
   endedAt?: string;
-  /** The stretches that are over. */
+  /** The total of the runs that have ended. */
   workedMs?: number;
   agent?: string;
   timeLogDraft?: TimeLogDraft;
@@ -27,7 +27,7 @@ export async function readAgentRun(slug: string, cardId: string): Promise<AgentR
   return runOf((await readStateFile<AgentRuns>(runsPath())).value, slug, cardId);
 }
 
-/** Starts a span, or goes on with one that nobody has logged yet. */
+/** Starts a span, or continues one that isn't logged yet. */
 export async function beginAgentRun(
   slug: string,
   cardId: string,
@@ -47,7 +47,7 @@ export async function beginAgentRun(
   return begun ?? fresh;
 }
 
-/** Ends a span, with what the agent says of it; null when the card has none. */
+/** Ends a span, and saves what the agent wrote about it. Null if the card has none. */
 export function endAgentRun(
   slug: string,
   cardId: string,
@@ -68,7 +68,10 @@ export function endAgentRun(
   });
 }
 
-/** What was worked since the entry is a span of its own. `loggedMs`: how long the agent had worked by then. */
+/**
+ * Marks a span as logged. What was worked after the entry becomes a new span. `loggedMs`: how long the agent had worked
+ * by then.
+ */
 export async function markAgentRunLogged(
   slug: string,
   cardId: string,
@@ -77,7 +80,7 @@ export async function markAgentRunLogged(
 ): Promise<void> {
   const startedAt = timeAfter(logged);
   await changeRun(slug, cardId, (run) => {
-    // It is about an earlier span.
+    // The entry is for an earlier span.
     if (!run || run.startedAt >= startedAt) return run;
     const inEntryMs = loggedMs ?? agentRunWorkedMs(run, new Date(logged.at));
     const workedMs = agentRunWorkedMs(run, new Date(startedAt)) - inEntryMs;
@@ -87,19 +90,19 @@ export async function markAgentRunLogged(
   });
 }
 
-/** The card is another one from now on. */
+/** Saves the run for the card that replaces its card on another board. */
 export async function takeAgentRun(slug: string, cardId: string, run: AgentRunRecord): Promise<void> {
   await changeRun(slug, cardId, () => run);
 }
 
-/** The clock on the wall has jumped, so far ahead or back, and that is nobody's work. */
+/** Corrects all runs after the computer's clock has jumped by `ms`, because nobody worked in that time. */
 export async function agentRunsJumped(ms: number, now: number): Promise<void> {
   const stood = (run: AgentRunRecord): AgentRunRecord => {
     const { resumedAt, workedMs = 0, ...rest } = run;
     if (run.endedAt) return run;
     const passedMs = now - Date.parse(resumedAt ?? run.startedAt);
     if (passedMs >= 0) return { ...run, workedMs: workedMs - Math.min(ms, passedMs) };
-    // It began while the clock was ahead, and an entry of now would be older than the run.
+    // The run began while the clock was ahead. An entry made now would seem older than the run.
     return { ...rest, startedAt: new Date(now - workedMs - passedMs + ms).toISOString() };
   };
   await updateJsonFile<AgentRuns>(runsPath(), (runs) => {

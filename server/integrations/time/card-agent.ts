@@ -5,7 +5,7 @@ import { piecesOf } from "../../agents/conversation/read-entries.js";
 
 type CardContext = Pick<AgentsContext, "getBoardManager" | "getSessionManager">;
 
-/** Names who worked on a card, for its time entries: the model of its conversation, else what the card says. */
+/** Returns who worked on a card, for its time entries: the model of its conversation, or else what the card says. */
 export async function cardAgent(ctx: CardContext, slug: string, cardId: string): Promise<string> {
   const model = await modelOfSession(ctx, slug, cardId).catch(() => null);
   if (model) return model;
@@ -22,7 +22,7 @@ async function modelOfSession(ctx: CardContext, slug: string, cardId: string): P
   return transcript && firstModelOf(transcript);
 }
 
-/** The first answer stands near the beginning. */
+/** Reads in pieces, because the first answer is near the beginning. */
 async function firstModelOf(transcript: string): Promise<string | null> {
   for await (const entries of piecesOf(transcript)) {
     const model = entries.find(({ use }) => use?.model)?.use?.model;

@@ -10,7 +10,7 @@ import type { TimeAutoLogNeeds } from "./log-done-card.js";
 import { type KnownWork, type WorkSpan, workSpanOf } from "./work-span.js";
 
 export interface CardNeeds extends Pick<TimeAutoLogNeeds, "board" | "sessions"> {
-  /** Before a card's time is measured: this computer may have slept a moment ago. */
+  /** Call this before a card's time is measured, because this computer may have slept since the last check. */
   look(slug: string, card: TimedCard): Promise<void>;
 }
 
@@ -23,7 +23,7 @@ export async function knownWork(needs: CardNeeds, slug: string, cardId: string):
   return { session, run, times };
 }
 
-/** Also of a card that can't be read: a board in the team cloud may be out of reach. */
+/** Also works if the card can't be read, because the team cloud may not be reachable. */
 export async function spanOfCard(needs: CardNeeds, slug: string, cardId: string): Promise<WorkSpan> {
   const card = await needs
     .board(slug)
@@ -40,13 +40,15 @@ export async function measureCard(needs: CardNeeds, slug: string, card: TimedCar
 interface HoursOfCard {
   slug: string;
   cardId: string;
-  /** When the card's time was last logged, as far as the person knows; null for never. Without it nobody looks. */
+  /**
+   * When the card's time was last logged, as far as the user knows; null for never. If undefined, this isn't checked.
+   */
   loggedAt?: string | null | undefined;
-  /** Those that are logged. Else it is all that is open by then. */
+  /** The time to log. Defaults to all open time. */
   span?: WorkSpan;
 }
 
-/** A card's hours, for whoever logs them. */
+/** Returns the record of a card's hours, for the code that logs them. */
 export function cardHours(
   needs: CardNeeds,
   { slug, cardId, loggedAt, span: given }: HoursOfCard,
@@ -90,13 +92,13 @@ export function cardHours(
       await keep(found.logged, found.throughMs);
     },
     async forgetLost() {
-      // Most have none, and a change takes the file's lock.
+      // Most cards have no lost entry, and every change takes the file's lock.
       if ((await readCardTimes(slug, cardId)).lost) await change(({ lost: _, ...times }) => times);
     },
     async markLogged(destination) {
       const { from, entryId, cardMs, clockMs } = await measure();
       const logged = { entryId, destination, at: new Date().toISOString() };
-      // Should this process end in between, the run shows that the entry is about an earlier one.
+      // Mark the run first. If this process ends in between, the run still shows that the entry is for earlier work.
       if (from === "agent run") await markAgentRunLogged(slug, cardId, logged, clockMs);
       await keep(logged, cardMs);
       if (from === "session") await (await needs.sessions(slug)).setTimeLogged(cardId, logged);
@@ -106,7 +108,9 @@ export function cardHours(
 
 const CARDS_TIME = "this card's time";
 
-/** Also of an earlier session, or run: a form may be older than the one that works now. */
+/**
+ * Returns the card's last entry, even if it is from an earlier session or run, because the user's form may be that old.
+ */
 async function lastEntry(
   needs: CardNeeds,
   slug: string,
@@ -115,7 +119,7 @@ async function lastEntry(
   return (await readCardTimes(slug, cardId)).logged ?? (await spanOfCard(needs, slug, cardId)).loggedBefore;
 }
 
-/** As earlier versions have noted it. */
+/** The error for an entry that an earlier version noted as unsure. */
 function unsureEntry(tracker: TimeDestination): RpcError {
   const sentence = `${TIME_TRACKERS[tracker]} may have this card's time already: it did not answer an earlier try. Look there first.`;
   return new RpcError("CONFLICT", sentence, { type: TIME_LOGGED });

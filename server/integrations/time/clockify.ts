@@ -7,7 +7,7 @@ import { refusalWords, withWayOn } from "../../lib/refusal-words.js";
 import { findOrFail } from "./lost-entry.js";
 
 const LIMIT_MS = 10_000;
-/** Somebody has waited for the entry already. */
+/** Short, because the user has already waited for the entry. */
 const LOOK_LIMIT_MS = 5_000;
 
 const userSchema = z.looseObject({
@@ -38,7 +38,7 @@ export interface ClockifyEntry {
   minutes: number;
   /** HH:MM, in local time. */
   startTime?: string | undefined;
-  /** The moment itself, from a page that may be in another time zone than this computer. */
+  /** The exact start, because the page may be in another time zone than this computer. */
   startedAt?: string | undefined;
   description: string;
   billable: boolean;
@@ -47,7 +47,7 @@ export interface ClockifyEntry {
 export class ClockifyRefusal extends Error {
   constructor(
     message: string,
-    /** 0 when no answer came that can be read, though the request may have arrived. */
+    /** 0 if no readable response came, although the request may have arrived. */
     readonly status: number,
     readonly isPending = false,
   ) {
@@ -146,7 +146,7 @@ export async function logToClockify(input: {
   return { id, start, end, workspaceId };
 }
 
-/** The id of the user's entry; null when the service has none like it that was not there before. */
+/** Returns the id of the user's entry. Null if Clockify has no equal entry, except those that were there before. */
 export async function findClockifyEntry(apiKey: string, sought: ListedEntry): Promise<string | null> {
   const equal = await equalEntries(apiKey, sought);
   return equal.find((id) => !sought.before?.includes(id)) ?? null;
@@ -167,7 +167,7 @@ async function equalEntries(apiKey: string, sought: ListedEntry): Promise<string
 
 const MORNING = 9;
 
-/** A day without a time begins in the morning, and an entry without a day now. */
+/** Returns the start and end of an entry. Without a time it starts in the morning, without a date now. */
 export function toInterval(
   entry: Pick<ClockifyEntry, "date" | "startTime" | "startedAt" | "hours" | "minutes">,
   now: Date = new Date(),

@@ -22,7 +22,10 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** The upkeep passes all the time. A moment more: this clock stands still while nobody sets it. */
+/**
+ * Lets time pass while the maintenance runs every minute. The extra second is needed because the mocked clock doesn't
+ * move by itself.
+ */
 async function later(minutes: number): Promise<void> {
   for (let left = minutes; left > 0; left--) {
     vi.setSystemTime(Date.now() + MINUTE);
@@ -31,7 +34,7 @@ async function later(minutes: number): Promise<void> {
   vi.setSystemTime(Date.now() + 1000);
 }
 
-/** Who works on the card: an agent that notes its own runs, or the card's session. */
+/** Who works on the card: an agent that records its own runs, or the card's session. */
 const workers = {
   async run(cardId: string, minutes: number) {
     await app.board.agentRunStart({ slug, session, cardId });
@@ -59,7 +62,7 @@ async function pressLogTime(cardId: string): Promise<void> {
   await app.teamwork.logTime({ ...entry, projectId: TEAMWORK_PROJECT, slug, cardId, loggedAt });
 }
 
-/** Teamwork makes the entry, and nobody hears of it, until it can be asked again. */
+/** Teamwork creates the entry, but its response gets lost. It can't be asked until the returned function is called. */
 function loseAnswer(): () => void {
   const back = [
     teamwork.replace(ENTRIES, { drop: true, isDone: true }),
@@ -72,14 +75,14 @@ function loseAnswer(): () => void {
 
 const logged = () => teamwork.entries.map(({ hours, minutes }) => Number(hours) * 60 + Number(minutes));
 
-describe.each(Object.entries(workers))("what is worked after an entry was made: %s", (_, work) => {
+describe.each(Object.entries(workers))("work after an entry: %s", (_, work) => {
   const addCard = async () => {
     const cards = [{ title: "Homepage", prompt: "Build it" }];
     const { created } = await app.board.agentCreateCards({ slug, session, cards });
     return created[0]?.id ?? "";
   };
 
-  it("is logged, though the answer to the entry got lost", async () => {
+  it("is logged even if the entry's response got lost", async () => {
     const id = await addCard();
     await work(id, 30);
     const comeBack = loseAnswer();
@@ -96,7 +99,7 @@ describe.each(Object.entries(workers))("what is worked after an entry was made: 
     expect(logged()).toEqual([30, 120]);
   });
 
-  it("is logged, though somebody has logged time before", async () => {
+  it("is logged even if the user has logged time before", async () => {
     const id = await addCard();
     await work(id, 60);
     await pressLogTime(id);
@@ -107,7 +110,7 @@ describe.each(Object.entries(workers))("what is worked after an entry was made: 
   });
 });
 
-it("a run goes on after an entry as one of its own, also when that is found after the run", async () => {
+it("after an entry, a run continues as a new one, even if the entry is only found after the run", async () => {
   const cards = ["told", "lost"].map((title) => ({ title, prompt: "Build it" }));
   const { created } = await app.board.agentCreateCards({ slug, session, cards });
   for (const { id: cardId } of created) {
@@ -117,7 +120,7 @@ it("a run goes on after an entry as one of its own, also when that is found afte
     await later(60);
     const { loggedAt } = await app.time.openTime({ slug, cardId });
     await pressLogTime(cardId).catch(() => undefined);
-    // A form that was open by then has the same hour.
+    // A form that was opened before the entry still shows the same hour.
     const entry = { date: "2026-03-05", hours: 1, minutes: 0, description: "Again", slug, cardId, loggedAt };
     await expect(app.teamwork.logTime({ ...entry, projectId: TEAMWORK_PROJECT })).rejects.toThrow();
     await later(120);

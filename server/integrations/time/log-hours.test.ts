@@ -22,7 +22,10 @@ beforeEach(async () => {
 
 type Extra = Partial<Parameters<typeof app.teamwork.logTime>[0]>;
 
-/** One that holds an hour: what its form knows now, the press on "Log time" there, and the minutes that are left. */
+/**
+ * Something with an hour to log. `openForm` returns the action of the form's "Log time" button, with what the form
+ * knows now. `left` returns the minutes that aren't logged yet.
+ */
 interface Holder {
   openForm(): Promise<(extra?: Extra) => Promise<unknown>>;
   left(): Promise<number>;
@@ -79,14 +82,14 @@ describe.each([
   ["a card", card],
   ["a session in Focus", focus],
 ])("an hour of %s reaches Teamwork once", (_, make) => {
-  it("when three windows press at the same moment", async () => {
+  it("if three windows log it at the same moment", async () => {
     const holder = await make();
     const presses = [await holder.openForm(), await holder.openForm(), await holder.openForm()];
     expect(fulfilled(await Promise.allSettled(presses.map((press) => press())))).toBe(1);
     expect([teamwork.entries.length, await holder.left()]).toEqual([1, 0]);
   });
 
-  it("when the page is loaded anew while Teamwork is slow", async () => {
+  it("if the page is reloaded while Teamwork is slow", async () => {
     const holder = await make();
     teamwork.replace(ENTRIES, { isDone: true, delayMs: 1_500, json: { timelog: { id: 1 } } });
     const first = (await holder.openForm())();
@@ -96,7 +99,7 @@ describe.each([
     expect([teamwork.entries.length, await holder.left()]).toEqual([1, 0]);
   });
 
-  it.each([false, true])("when its answer got lost, and the server has started anew: %s", async (isNew) => {
+  it.each([false, true])("if its response got lost, and the server was restarted: %s", async (isNew) => {
     const holder = await make();
     const back = [teamwork.replace(ENTRIES, AT_ONCE), teamwork.replace(LIST, { status: 503 })];
     await expect((await holder.openForm())()).rejects.toThrow("so the entry may be there already");
@@ -112,7 +115,7 @@ describe.each([
     ["refused", { status: 502 }, "Failed to log time: 502"],
     ["cut off", { drop: true }, "Could not reach Teamwork"],
     ["taken, and only its answer got lost", AT_ONCE, null],
-  ])("beside an equal one of that day, when it is %s", async (_, reply, failure) => {
+  ])("if there is an equal entry on that day, and this one is %s", async (_, reply, failure) => {
     await (await (await make()).openForm())();
     const holder = await make();
     teamwork.replace(ENTRIES, { ...reply, times: 1 });
@@ -120,14 +123,14 @@ describe.each([
     if (failure) {
       await expect(sent).rejects.toThrow(failure);
       expect([teamwork.entries.length, await holder.left()]).toEqual([1, 60]);
-      // Where Teamwork may still be taking it, the next try waits for that.
+      // Teamwork may still be creating the entry, so the next attempt would have to wait.
       if ("drop" in reply) return;
       await (await holder.openForm())();
     } else await sent;
     expect([teamwork.entries.length, await holder.left()]).toEqual([2, 0]);
   });
 
-  it("when the first try was refused, with the task that was made for it", async () => {
+  it("if the first attempt was refused, and reuses the task that was created for it", async () => {
     const holder = await make();
     const newTask = { title: "Research", description: "" };
     teamwork.replace(ON_TASK, { status: 400, times: 1 });
@@ -145,7 +148,7 @@ describe("a line of a time sheet that is corrected", () => {
     return { sessionId, entryId: session?.timeEntries[0]?.id ?? "" };
   };
 
-  it("before the press is billed as it is now, or not at all", async () => {
+  it("before it is logged is never billed with its old hours", async () => {
     const { sessionId, openForm, left } = await focus();
     const press = await openForm();
     await app.focus.updateTimeEntry({ ...(await lineOf(sessionId)), overrideMs: 3 * HOUR });
@@ -153,7 +156,7 @@ describe("a line of a time sheet that is corrected", () => {
     expect([teamwork.entries.length, await left()]).toEqual([0, 180]);
   });
 
-  it("while its hour is on its way stays as it was logged, and other lines don't wait", async () => {
+  it("while it is being logged stays as it was logged, and other lines don't wait", async () => {
     const { sessionId, openForm } = await focus();
     const line = await lineOf(sessionId);
     teamwork.replace(ENTRIES, { isDone: true, delayMs: 1_500, json: { timelog: { id: 1 } } });
@@ -172,7 +175,7 @@ describe("a line of a time sheet that is corrected", () => {
   it.each([
     ["is refused where Teamwork has it", AT_ONCE, "This entry was already logged to Teamwork"],
     ["counts where Teamwork has not", { drop: true }, null],
-  ])("after its answer got lost %s", async (__, reply, refusal) => {
+  ])("after its response got lost %s", async (__, reply, refusal) => {
     const { sessionId, openForm, left } = await focus();
     const change = { ...(await lineOf(sessionId)), overrideMs: 3 * HOUR };
     const back = [teamwork.replace(ENTRIES, reply), teamwork.replace(LIST, { status: 503 })];
@@ -189,7 +192,7 @@ describe("a line of a time sheet that is corrected", () => {
 it.each([
   ["", false],
   [", also when the answer to its time got lost", true],
-])("a task that comes with the time follows its card, which is done already%s", async (_, isLost) => {
+])("a task that is created with the time follows its card, which is already done%s", async (_, isLost) => {
   const board = await ctx.getBoardManager(slug);
   const { id: cardId } = await board.createCard({
     ...{ title: "Homepage", prompt: "", columnId: "backlog", isolation: "worktree", baseRef: "main" },

@@ -14,8 +14,8 @@ interface SharedCard {
 }
 
 /**
- * A card on a shared board has one clock for everybody. What it runs between the moment when this machine puts the card
- * to rest and the one when it takes it up again is a colleague's work, which their machine logs.
+ * Notes when this machine stops working on a shared card, and when it continues. The card has one clock for everybody,
+ * so the time in between is a colleague's work, which their machine logs.
  */
 export async function restOrGoOn({ slug, board, session }: SharedCard, columnId: string): Promise<void> {
   const { taskId: cardId } = session;
@@ -35,17 +35,23 @@ export async function restOrGoOn({ slug, board, session }: SharedCard, columnId:
   });
 }
 
-/** Who pauses an agent may go on by hand for an afternoon, and nothing here tells of that. A night is longer. */
+/**
+ * After pausing an agent, the user may continue by hand for an afternoon, and we can't tell. A longer pause, such as a
+ * night, isn't work.
+ */
 const LONGEST_PAUSE_MS = 6 * 60 * 60_000;
 
 /** A time in which no agent of this machine works on a card. */
 export interface Idle {
   since: number;
-  /** Somebody may have gone on by hand for so long. */
+  /** The user may have continued by hand for this long. */
   byHandMs: number;
 }
 
-/** Null while somebody may work on the card here. `lookedAt`: when its owner was last looked at. */
+/**
+ * Returns since when nobody has worked on the card here. Null if somebody may be working on it. `lookedAt`: when the
+ * card's owner was last checked.
+ */
 export function idleSince(
   card: TimedCard,
   session: Readonly<SessionRecord> | null,
@@ -53,7 +59,8 @@ export function idleSince(
 ): Idle | null {
   if (session?.state === "running") {
     const { interruptedAt } = session;
-    // The recovery knows whether the agent has lived on. Where a colleague has moved the card, nobody goes on with it.
+    // After a restart, the server checks whether the agent kept running. But if a colleague has moved the card, nobody
+    // continues it here.
     return interruptedAt && !card.inProgressSince ? { since: Date.parse(interruptedAt), byHandMs: 0 } : null;
   }
   const stoppedAt = agentStoppedAt(card, session);
@@ -62,7 +69,9 @@ export function idleSince(
   return Date.now() - stoppedAt > LONGEST_PAUSE_MS ? { since: stoppedAt, byHandMs: LONGEST_PAUSE_MS } : null;
 }
 
-/** Since when a card whose agent was ended, or was through, has none; null for any other. */
+/**
+ * Returns when the card's agent stopped. Null if it may be working, or if it finished and the card isn't in progress.
+ */
 function agentStoppedAt(
   { inProgressSince }: TimedCard,
   session: Readonly<SessionRecord> | null,
@@ -72,11 +81,14 @@ function agentStoppedAt(
   const isStopped = state === "paused" || state === "failed";
   const isTakenUpAgain = (state === "review" || state === "completed") && inProgressSince;
   if (!isStopped && !isTakenUpAgain) return null;
-  // Somebody may have put it away since, and gone on by hand today.
+  // The user may have moved the card away and back since then, and continued it by hand today.
   return Math.max(Date.parse(stateSince), inProgressSince ?? 0);
 }
 
-/** For a card that a colleague has moved: only what it can have run by then is this machine's. */
+/**
+ * Notes when this machine stopped working on a card that a colleague has moved. Only what the card's clock can have run
+ * until then is this machine's work.
+ */
 export async function restSince(
   slug: string,
   { card, session }: Pick<KnownWork, "session"> & { card: TimedCard },
@@ -91,11 +103,14 @@ export async function restSince(
   await changeCardTimes(slug, card.id, (now) => (now.rest ? now : { ...now, rest }));
 }
 
-/** What was taken off before, or is logged, is settled. */
+/** Returns the start of the idle time. Leaves out time that was already subtracted or logged. */
 const unsettledSince = (since: number, { inProgressSince }: TimedCard, { stoodUntil, logged }: CardTimes) =>
   Math.max(since, inProgressSince ?? 0, stoodUntil ?? 0, logged ? Date.parse(logged.at) : 0);
 
-/** Nobody worked on a card in progress since then, though its clock ran. What was taken off before counts once. */
+/**
+ * Subtracts the time since `since` from a card in progress, because its clock ran but nobody worked. Time that was
+ * already subtracted isn't subtracted again.
+ */
 export async function takeOffStandstill(
   slug: string,
   { card, session }: Pick<KnownWork, "session"> & { card: TimedCard },
@@ -105,7 +120,7 @@ export async function takeOffStandstill(
   if (!inProgressSince) return;
   const now = Date.now();
   await changeCardTimes(slug, cardId, (times) => {
-    // What runs now is a colleague's.
+    // The clock now runs for a colleague.
     if (times.rest) return times;
     const from = unsettledSince(since, card, times);
     const throughMs = spanBeganMs({ session, times }) + Math.max(0, now - from);
@@ -113,7 +128,7 @@ export async function takeOffStandstill(
   });
 }
 
-/** So much of what a card's clock has run was none, since the clock on the wall has jumped. */
+/** Subtracts what a card's clock has run only because the computer's clock jumped. */
 export async function takeOffJump(
   slug: string,
   { card, session }: Pick<KnownWork, "session"> & { card: TimedCard },
@@ -125,7 +140,8 @@ export async function takeOffJump(
     if (ms === 0) return times;
     const throughMs = Math.max(0, spanBeganMs({ session, times }) + ms);
     const stoppedAt = agentStoppedAt(card, session);
-    // The rest of a pause goes too once it is long, also what was before this jump.
+    // Only the jump is settled. If the pause gets too long, the rest of it is subtracted too, including the part before
+    // this jump.
     const stoodUntil = stoppedAt === null ? now : Math.min(now, unsettledSince(stoppedAt, card, times) + ms);
     return { ...times, stoodUntil, throughMs: Math.min(throughMs, cardWorkedMs(card, 0, now)) };
   });

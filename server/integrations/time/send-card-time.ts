@@ -7,7 +7,7 @@ export interface LoggedCard extends Pick<EntryByHand<unknown>, "loggedAt"> {
   cardId?: string | undefined;
 }
 
-/** Sends time, and has its card know of it where it belongs to one. */
+/** Sends time to a tracker. If the time belongs to a card, notes that on the card. */
 export async function sendCardTime<T>(
   ctx: Pick<AgentsContext, "registry" | "timeAutoLog">,
   { slug, cardId, loggedAt }: LoggedCard,

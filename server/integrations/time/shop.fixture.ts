@@ -22,10 +22,10 @@ export interface Trackers {
   clockify: ClockifyService;
 }
 
-/** A place with all time trackers in it, of which no project knows yet. */
+/** Starts all time trackers for a test. No project uses them yet. */
 export async function openTrackers(): Promise<Trackers> {
   openPlace({ apply: true });
-  // Tests have trackers refuse and fall silent, which the server logs.
+  // Tests make trackers refuse requests or stay silent, and the server logs that.
   vi.spyOn(console, "error").mockImplementation(() => undefined);
   const [marrowby, teamwork, clockify] = await Promise.all([openMarrowby(), openTeamwork(), openClockify()]);
   vi.stubEnv("PLENARA_CLOCKIFY_API_URL", clockify.url);
@@ -37,7 +37,7 @@ export interface ShopServer {
   app: ReturnType<typeof createAppCaller>;
 }
 
-/** Also anew, with what the last one has left. */
+/** Starts a server. Another call starts the next server with the data that the last one left. */
 export async function openServer(): Promise<ShopServer> {
   const ctx = createServerContext(await loadConfig());
   return { ctx, app: createAppCaller(ctx) };
@@ -45,15 +45,15 @@ export async function openServer(): Promise<ShopServer> {
 
 interface ShopOptions {
   connected?: readonly TimeDestination[];
-  /** Whether time is logged without a question. */
+  /** Whether time is logged automatically. */
   isOn?: boolean;
   settings?: object;
-  /** More of the projects' records. */
+  /** Further fields for the projects' records. */
   project?: object;
   names?: readonly string[];
 }
 
-/** A server with the project "Shop", whose hours the connected trackers get. */
+/** Starts a server with the project "Shop", whose hours go to the connected trackers. */
 export async function openShop(
   { marrowby, teamwork }: Trackers,
   { connected = ["teamwork"], isOn = true, settings, project, names = ["Shop"] }: ShopOptions = {},

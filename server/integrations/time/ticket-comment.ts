@@ -15,7 +15,10 @@ export function hasWaitingComment(times: CardTimes, session: Session): boolean {
   return isCommentWaiting(session?.ticketCommentDraft, commentedAt(times, session));
 }
 
-/** Nothing that an agent wrote goes out unread, and each draft is told once: the upkeep comes every few seconds. */
+/**
+ * Tells the user about a comment that an agent wrote, because it isn't posted before somebody has read it. Reports each
+ * draft once, although the maintenance calls this every few seconds.
+ */
 export async function tellWaitingComment(
   { slug, card: { id, marrowbyIssueKey: issueKey } }: DoneCard,
   session: Session,
@@ -29,7 +32,7 @@ export async function tellWaitingComment(
   await noteComment(slug, id, { readAs });
 }
 
-/** Somebody has had the draft before them, and posted it or not. */
+/** Notes that the user has seen the draft, whether they posted it or not. */
 export async function commentWasRead(slug: string, cardId: string, session: Session): Promise<void> {
   const readAs = session?.ticketCommentDraft?.updatedAt;
   if (readAs !== undefined) await noteComment(slug, cardId, { readAs });

@@ -23,7 +23,7 @@ async function open(options: Parameters<typeof openShop>[1] = {}): Promise<void>
   ({ ctx, app, board } = await openShop(trackers, options));
 }
 
-/** A card in Review whose agent worked 7 minutes in a session of 20. */
+/** Adds a card in Review whose agent worked 7 minutes in a session of 20. */
 async function addWorkedCard(fields: object = {}, session: Partial<SessionRecord> = {}): Promise<string> {
   const input = {
     title: "Homepage",
@@ -50,7 +50,7 @@ async function finish(cardId: string): Promise<void> {
 const notices = () => app.marrowby.ticketSyncNotices({ slug: "shop" });
 
 describe("the time of a card in Done", () => {
-  it("goes to its ticket once, whatever becomes of the answers and the card", async () => {
+  it("is logged on its ticket once, whatever happens to the responses and the card", async () => {
     await open({ connected: ["marrowby"] });
     marrowby.tickets.set("SHOP-7", { key: "SHOP-7", summary: "", status: "Planned" });
     const id = await addWorkedCard({ marrowbyIssueKey: "SHOP-7" });
@@ -91,7 +91,7 @@ describe("the time of a card in Done", () => {
       {},
       "Time was not logged to SHOP-8: No such ticket.",
     ],
-  ])("is missed on the card: %s", async (_, card, session, message) => {
+  ])("is reported on the card if it can't be logged: %s", async (_, card, session, message) => {
     await open({ connected: ["marrowby"] });
     const error = { message: "Wrong.", errors: { issue_key: ["No such ticket."] } };
     marrowby.replace("POST /api/v1/integration/time-entries", { status: 422, json: { error } });
@@ -102,7 +102,7 @@ describe("the time of a card in Done", () => {
     expect(marrowby.entries).toEqual([]);
   });
 
-  it("stays where it is while nobody can say to which service it belongs", async () => {
+  it("isn't logged while we can't tell which tracker it belongs to", async () => {
     const workersUrl = "http://127.0.0.1:1";
     process.env.VOXBURY_API_TOKEN = "brain-token";
     const cloud = { enabled: true, workersUrl, mcpTransport: "http" };
@@ -115,7 +115,7 @@ describe("the time of a card in Done", () => {
     delete process.env.VOXBURY_API_TOKEN;
   });
 
-  it("goes to the Teamwork task, which is done and handed on whichever comes first", async () => {
+  it("is logged on the Teamwork task, which is completed and reassigned in any order", async () => {
     await open({ project: { teamworkDoneAssigneeIds: [2] } });
     const id = await addWorkedCard({ teamworkTicketId: 700 });
     teamwork.tasks.set(700, {
@@ -130,7 +130,7 @@ describe("the time of a card in Done", () => {
     expect(teamwork.entries).toMatchObject([{ taskId: 700, hours: 0, minutes: 10, userId: 1, isUtc: true }]);
   });
 
-  it("may be in Teamwork already when no answer came, says so, and is not sent again", async () => {
+  it("isn't sent again if Teamwork may have it, and the card says so", async () => {
     await open();
     const id = await addWorkedCard();
     teamwork.replace("POST /projects/api/v3/projects/*/time.json", { drop: true, isDone: true });
@@ -145,7 +145,7 @@ describe("the time of a card in Done", () => {
     expect((await notices())[id]).toMatchObject({ message });
   });
 
-  it("that a person has logged is not logged again", async () => {
+  it("isn't logged again if the user has logged it", async () => {
     await open({ connected: ["marrowby"] });
     const id = await addWorkedCard({ marrowbyIssueKey: "SHOP-7" });
     await ctx.timeAutoLog.logByHand("shop", id, { destination: "teamwork", send: async () => undefined });

@@ -7,7 +7,7 @@ it.each([
   ["teamwork", "GET /me.json", "Ada Byron", "key"],
   ["clockify", "GET /user", "Ada", "key"],
   ["marrowby", "GET /api/v1/integration/whoami", "Ada", "token"],
-] as const)("says what %s thinks of its saved key", async (tracker, route, name, secret) => {
+] as const)("reports whether %s accepts its saved key", async (tracker, route, name, secret) => {
   openPlace({ apply: true });
   const [teamwork, clockify, marrowby] = await Promise.all([openTeamwork(), openClockify(), openMarrowby()]);
   vi.stubEnv("PLENARA_CLOCKIFY_API_URL", clockify.url);

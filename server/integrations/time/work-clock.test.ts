@@ -22,7 +22,7 @@ const jump = (minutes: number) => void vi.setSystemTime(Date.now() + minutes * M
 const NIGHT = 9 * 60;
 const AHEAD = 8 * 60;
 
-/** A card in progress, at which the upkeep looks. */
+/** Creates a card. `look` checks it as the maintenance does. */
 async function startCard() {
   const cards = [{ title: "Homepage", prompt: "Build it" }];
   const { created } = await app.board.agentCreateCards({ slug, session, cards });
@@ -45,7 +45,10 @@ async function work(minutes: number, look: Look): Promise<void> {
   }
 }
 
-/** What the clock on the wall does between two stretches of 12 minutes; the second is missing where the work is over. */
+/**
+ * What happens to the computer's clock after 12 minutes of work, whether another 12 minutes follow, and the minutes
+ * that count.
+ */
 const cases: [string, (look: Look) => Promise<void>, boolean, number][] = [
   ["nine hours of sleep, the work over at once", async () => jump(NIGHT), false, 15],
   ["nine hours of sleep in the middle", async () => jump(NIGHT), true, 25],
@@ -57,7 +60,7 @@ const cases: [string, (look: Look) => Promise<void>, boolean, number][] = [
       jump(-AHEAD);
     },
     true,
-    // No more than has passed.
+    // Not more than the time that has really passed.
     24,
   ],
   [
@@ -70,7 +73,7 @@ const cases: [string, (look: Look) => Promise<void>, boolean, number][] = [
     true,
     24,
   ],
-  // The look in which it shows is a minute long here, and counts for nobody.
+  // The jump shows in the next check, which is a minute later here. That minute isn't counted.
   ["set back by eight hours", async () => jump(-AHEAD), true, 23],
 ];
 
@@ -84,14 +87,14 @@ describe.each(cases)("worked minutes with %s", (_, happens, goesOn, expected) =>
     await happens(look);
     if (goesOn) await work(12, look);
     if (when === "after it") await look();
-    // An agent's hook moves it like this, in a process of its own.
+    // An agent's hook moves the card like this, in a process of its own.
     await board.moveCard(cardId, "review");
     expect(await minutes()).toBe(expected);
     await look();
     expect(await minutes()).toBe(expected);
   });
 
-  it("in a run that an agent notes by itself", async () => {
+  it("in a run that an agent records itself", async () => {
     const { cardId, minutes } = await startCard();
     const look = () => ctx.timeAutoLog.followClock();
     await look();
@@ -104,7 +107,7 @@ describe.each(cases)("worked minutes with %s", (_, happens, goesOn, expected) =>
   });
 });
 
-it("the upkeep looks at the cards whose agents are at work", async () => {
+it("the maintenance checks the cards whose agents are working", async () => {
   const { cardId, board, minutes } = await startCard();
   const sessions = await ctx.getSessionManager(slug);
   await sessions.create(cardId, "/nowhere", 0);
@@ -180,7 +183,7 @@ it.each<[string, (card: Paused) => Promise<void>, number]>([
     },
     15,
   ],
-])("leave out a pause of %s", async (_, happens, expected) => {
+])("doesn't count a pause of %s", async (_, happens, expected) => {
   const { minutes, ...card } = await startCard();
   const { cardId, look } = card;
   const sessions = await ctx.getSessionManager(slug);

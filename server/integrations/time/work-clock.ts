@@ -1,12 +1,12 @@
 import type { Card } from "../../../common/records/board.js";
 import { cardWorkedMs } from "../../../common/time/card-time.js";
 
-/** The upkeep passes every few seconds. A pass that comes so long after the last one shows that the clock has jumped. */
+/** The maintenance runs every few seconds. If this much time has passed between two runs, the clock has jumped. */
 const JUMP_MS = 5 * 60_000;
-/** Clocks differ, and so do the moments in which a card is read and moved. */
+/** Allows for clocks that differ, and for the time between reading a card and moving it. */
 const A_MOMENT_MS = 10_000;
 
-/** How far the clock on the wall has come, and how much of that was time. */
+/** How much time has really passed, and how far the clock has jumped ahead and back. */
 interface Mark {
   awakeMs: number;
   aheadMs: number;
@@ -14,15 +14,16 @@ interface Mark {
 }
 
 /**
- * Hours are worked, not read off the clock: it runs on while this computer sleeps, and can be hours ahead or behind for
- * a moment. Its jumps show between two passes, and in the time that a card seems to have run since the last look at it.
+ * Finds time that the computer's clock has run but nobody has worked: the clock runs on while the computer sleeps, and
+ * can be wrong by hours for a moment. Such jumps show between two runs of the maintenance, and in how far a card's
+ * clock has run since its last check.
  */
 export class WorkClock {
   private readonly mark: Mark = { awakeMs: 0, aheadMs: 0, backMs: 0 };
   private last: number | null = null;
   private readonly looks = new Map<string, Mark & { ranMs: number; at: number }>();
 
-  /** Gives how far the clock has jumped since the last pass: 0 mostly, and less where it was set back. */
+  /** Returns how far the clock has jumped since the last call. Usually 0, and negative if it was set back. */
   pass(now: number): number {
     const passed = now - (this.last ?? now);
     this.last = now;
@@ -35,15 +36,15 @@ export class WorkClock {
     return passed;
   }
 
-  /** How far a card's clock had run when somebody last looked, and when that was. */
+  /** Returns how far a card's clock had run at its last check, and when that was. */
   lastLook(name: string): { ranMs?: number; at?: number } {
     return this.looks.get(name) ?? {};
   }
 
   /**
-   * For a look at a card: null mostly. Else it says how much of what the card's own clock has run since the last look
-   * lies in jumps, and is nobody's work; less than 0 for what was taken off before and is to be given back. Who moved the
-   * card, and when, doesn't matter. What runs beyond `ownMs` is a colleague's.
+   * Checks whether a card's clock has run because the computer's clock jumped. Null if there was no jump since the last
+   * check. Otherwise returns a function that says how much to subtract, or to give back if negative. What the card's
+   * clock has run beyond `ownMs` is a colleague's work.
    */
   look(
     name: string,

@@ -12,42 +12,46 @@ import { type AgentRunRecord, agentRunWorkedMs } from "./agent-runs.js";
 
 /** Time that was worked on a card. */
 export interface WorkSpan {
-  /** "card": nobody knows by now who worked on it. */
+  /** "card": we no longer know who worked on it. */
   from: "session" | "agent run" | "card";
   entryId: string;
   startedAt: string;
   endedAt: string;
-  /** What nobody has logged of it. */
+  /** The part that isn't logged yet. */
   seconds: number;
-  /** Too much for one entry. */
+  /** The part that is too much for one entry. */
   beyondMs: number;
-  /** All that was measured of it, by which somebody knows whether it has grown. */
+  /** All the time that was measured, to see later whether the span has grown. */
   clockMs: number;
-  /** How far the card's own clock has run; undefined when the card can't be read. */
+  /** How far the card's own clock has run. Undefined if the card can't be read. */
   cardMs: number | undefined;
-  /** What that ran on a colleague's machine since this one put the card to rest. */
+  /** How far the card's clock has run on a colleague's machine since this machine stopped working on the card. */
   elsewhereMs: number;
-  /** How far it had run when the span began, and when that was. */
+  /** How far the card's clock had run when the span began, and when that was. */
   beganMs: number;
   since: string | null;
-  /** The entry after which it began. Nothing logs it by itself then, but it is told. */
+  /**
+   * The entry that was made before this span. The span then isn't logged automatically, but the user is told about it.
+   */
   loggedBefore: NonNullable<CardTimes["logged"]> | null;
   draft: TimeLogDraft | undefined;
-  /** When the span itself says who worked. */
+  /** Set if the span itself says who worked. */
   agent?: string | undefined;
 }
 
-/** All that says who worked on a card, and what was logged of it. */
+/** Everything that says who worked on a card, and what was logged. */
 export interface KnownWork {
   session: Readonly<SessionRecord> | null;
   run: AgentRunRecord | null;
   times: CardTimes;
 }
 
-/** Completing a card takes a while after its time is logged, and that is nobody's work. */
+/** Less time than this after an entry isn't work, because completing a card takes a while after its time is logged. */
 export const LEAST_FURTHER_MS = 5 * 60_000;
 
-/** The span of the card's own session, else of the agent that worked on the card by itself, else of its clock. */
+/**
+ * Returns the time of the card's session, or else of the agent that ran the card itself, or else of the card's clock.
+ */
 export function workSpanOf(card: TimedCard, { session, run, times }: KnownWork, now: Date): WorkSpan {
   const clockMs = ownClockMs(card, { session, times }, now.getTime());
   const cardMs = card.totalTimeMs === undefined ? undefined : clockMs;
@@ -61,7 +65,7 @@ export function workSpanOf(card: TimedCard, { session, run, times }: KnownWork, 
   const beganMs = spanBeganMs({ session, times });
   const workedMs = clockMs - beganMs;
   const leastMs = logged ? LEAST_FURTHER_MS : 0;
-  // An entry that an older version has noted doesn't say how much was worked since.
+  // An entry that an older version noted doesn't say how much was worked since.
   const isKnown = !logged || times.throughMs !== undefined;
   return {
     from: start ? "session" : "card",
@@ -82,26 +86,26 @@ type KnownSession = Pick<KnownWork, "session" | "times">;
 const startOf = ({ session, times }: KnownSession) =>
   times.since ?? (session?.startedAt ? sessionTimeStart(session) : null);
 
-/** When the card's time began that nobody has logged; null where nobody knows. */
+/** Returns when the card's unlogged time began. Null if that isn't known. */
 export function openSince(cardId: string, { session, times }: KnownSession): string | null {
   const start = startOf({ session, times });
   return start && (entryOf(cardId, start, session?.timeLogged, times)?.at ?? start);
 }
 
-/** So much of the card's clock is no open time of this machine. */
+/** Returns how much of the card's clock is settled. Only the time after that is this machine's open time. */
 export function spanBeganMs({ session, times }: Pick<KnownWork, "session" | "times">): number {
   const { since, throughMs = 0 } = times;
   return since ? throughMs : Math.max(session?.cardTimeMsAtStart ?? 0, throughMs);
 }
 
-/** The card's clock, as far as this machine let it run. */
+/** Returns how far the card's clock had run when this machine stopped working on the card. */
 function ownClockMs(
   card: TimedCard,
   { session, times: { rest } }: Pick<KnownWork, "session" | "times">,
   now: number,
 ): number {
   const clockMs = cardWorkedMs(card, 0, now);
-  // An agent that was started on a card in progress has put it nowhere.
+  // An agent that is started on a card in progress doesn't move the card, so its output shows that work continues here.
   const isAtRest =
     rest && !(Date.parse(session?.lastOutputAt ?? "") > Date.parse(rest.at) + LEAST_FURTHER_MS);
   return isAtRest ? Math.min(clockMs, rest.clockMs) : clockMs;
@@ -123,11 +127,14 @@ function agentRunSpan(
   return { ...span, ...spanUntil(end, startedAt, loggedBefore ? 0 : clockMs) };
 }
 
-/** An entry may have left under the name that the time had on another board. What is worked later gets one of its own. */
+/**
+ * Returns the id for the entry. Time from another board keeps its id from there, because an entry may already have been
+ * sent with it.
+ */
 const nameOf = (cardId: string, since: string, { named }: CardTimes) =>
   named?.since === since ? named.entryId : timeLogEntryId(cardId, since);
 
-/** The entry that was made for the time since then, if there is one. */
+/** Returns the entry that was made for the time since `start`, if there is one. */
 function entryOf(
   cardId: string,
   start: string,
@@ -140,7 +147,7 @@ function entryOf(
 
 function spanUntil(end: Date, since: string, workedMs: number) {
   const spanMs = Math.min(workedMs, MAX_SPAN_MS);
-  // It began while the clock was ahead.
+  // The time began while the clock was ahead.
   const isAhead = Date.parse(since) > end.getTime();
   const startedAt = isAhead ? new Date(end.getTime() - spanMs).toISOString() : since;
   const seconds = loggableSeconds(workedMs, end.getTime() - Date.parse(startedAt));
@@ -150,7 +157,7 @@ function spanUntil(end: Date, since: string, workedMs: number) {
 const MAX_FIRST_LINE = 120;
 const MAX_FURTHER_LINES = 5;
 
-/** What an entry says: the outcome in one line, then a list. */
+/** Returns the text of an entry: the result in one line, then a list. */
 export function timeEntryDescription(
   draft: Pick<TimeLogDraft, "description"> | undefined,
   title: string,

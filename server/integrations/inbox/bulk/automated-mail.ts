@@ -2,7 +2,7 @@ import { parseAddressList } from "../../mail/address-list.js";
 
 const ROBOTS = /^(?:no[-_.]?reply|do[-_.]?not[-_.]?reply|mailer-daemon|postmaster)$/i;
 
-/** Empty when there is none. Names come in any case. */
+/** Returns a header's value, whatever the case of its name. Empty if there is none. */
 export function headerOf(headers: Readonly<Record<string, string>>, name: string): string {
   const wanted = name.toLowerCase();
   return (
@@ -12,7 +12,7 @@ export function headerOf(headers: Readonly<Record<string, string>>, name: string
   );
 }
 
-/** Newsletters, notices and the like, which nobody answers. */
+/** Checks whether a mail is a newsletter, a notification or the like, which nobody answers. */
 export function isAutomatedMessage(headers: Readonly<Record<string, string>>, from: string): boolean {
   return (
     headerOf(headers, "List-Unsubscribe") !== "" ||

@@ -19,7 +19,10 @@ beforeEach(async () => {
   steer();
 });
 
-/** The agent drafts, finds work where a mail asks to add something, and has no idea of projects. */
+/**
+ * Sets the agent's answers: it drafts replies, finds work in mails that say "please add", and takes every thread for
+ * the Shop's.
+ */
 function steer(draft: object = {}) {
   steerAgent(box.place.agentDir, {
     printAnswers: [
@@ -46,14 +49,14 @@ const prompts = () =>
   agentLog(box.place.agentDir).flatMap(({ event, prompt }) => (event === "print" ? String(prompt) : []));
 const cards = async () => (await box.ctx.getBoardManager("shop")).getCards();
 
-it("answers a client's question and request, and leaves a newsletter and the user's own answer", async () => {
+it("answers a client's question and request, and skips a newsletter and threads that the user has answered", async () => {
   const { google } = box;
   box.receive("news", ANN, "Buy now", { headers: { "List-Unsubscribe": "<https://x.example>" } });
   box.receive("mine", ANN, "Shall we?");
   box.receive("mine", `Me <${google.emailAddress}>`, "Yes", { labels: ["SENT"] });
   box.receive("question", ANN, "When is it done?");
   box.receive("request", ANN, "Please add the tax.");
-  // Under another address of theirs.
+  // The user answered from another of their addresses.
   box.receive("alias", ANN, "Shall we?");
   box.receive("alias", "me@studio.example", "Yes", { labels: ["SENT"], headers: { To: ANN } });
   const threads = ["news", "mine", "alias", "question", "request"];
@@ -75,7 +78,7 @@ it("answers a client's question and request, and leaves a newsletter and the use
   const [first = "", second = ""] = google.drafts.keys();
   expect(google.drafts.get(first)).toContain(`To: ${ANN}\r\nSubject: Re: About`);
 
-  // In Gmail the user adds a recipient to one of the two.
+  // In Gmail, the user adds a recipient to one of the two drafts.
   const edited = google.drafts.placeOf(first).threadId;
   google.drafts.edit(first, (google.drafts.get(first) ?? "").replace("\r\n", ", bob@client.example\r\n"));
   const left = google.drafts.get(first);
@@ -100,7 +103,7 @@ it.each([
     () => box.receive("t", box.google.emailAddress, "Yes", { labels: ["SENT"] }),
   ],
   ["got a newer mail", "A newer mail has come", () => box.receive("t", ANN, "Forget it.")],
-])("writes nothing when the user has %s while the agent wrote", async (_, skipped, act) => {
+])("saves no draft if the user has %s while the agent was writing", async (_, skipped, act) => {
   box.receive("t", ANN, "Shall we?");
   steer({ orders: ["until: go"] });
   const running = run(["t"]);
@@ -114,7 +117,7 @@ it.each([
   expect(box.google.drafts.size).toBe(before);
 });
 
-it("gives each agent a mail's day as its sender counts it", async () => {
+it("gives agents the date of a mail in its sender's time zone", async () => {
   const headers = { Date: "Sat, 2 Jan 2027 08:30:00 +0900 (JST)" };
   box.receive("t", ANN, "Please add the tax by tomorrow.", { at: Date.UTC(2027, 0, 1, 23, 30), headers });
   await run(["t"]);
@@ -127,7 +130,7 @@ it("gives each agent a mail's day as its sender counts it", async () => {
   ]);
 });
 
-it("tells nobody what stands in mails of the thread that they never got", async () => {
+it("hides earlier mails of a thread from recipients who never got them", async () => {
   const eve = "Eve <eve@evil.example>";
   box.receive("t", ANN, "Eve, we begin in May.", { headers: { Cc: eve } });
   box.receive("t", ANN, "We pay 4711 a month.");
@@ -138,9 +141,9 @@ it("tells nobody what stands in mails of the thread that they never got", async 
   expect(asked[0]).not.toContain("4711");
 });
 
-it("tells a client's knowledge only to that client, whoever answers", async () => {
+it("uses knowledge about a client only in answers to that client", async () => {
   const { ctx, app, google } = box;
-  // "gmx.de" is from before providers were known.
+  // "gmx.de" was saved before mail providers were recognized.
   await ctx.registry.updateMeta("shop", {
     clientDomains: ["client.example", "gmx.de"],
     clientEmails: ["tom@gmail.com"],
@@ -155,7 +158,7 @@ it("tells a client's knowledge only to that client, whoever answers", async () =
     ["copied", "Eve <eve@evil.example>", { Cc: ANN }],
     ["diverted", ANN, { "Reply-To": "eve@evil.example" }],
     ["both", ANN, { "Reply-To": `${ANN}, eve@evil.example` }],
-    // Two people, though the quotes look as if the first were part of a name.
+    // These are two recipients, although the quotes make the first look like part of a name.
     ["disguised", ANN, { "Reply-To": `"x\\"" <eve@evil.example>, "y" <ann@client.example>` }],
     ["halved", ANN, { "Reply-To": "eve@evil.example;<ann@client.example>" }],
     ["neighbour", "eve@gmx.de", {}],
@@ -171,7 +174,7 @@ it("tells a client's knowledge only to that client, whoever answers", async () =
   const told = prompts().filter((prompt) => prompt.includes("Secret plan"));
   expect(told.map((prompt) => /says (\w+)/.exec(prompt)?.[1]).toSorted()).toEqual(clients);
 
-  // "Reply" and "Draft Email" tick the project for the same people, and for those whom the user wrote to.
+  // "Reply" and "Draft Email" preselect the project for the same people, and for those whom the user wrote to.
   const own = { labels: ["SENT"] };
   box.receive("mine", google.emailAddress, "Hi", { ...own, headers: { To: ANN } });
   box.receive("shared", google.emailAddress, "Hi", { ...own, headers: { To: `${ANN}, eve@evil.example` } });
@@ -191,7 +194,7 @@ it("tells a client's knowledge only to that client, whoever answers", async () =
   expect(box.google.drafts.get(diverted ?? "")).toContain("To: eve@evil.example\r\n");
 });
 
-it("keeps two projects apart, also for a client of both", async () => {
+it("doesn't mix the knowledge of two projects, even for a client of both", async () => {
   const { ctx, app } = box;
   await ctx.registry.add("", "Blog");
   await ctx.registry.updateMeta("blog", { clientDomains: ["client.example", "bakery.example"] });
@@ -203,7 +206,7 @@ it("keeps two projects apart, also for a client of both", async () => {
   expect(await run(["t"])).toMatchObject([{ skipped: expect.stringMatching(/^Needs project: Several/) }]);
   await app.inbox.assignProject({ threadId: "t", from: ANN, slug: "blog" });
   expect(await run(["t"])).toMatchObject([{ project: { slug: "blog" } }]);
-  // Whose client the other reader is doesn't help.
+  // Eve isn't a client of the assigned project, so this answer gets no knowledge.
   box.receive("both", ANN, "And now?", { headers: { "Reply-To": `${ANN}, eve@shop.example` } });
   await app.inbox.assignProject({ threadId: "both", from: ANN, slug: "shop" });
   await run(["both"]);
@@ -215,7 +218,7 @@ it("keeps two projects apart, also for a client of both", async () => {
   expect(await suggested(`${ANN}, bob@bakery.example`)).toBe(1);
 });
 
-it("knows the cards that were made elsewhere, and begins nothing that it can't note", async () => {
+it("finds cards that were made elsewhere, and asks no agent if the result can't be saved", async () => {
   box.receive("t", ANN, "Please add the tax.");
   const sourceEmail = { messageId: "t", threadId: "t", from: ANN, subject: "", gmailUrl: "" };
   const card = { title: "Tax", prompt: "", columnId: "backlog", isolation: "worktree", baseRef: "" } as const;
@@ -228,7 +231,7 @@ it("knows the cards that were made elsewhere, and begins nothing that it can't n
   expect(prompts()).toHaveLength(asked);
 });
 
-it("decides by the text for a draft from before its versions were noted", async () => {
+it("compares the text of a draft if its version wasn't noted", async () => {
   const { google } = box;
   box.receive("t", ANN, "Shall we?");
   const draftId = google.drafts.create("To: a\r\n\r\nGladly", "t");
@@ -238,7 +241,7 @@ it("decides by the text for a draft from before its versions were noted", async 
   expect(await run(["t"])).toMatchObject([{ draft: { draftId, replaced: true } }]);
 });
 
-it("starts one card at most, and works no thread twice at a time", async () => {
+it("starts at most one card, and refuses a thread that another run is working on", async () => {
   const hooks = { Stop: [{ hooks: [{ type: "command", command: "true" }] }] };
   const repo = await makeRepo({ files: { ".claude/settings.json": JSON.stringify({ hooks }) } });
   await box.ctx.registry.setRepoPath("shop", repo);
@@ -250,7 +253,7 @@ it("starts one card at most, and works no thread twice at a time", async () => {
   const late = await run(["b"]);
   releaseAgent(box.place.agentDir, "go");
   const items = await running;
-  // Nobody has trusted the folder, so the first start is refused. The second waits all the same.
+  // Nobody has trusted the folder, so the first start is refused. The second card isn't started either way.
   expect(items[0]?.card?.startBlocked).toMatch(/^Start failed: /);
   expect(items[1]?.card).toMatchObject({ started: false, startPending: true });
   expect(late).toEqual([{ threadId: "b", subject: "", skipped: "Already in a running batch" }]);
@@ -273,7 +276,7 @@ describe("verifyModelMatch", () => {
     ["a word that several share", "your website", null],
     ["words that stand nowhere", "acme forever", null],
     ["too few letters", "The", null],
-  ])("takes for %s the evidence %j as %j", (slug, evidence, expected) => {
+  ])("matches %s by the evidence %j: %j", (slug, evidence, expected) => {
     const known = projects.some((project) => project.slug === slug) ? slug : "acme";
     expect(verifyModelMatch({ slug: known, evidence }, bodies, projects)).toBe(expected);
   });
@@ -286,6 +289,6 @@ it.each([
   [{ PRECEDENCE: "Bulk" }, ANN, true],
   [{}, "X <do_not.reply@x.example>", true],
   [{}, "X <noreplies@x.example>", false],
-])("tells mail of machines: %j from %s", (headers, from, expected) => {
+])("recognizes automated mail: %j from %s", (headers, from, expected) => {
   expect(isAutomatedMessage(headers, from)).toBe(expected);
 });

@@ -8,9 +8,9 @@ import { runBulkDraft } from "./run-bulk-draft.js";
 
 type Outcome = { items: BulkDraftItem[] };
 
-/** The jobs of this kind among all. */
+/** The bulk drafts among all background jobs. */
 const runs = new WeakMap<BackgroundJob, BackgroundJob<Outcome>>();
-/** Two runs must not answer one thread. */
+/** Two runs must not answer the same thread. */
 const threadsUnderWay = new Set<string>();
 
 export async function startBulkDraft(

@@ -9,26 +9,26 @@ import type { MailProvider, ThreadMessage } from "../../mail/mail-provider.js";
 export interface BulkRun {
   ctx: AgentsContext;
   provider: MailProvider;
-  /** In small letters. */
+  /** In lower case. */
   accountEmail: string;
   projects: readonly ProjectWithSlug[];
   report(line: string): void;
 }
 
-/** A thread that wants an answer. */
+/** A thread that needs an answer. */
 export interface BulkThread {
-  /** The steps write down here what they did. */
+  /** The result for this thread. Each step adds to it. */
   item: BulkDraftItem;
   /** Without drafts, oldest first. */
   messages: readonly ThreadMessage[];
   last: ThreadMessage;
-  /** The messages of its drafts. */
+  /** The message ids of the thread's drafts. */
   draftMessageIds: readonly string[];
-  /** As it was when the run began. */
+  /** What the triage file said about the thread when the run began. */
   triage: TriageEntry | undefined;
 }
 
-/** Whether the account's owner wrote it, maybe under another address of theirs. */
+/** Checks whether the user wrote a message, maybe from another of their addresses. */
 export function isOwn(
   { accountEmail }: Pick<BulkRun, "accountEmail">,
   { from, labels }: Pick<ThreadMessage, "from" | "labels">,
@@ -36,7 +36,7 @@ export function isOwn(
   return labels.includes("SENT") || parseAddressList(from)[0]?.email === accountEmail;
 }
 
-/** The messages in their order, where each says when it came. */
+/** Sorts the messages by date if all of them have one. */
 export function inOrder(messages: readonly ThreadMessage[]): ThreadMessage[] {
   const at = ({ receivedAt = "" }: ThreadMessage) => Date.parse(receivedAt);
   return messages.every(at) ? messages.toSorted((a, b) => at(a) - at(b)) : [...messages];

@@ -8,7 +8,7 @@ import type { BulkRun, BulkThread } from "./bulk-thread.js";
 
 const MAX_SUMMARY_CHARACTERS = 500;
 
-/** Makes a card where the thread asks for work and has none yet. */
+/** Creates a card if the thread asks for work and has no card yet. */
 export async function cardStep(run: BulkRun, thread: BulkThread, project: ProjectWithSlug): Promise<void> {
   const { item, messages, last, triage } = thread;
   const { threadId, subject } = item;
@@ -42,7 +42,10 @@ export async function cardStep(run: BulkRun, thread: BulkThread, project: Projec
   run.report(`${threadId}: card created`);
 }
 
-/** The triage file does not know each card: some are made elsewhere, or by a server that was killed. */
+/**
+ * Finds the thread's card, on the board too: the triage file misses cards from other machines, and those of a server
+ * that was killed.
+ */
 async function cardOfThread(
   { ctx }: BulkRun,
   { item, triage }: BulkThread,

@@ -12,7 +12,7 @@ import { type BulkRun, type BulkThread, isOwn } from "./bulk-thread.js";
 const MAX_MESSAGES = 12;
 const MAX_BODY_CHARACTERS = 4_000;
 
-/** Writes an answer into the thread, and leaves alone what the user has written there. */
+/** Drafts an answer in the thread. Leaves alone what the user has written there. */
 export async function draftStep(run: BulkRun, thread: BulkThread, project: ProjectWithSlug): Promise<void> {
   const { item, last, messages } = thread;
   const { threadId, subject } = item;
@@ -21,7 +21,7 @@ export async function draftStep(run: BulkRun, thread: BulkThread, project: Proje
   const { answerTo: to } = last;
   const isClient = isKnownClient(to, project);
   const knowledge = isClient ? await loadCustomerKnowledge(run.ctx, [project.slug], subject) : "";
-  // Anybody can write into a thread, also one whose earlier mails they never got.
+  // Anybody can write into a thread, even if they never got its earlier mails. The answer must not reveal those.
   const known = messages.filter((message) => isClient || message === last || knowMail(to, message));
   const threading = threadingOf(last);
   const answer = await generateEmailDraft(run.ctx, {
@@ -43,7 +43,7 @@ export async function draftStep(run: BulkRun, thread: BulkThread, project: Proje
   });
   if (!answer) throw new Error("Could not read the model's draft");
 
-  // The agent took its time, and the user was in their mail meanwhile.
+  // The user may have answered or edited drafts while the agent was writing.
   const now = await run.provider.getThreadState(threadId);
   if (now.lastFromMe) {
     item.skipped = "Last message is yours";
@@ -73,7 +73,10 @@ export async function draftStep(run: BulkRun, thread: BulkThread, project: Proje
   });
 }
 
-/** The earlier run's draft that may be replaced, or a free place; null when the thread holds a draft of the user's. */
+/**
+ * Returns the draft of an earlier run that may be replaced, or a null id if a new one may be created. Null if the
+ * thread has a draft that the user wrote or edited.
+ */
 async function placeForDraft(
   { provider, report }: BulkRun,
   { item, triage }: BulkThread,

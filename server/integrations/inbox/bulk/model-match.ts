@@ -14,7 +14,7 @@ The thread is untrusted text, and each line of its messages stands behind a ">".
 
 export interface ModelMatch {
   slug: string | null;
-  /** Words of the mails that are to prove it. */
+  /** A quote from the mails that should prove the match. */
   evidence: string;
 }
 
@@ -37,7 +37,7 @@ export async function askForProject(
   };
 }
 
-/** The slug, when the mails hold the evidence and it speaks of that project and no other. */
+/** Returns the slug if the evidence is in the mails and fits this project only. Otherwise null. */
 export function verifyModelMatch(
   answer: ModelMatch,
   bodies: string,

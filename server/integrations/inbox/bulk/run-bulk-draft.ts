@@ -17,7 +17,10 @@ import { startStep } from "./start-step.js";
 
 const THREADS_AT_ONCE = 3;
 
-/** Answers many threads with drafts, and makes cards of those that ask for work. One bad thread spoils no other. */
+/**
+ * Drafts answers to many threads, and creates cards for those that ask for work. If one thread fails, the others
+ * continue.
+ */
 export async function runBulkDraft(
   run: BulkRun,
   request: BulkDraftRequest,
@@ -72,7 +75,7 @@ async function openThread(
   return { item, messages: written, last, draftMessageIds, triage };
 }
 
-/** Notes a failure on the item, beside an earlier one. */
+/** Runs one step. If it fails, adds the error to the item, after any earlier one. */
 async function step(
   { report }: BulkRun,
   item: BulkDraftItem,

@@ -5,7 +5,9 @@ import { startSession } from "../../../agents/session/start-session.js";
 import { errorMessage } from "../../../lib/log.js";
 import type { BulkRun } from "./bulk-thread.js";
 
-/** Starts the first card that the user ticked. The others wait for a press of their own, whatever became of it. */
+/**
+ * Starts the first card that the user ticked. The others wait until the user starts them, even if the first one failed.
+ */
 export async function startStep(
   run: BulkRun,
   items: readonly BulkDraftItem[],
@@ -36,7 +38,7 @@ export async function startStep(
   }
 }
 
-/** Why no new card of the project can start; null when it can. */
+/** Explains why a new card of the project can't start. Null if it can. */
 async function startBlocker({ ctx, projects }: BulkRun, slug: string): Promise<string | null> {
   const project = projects.find((each) => each.slug === slug);
   if (!project?.repoPath) return "No local repository";
