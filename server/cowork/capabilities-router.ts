@@ -29,7 +29,10 @@ function registryOf({ config }: Config): CapabilityClient {
   throw noCloud(config, NO_REGISTRY);
 }
 
-/** The parts of the app are switched where they are listed: in the organization that the user works for. */
+/**
+ * Returns the registry in which something is switched on or off. Features are switched in the organization that the
+ * user has switched to.
+ */
 function switchboardOf({ config }: Config, family: "feature" | undefined): CapabilityClient {
   if (!family) return registryOf({ config });
   const client = getOrgCapabilityClient(config);
@@ -73,7 +76,7 @@ const draft = safeId.extend({
   baseHash: words.optional(),
 });
 
-/** What a department's memory answers. */
+/** An answer from a department's memory. */
 const departmentAnswer = z.object({
   answerId: z.string(),
   answer: z.string(),
@@ -102,7 +105,7 @@ export const capabilitiesRouter = router({
         groups: [...groupCatalog(chips ?? []), ...own],
         available: Boolean(chips),
         hasCloud: client !== null,
-        /** Why there are none but the app's own. */
+        /** The registry's error, if that is why only the app's own chips are listed. */
         failure,
       };
     }),
@@ -178,7 +181,7 @@ export const capabilitiesRouter = router({
     submissions: (await getCapabilityClient(ctx.config)?.submissions()) ?? [],
   })),
   versionFiles: procedure
-    // The hash tells the page's cache two saves of one version apart, and nothing else.
+    // The page's cache uses the hash to tell two saves of the same version apart. The server ignores it.
     .input(id.extend({ version, reviewHash: text.optional() }))
     .query(({ ctx, input }) => registryOf(ctx).reviewedVersion(input.id, input.version)),
   testRuns: procedure

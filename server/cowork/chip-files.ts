@@ -12,7 +12,9 @@ const SETTINGS_ENDING = /(?:\.mcp)?\.json$/;
 const foldersOf = (cards: readonly ChipCard[]) =>
   new Set(cards.flatMap(({ addDirs = [] }) => addDirs.map((folder) => resolve(folder))));
 
-/** Removes the settings of a card's run, and with all cards at hand also folders that no other card uses. */
+/**
+ * Removes the settings of a card's run, and its folders that no other card uses. Folders stay if `allCards` is null.
+ */
 export async function removeChipRunFiles(
   card: ChipCard,
   allCards: readonly ChipCard[] | null,
@@ -26,7 +28,7 @@ export async function removeChipRunFiles(
   }
 }
 
-/** Removes what runs of cards that are gone left behind a day ago or earlier. */
+/** Removes files of runs whose cards no longer exist, once they are a day old. */
 export async function sweepStaleChipRuns(liveCards: readonly ChipCard[], now = new Date()): Promise<void> {
   const folders = foldersOf(liveCards);
   const ids = new Set(liveCards.map(({ id }) => id));

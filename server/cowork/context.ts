@@ -9,11 +9,14 @@ import type { CloudAccess } from "../store/context.js";
 import type { CoworkerProjectStore } from "../store/cowork/coworker-project-store.js";
 import type { CoworkerStore } from "../store/cowork/coworker-store.js";
 
-/** What Cowork needs of the server. What it alone needs of its neighbours is a member here, handed in by the boot. */
+/**
+ * What Cowork needs from the server. Functions of other feature areas that only Cowork uses are members here, and the
+ * boot code passes them in.
+ */
 export interface CoworkContext extends AgentsContext {
   getCoworkerStore(): Promise<CoworkerStore>;
   getCoworkerProjectStore(): Promise<CoworkerProjectStore>;
-  /** Makes a Teamwork task for a card; null when Teamwork is not set up on this machine. */
+  /** Creates a Teamwork task for a card. Null if Teamwork isn't set up on this machine. */
   syncCardToTeamwork(card: MirroredCard): Promise<{ id: number; url: string } | null>;
   newDesigns: NewDesignServices;
   geo: GeoServices;
@@ -22,22 +25,31 @@ export interface CoworkContext extends AgentsContext {
   clientSites: ClientSiteServices;
 }
 
-/** Designs that begin here. */
+/** Functions for starting a new design. */
 export interface NewDesignServices {
-  /** The slug of the project in which designs are made. It is registered and prepared where it is missing. */
+  /** Returns the slug of the project for designs. Creates the project if necessary. */
   ensureProject(): Promise<string>;
-  /** Gives the task a folder name that no other design has; nobody else chooses one until the task has ended. */
+  /**
+   * Calls `task` with a folder name that no other design has. Other designs can't choose a name until `task` has
+   * finished.
+   */
   withOutputSlug<T>(name: string, task: (outputSlug: string) => Promise<T>): Promise<T>;
-  /** What the team's recent designs were made of; empty when nobody can tell. */
+  /** Returns what the team's recent designs were made of. Empty if that is unknown. */
   recentSelections(): Promise<string[]>;
-  /** What the agent of a new design is told. */
+  /** Returns the prompt for the agent of a new design. */
   sessionPrompt(brief: DesignBrief, outputSlug: string): Promise<string>;
 }
 
-/** An install of WordPress comes with what keeps this machine's agents from it, if anything does. */
+/**
+ * A client's site. For a WordPress site, `connection` says what keeps the agents on this machine from using it, if
+ * anything.
+ */
 export type ListedSite = DeployedSite & { connection?: WordpressConnection };
 
-/** A request that an agent carries out. Without a card it could not be started: `error` says why, and so does the item. */
+/**
+ * An item that an agent works on. If it couldn't be started, `cardId` is absent and `error` explains why. The item has
+ * the same error.
+ */
 export interface StartedItem {
   itemId: string;
   cardId?: string;
@@ -48,7 +60,7 @@ export interface StartedItem {
 export interface DesignDeploy {
   dnaSlug: string;
   dnaName: string;
-  /** Where the design is published. */
+  /** The address where the design is published. */
   dnaUrl: string;
   wpSiteId: string;
   mode: "deploy" | "update";
@@ -56,15 +68,17 @@ export interface DesignDeploy {
 
 /** The websites of the organization's clients. */
 export interface ClientSiteServices {
-  /** Fails without a team cloud. */
+  /** Throws if there is no team cloud. */
   list(): Promise<DeployedSite[]>;
   listWithConnections(): Promise<ListedSite[]>;
-  /** The slug of the project in which designs are brought to WordPress. */
+  /** Returns the slug of the project for deploying designs to WordPress. */
   ensureDeployProject(): Promise<string>;
   deployDesign(request: DesignDeploy): Promise<StartedItem>;
-  /** Makes a card whose worktree has the site as it is now. Nothing is left of one that could not be made. */
+  /** Creates a card whose worktree contains the current site. Leaves nothing behind if that fails. */
   createUpdateCard(site: DeployedSite, request: SiteUpdateRequest): Promise<SiteUpdateCard>;
-  /** The card of a request that a killed server had made; null where there is none, or none that can be started. */
+  /**
+   * Finds the card that a killed server created for a request. Null if there is none, or if it was only partly created.
+   */
   takeUpCutOff(request: CutOffSiteUpdate): Promise<SiteUpdateCard | null>;
 }
 
@@ -72,13 +86,13 @@ export interface SiteUpdateRequest {
   title: string;
   /** What the client asks for. */
   instructions: string;
-  /** Puts the client's documents into the worktree, and gives their paths there. */
+  /** Copies the client's documents into the worktree and returns their paths there. */
   bringDocuments(worktree: string): Promise<string[]>;
 }
 
 export interface CutOffSiteUpdate extends Pick<SiteUpdateRequest, "title" | "instructions"> {
   siteId: string;
-  /** Between them the card was made. */
+  /** The card was created between these two times. */
   begun: Date;
   killed: Date;
 }
@@ -90,25 +104,25 @@ export interface SiteUpdateCard {
 
 /** How well AI answer engines can read a static site. */
 export interface GeoServices {
-  /** The folder of a card's design that holds its first page, whatever the agent has put around it. */
+  /** Returns the folder that contains the first page of a card's design. The agent may have put it into a subfolder. */
   siteFolder(designFolder: string, outputSlug?: string | null): Promise<string>;
-  /** The checker of the design skill; null where that skill is not installed. */
+  /** Returns the path of the design skill's checker. Null if the skill isn't installed. */
   findDetector(): Promise<string | null>;
-  /** Null when the site could not be scored. */
+  /** Null if the site couldn't be scored. */
   check(detector: string, folder: string, timeoutMs?: number): Promise<GeoResult | null>;
 }
 
 /** Mails that an agent writes and the user sends. */
 export interface MailDrafts {
-  /** Null when the agent gave nothing usable. */
+  /** Null if the agent's answer was unusable. */
   generateEmailDraft(mail: MailToDraft): Promise<EmailDraft | null>;
-  /** Into Gmail's drafts. Never fails: the answer says how it went. */
+  /** Saves a draft in Gmail. Never throws: the result contains the error. */
   saveGmailDraft(
     draft: EmailDraft,
     options?: {
-      /** Gives way, unless the user has changed it in Gmail. */
+      /** The draft that the same mail was saved as before. It is replaced, unless the user has changed it in Gmail. */
       earlier?: { draftId: string; messageId?: string | undefined } | undefined;
-      /** The same where they are to the same people. */
+      /** Drafts from before the mail was written again. One with the same recipients is replaced in the same way. */
       former?: readonly { draftId: string; messageId?: string | undefined }[] | undefined;
       mayReplaceChanged?: boolean | undefined;
     },
@@ -116,15 +130,17 @@ export interface MailDrafts {
     | { ok: true; id: string; messageId?: string | undefined }
     | { ok: false; error: string; isChanged?: boolean | undefined }
   >;
-  /** The ids of the projects on which all recipients of a mail are saved as clients. */
+  /** Returns the ids of the projects on which all recipients of a mail are saved as clients. */
   projectsOfClients(to: string): Promise<string[]>;
-  /** What the team knows about some projects' clients, as a text for a prompt; empty when that is nothing. */
+  /**
+   * Returns what the team knows about the clients of some projects, as text for a prompt. Empty if there is nothing.
+   */
   loadCustomerKnowledge(projects: readonly string[], query: string): Promise<string>;
 }
 
-/** What makes the pictures and films of a plan, and the place where its client finds them. */
+/** Creates the pictures and films of a plan, and publishes them for its client. */
 export interface PlanMediaServices {
-  /** A way to the design studio, or what to tell the user. */
+  /** Returns access to the design studio, or an error for the user. */
   resolveStudio(): StudioJobs | { error: string };
   publishPlan(cloud: CloudAccess, slug: string, html: string): Promise<{ url: string }>;
   uploadPlanAsset(
@@ -136,13 +152,13 @@ export interface PlanMediaServices {
 }
 
 export interface StudioJobs {
-  /** Has the studio make something, and gives its address. */
+  /** Lets the studio create a file. Returns the file's address. */
   run(
     cartridgeId: string,
     args: Record<string, unknown>,
     times: { timeoutMs: number; pollMs?: number },
   ): Promise<string>;
-  /** The two halves of it, for whoever goes on waiting after a restart. Gives the id of a job. */
+  /** The two steps of `run`, for callers that continue waiting after a restart. Returns the job's id. */
   create(cartridgeId: string, args: Record<string, unknown>): Promise<string>;
   follow(
     job: { jobId: string; cartridgeId: string },

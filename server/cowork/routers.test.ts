@@ -23,11 +23,11 @@ describe("before Cowork is set up", () => {
     ["coworker.linkedCardStatus", (app) => app.coworker.linkedCardStatus({ cards: [] }), {}],
     ["coworker.canTurnIntoSkill", (app) => app.coworker.canTurnIntoSkill(session), false],
     ["capabilities.features", (app) => app.capabilities.features(), { features: [] }],
-  ])("%s has nothing", async (_, call, answer) => {
+  ])("%s returns an empty answer", async (_, call, answer) => {
     expect(await call(app)).toEqual(answer);
   });
 
-  it("refuses to start a chip, and makes nothing for it", async () => {
+  it("refuses to start a chip, and creates nothing for it", async () => {
     await expect(app.coworker.startBuildYourOwn({ fromSession: session })).rejects.toMatchObject({
       code: "NOT_FOUND",
     });
@@ -47,7 +47,7 @@ describe("coworker.listItems", () => {
 });
 
 describe("coworker.linkedCardStatus", () => {
-  it("tells column and session of each card, and takes a deleted one for trashed", async () => {
+  it("returns the column and session of each card, and reports a deleted card as trashed", async () => {
     await ctx.registry.add("", "Shop");
     const { id: projectId } = await ctx.registry.add("", "Site");
     const newCard = { title: "T", prompt: "P", isolation: "worktree", baseRef: "" } as const;

@@ -88,7 +88,7 @@ export const coworkerRouter = router({
     await (await ctx.getCoworkerStore()).see(input.id);
     return { ok: true } as const;
   }),
-  /** Of a run that failed, what its form had sent. Null where that is not known. */
+  /** Returns the form's input of a run that failed. Null if it is unknown. */
   runRequest: procedure
     .input(z.object({ itemId: name }))
     .query(async ({ ctx, input }) => (await ctx.getCoworkerStore()).requestOf(input.itemId)),

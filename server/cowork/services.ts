@@ -2,7 +2,7 @@ import type { AppConfig } from "../../common/records/config.js";
 import type { ChipServices } from "../agents/context.js";
 import { removeChipRunFiles } from "./chip-files.js";
 
-/** What the life of a session, and what drafts mails, need of capabilities. */
+/** The functions for chips that sessions and mail drafts need. */
 export function createChipServices(config: AppConfig): ChipServices {
   return {
     removeChipRunFiles,

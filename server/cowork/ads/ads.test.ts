@@ -44,7 +44,7 @@ const ended = async (id: string) => {
   return itemOf(id);
 };
 
-it("names what is missing on this machine, and starts no agent without it", async () => {
+it("names the program that is missing on this machine, and starts no agent", async () => {
   vi.stubEnv("PLENARA_BROWSER", join(place.home, "no-chrome"));
   const noChrome = "Google Ads needs Google Chrome on this computer.";
   expect(await ads.accounts()).toMatchObject({ accounts: [], readAt: "", signedOut: false, error: noChrome });
@@ -61,7 +61,7 @@ it("names what is missing on this machine, and starts no agent without it", asyn
   expect([starts(), items.map(({ status }) => status)]).toEqual([[], ["failed"]]);
 });
 
-it("shuts the agent in with a browser of its own", async () => {
+it("gives the agent nothing but a browser of its own", async () => {
   installAdsBrowser(place);
   steerAgent(place.agentDir, { printAnswers: [adsAnswers.otherAccounts] });
   const [one, other] = await Promise.all([
@@ -97,7 +97,7 @@ it("shuts the agent in with a browser of its own", async () => {
   await expect(ads.accounts({ authUser: 10 })).rejects.toMatchObject({ code: "BAD_REQUEST" });
 });
 
-it("keeps the last good list, and says why there is no newer one", async () => {
+it("keeps the last good list, and explains why it couldn't be updated", async () => {
   steerAgent(place.agentDir, { printAnswers: [adsAnswers.identities] });
   const { identities, readAt } = await ads.identities();
   expect(identities.map(({ email }) => email)).toEqual(["ana@agency.example", "bo@agency.example"]);
@@ -110,14 +110,14 @@ it("keeps the last good list, and says why there is no newer one", async () => {
 it.each([
   ["the browser's own, without a connection", ["This site can't be reached", "ERR_CONNECTION_REFUSED"]],
   ["the sign-in page of a network", ["Airport Wi-Fi", "Sign in to go on"]],
-])("takes another page for no empty list: %s", async (_, lines) => {
+])("doesn't mistake another page for an empty list: %s", async (_, lines) => {
   steerAgent(place.agentDir, { printAnswers: [{ answer: { lines } }] });
   const expected = { signedOut: false, error: expect.stringMatching(/^Could not read the Google /) };
   expect(await ads.identities({ refresh: true })).toMatchObject(expected);
   expect(await ads.accounts({ authUser: 3, refresh: true })).toMatchObject({ accounts: [], ...expected });
 });
 
-it("audits an account of the second Google account, and keeps what it found", async () => {
+it("audits an account of the second Google account, and keeps the findings", async () => {
   steerAgent(place.agentDir, { printAnswers: [adsAnswers.conversions] });
   const { itemId, findings, summary } = await ads.auditConversions({
     accountId: ZETA.accountId,
@@ -135,7 +135,7 @@ it("audits an account of the second Google account, and keeps what it found", as
 
 const range = { start: "2026-05-01", end: "2026-05-14" };
 
-it("reviews the account that was asked for, and no other", async () => {
+it("reviews only the account that was asked for", async () => {
   steerAgent(place.agentDir, { printAnswers: [adsAnswers.review] });
   await expect(ads.startReview({ ...ACME, start: range.end, end: range.start })).rejects.toThrow(
     "is not a date range.",
@@ -169,7 +169,7 @@ it("reviews the account that was asked for, and no other", async () => {
   expect(wrong?.output).toBeUndefined();
 });
 
-/** A finished plan for Zeta. */
+/** Creates a finished plan for Zeta. */
 async function makePlan(): Promise<string> {
   steerAgent(place.agentDir, { printAnswers: [adsAnswers.plan] });
   const { itemId } = await ads.startSetup({ ...ZETA, authUser: 1, brief: "Adjustable beds" });
@@ -177,7 +177,7 @@ async function makePlan(): Promise<string> {
   return itemId;
 }
 
-it("builds a plan once, though it is asked twice, while others wait or read what is known", async () => {
+it("builds a plan only once if asked twice, and meanwhile lets other jobs wait and returns cached lists", async () => {
   steerAgent(place.agentDir, { printAnswers: [adsAnswers.accounts] });
   const { accounts } = await ads.accounts();
   const plan = await makePlan();
@@ -222,7 +222,7 @@ it("builds a plan once, though it is asked twice, while others wait or read what
   );
 });
 
-it("keeps what was built by an agent that was in another account", async () => {
+it("keeps the campaigns that an agent created in the wrong account", async () => {
   const plan = await makePlan();
   const evidence = { ...buildAnswer.evidence, accountId: ACME.accountId };
   steerAgent(place.agentDir, { printAnswers: [{ answer: { ...buildAnswer, evidence } }] });
@@ -233,7 +233,7 @@ it("keeps what was built by an agent that was in another account", async () => {
   });
 });
 
-it("has built nothing where no agent could start", async () => {
+it("reports that nothing was created if no agent could start", async () => {
   const plan = await makePlan();
   rmSync(join(place.binDir, "claude"));
   resetClaudeBinCache();
@@ -245,7 +245,7 @@ it("has built nothing where no agent could start", async () => {
   });
 });
 
-it("refuses to build what is no plan", async () => {
+it("refuses to build an unfinished or incomplete plan", async () => {
   const items = await ctx.getCoworkerStore();
   const { id } = await items.create({ type: "ads", title: "Plan", input: {} });
   const refusal = () => ads.startBuild({ itemId: id });

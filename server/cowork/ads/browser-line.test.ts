@@ -7,7 +7,7 @@ const job = (what: string, report: (line: string) => void = () => undefined) =>
   jobInLine(what, `${what} begins`, report);
 const look = (what: string): BrowserUse => ({ what, isJob: false });
 
-/** Work that goes on until the test ends it. */
+/** Work that continues until the test ends it. */
 function held() {
   let end: () => void = () => undefined;
   const over = new Promise<void>((resolve) => {
@@ -16,7 +16,7 @@ function held() {
   return { over, end: () => end() };
 }
 
-it("lets one use the browser at a time, however the others end", async () => {
+it("runs one task at a time, even if others fail", async () => {
   let inside = 0;
   let most = 0;
   const ended: number[] = [];
@@ -36,7 +36,7 @@ it("lets one use the browser at a time, however the others end", async () => {
   expect(outcomes.filter(({ status }) => status === "rejected")).toHaveLength(10);
 });
 
-it("tells who waits for what, and makes nobody wait who only looks", async () => {
+it("tells jobs what they are waiting for, and refuses quick reads instead of letting them wait", async () => {
   const [build, plan] = [held(), held()];
   const lines: string[] = [];
   const first = inBrowserTurn(job("the build in Acme"), () => build.over);
@@ -61,7 +61,7 @@ it("tells who waits for what, and makes nobody wait who only looks", async () =>
   expect(await inBrowserTurn(look("a list"), async () => "read")).toBe("read");
 });
 
-it("begins nothing anymore when the server stops", async () => {
+it("starts no waiting job once the server stops", async () => {
   const build = held();
   let hasBegun = false;
   const first = inBrowserTurn(job("a build"), () => build.over);

@@ -2,16 +2,16 @@ import { waitingLine } from "../../../common/ads/waiting.js";
 import { untilServerStops } from "../../lib/process/until-server-stops.js";
 
 /*
- * The profile in which the user is signed in to Google takes one browser at a time. Whoever needs it stands in line
+ * Only one browser at a time can use the profile in which the user is signed in to Google. Tasks that need it queue
  * here.
  */
 
 export interface BrowserUse {
-  /** As those who wait for it are told, such as "the review of Acme". */
+  /** What the browser is used for, such as "the review of Acme". Shown to the user while other tasks wait for it. */
   what: string;
-  /** Long work, which waits for its turn. Nothing else waits for that: it is refused at once. */
+  /** Whether this is long work. Everything else is refused at once while long work is running or waiting. */
   isJob: boolean;
-  /** Hears whose turn it is, as long as it waits. */
+  /** Called while this task waits, with the `what` of the task that has the browser. */
   onWait?(what: string): void;
   onTurn?(): void;
 }
@@ -22,14 +22,14 @@ interface Place extends BrowserUse {
 
 const line: Place[] = [];
 
-/** Refuses what somebody looks at while long work has the browser, or waits for it. */
+/** Thrown for a quick read while long work is using the browser or waiting for it. */
 export class BrowserBusyError extends Error {
   constructor(what: string) {
     super(`Google Ads is busy with ${what}. Try again when that is done.`);
   }
 }
 
-/** Work that tells whoever follows it how it stands. */
+/** Describes long work that reports to the user when it waits and when it begins. */
 export function jobInLine(what: string, begins: string, report: (line: string) => void): BrowserUse {
   return {
     what,

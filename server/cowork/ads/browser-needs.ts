@@ -7,10 +7,10 @@ import { findChrome } from "../../lib/process/find-chrome.js";
 import { runProcess } from "../../lib/process/run-process.js";
 
 const DOWNLOAD_LIMIT_MS = 60_000;
-/** How a shell ends that does not find the program. */
+/** The exit code of a shell that can't find the program. */
 const NOT_FOUND = 127;
 
-/** The browser in which the user is signed in. Fails with a sentence for the user where there is none. */
+/** Returns the path of Google Chrome. Throws an error for the user if it isn't installed. */
 export function chromeForAds(): string {
   const chrome = findChrome();
   if (!chrome || (isAbsolute(chrome) && !existsSync(chrome))) {
@@ -22,13 +22,13 @@ export function chromeForAds(): string {
 let hasTools = false;
 
 /**
- * Also downloads the server through which agents drive a browser. One that is missing would look to the agent as if
- * nobody were signed in.
+ * Checks that npx can start the server through which agents control a browser, and downloads it if necessary. Without
+ * it, the agent would think that nobody is signed in.
  */
 export async function ensureBrowserTools(): Promise<void> {
   if (hasTools) return;
   const { command, args } = npxCommand([BROWSER_DEVTOOLS_PACKAGE, "--version"]);
-  // The agent will look for it where it was itself found.
+  // Search the agent program's folder too, because the agent will also find npx there.
   const options = { env: withAgentFolder(process.env), timeoutMs: DOWNLOAD_LIMIT_MS };
   const { code, stderr, timedOut } = await runProcess(command, args, options);
   hasTools = code === 0;

@@ -12,29 +12,32 @@ const CLOSING_LIMIT_MS = 5_000;
 const POLL_MS = 50;
 const MAX_LISTING_BYTES = 10_000_000;
 
-/** Where Chrome keeps the user's sign-in for Google Ads. Chips may not read there, and left-over browsers are swept. */
+/**
+ * The Chrome profile with the user's sign-in for Google Ads. Chips can't read it, and browsers left running with it are
+ * ended.
+ */
 export const adsProfileDir = () =>
   browserFolder(findChrome(), join(homedir(), ".cache", "chrome-devtools-mcp", "google-ads"));
 
 export interface ProfileHolder {
   pid: number;
-  /** An agent's browser, and not a window in which the user signs in. */
+  /** True for an agent's browser, false for a window in which the user signs in. */
   isRemoteControlled: boolean;
 }
 
-/** The browser that has the profile open; null without one, and on Windows. */
+/** Returns the browser that has the profile open. Null if there is none, and always on Windows. */
 export async function holderOfProfile(profile = adsProfileDir()): Promise<ProfileHolder | null> {
-  // A link that ends in the browser's process id, and stays behind when that is killed.
+  // Chrome's lock is a link whose target ends in the browser's process id. It remains if the browser is killed.
   const lock = await readlink(join(profile, "SingletonLock")).catch(() => "");
   const pid = Number(/-(\d+)$/.exec(lock)?.[1] ?? 0);
   if (pid <= 1) return null;
   const { code, stdout } = await runProcess("ps", ["-ww", "-o", "command=", "-p", String(pid)]);
-  // The id may belong to somebody else by now.
+  // Another process may have this id by now.
   if (code !== 0 || !stdout.includes(profile)) return null;
   return { pid, isRemoteControlled: stdout.includes("--remote-debugging-") };
 }
 
-/** Ends the browser of the profile as Ctrl+C would: any harder, and it loses the cookies of a fresh sign-in. */
+/** Ends the browser like Ctrl+C does. If it were killed at once, it would lose the cookies of a new sign-in. */
 export async function closeHolder({ pid }: ProfileHolder): Promise<void> {
   signal(pid, "SIGINT");
   for (const deadline = Date.now() + CLOSING_LIMIT_MS; Date.now() < deadline; await wait(POLL_MS)) {
@@ -43,13 +46,13 @@ export async function closeHolder({ pid }: ProfileHolder): Promise<void> {
   signal(pid, "SIGKILL");
 }
 
-/** Names the browser of an agent, and tells the agents that have it from all others. */
+/** The configuration that gives an agent its browser. Its path also identifies these agents among all processes. */
 export const getBrowserConfigPath = () => join(getAdsDir(), "browser-mcp.json");
 
-/** The data directory whose agents of an earlier server have been ended. */
+/** The configuration path for which `endLeftOverAgents` has already run. */
 let clearedFor = "";
 
-/** A server that was killed leaves its agent at work. It ends before this one lets anybody else use the browser. */
+/** Ends agents that a killed server left running, because they would still be using the browser. */
 export async function endLeftOverAgents(): Promise<void> {
   const config = getBrowserConfigPath();
   if (clearedFor === config) return;

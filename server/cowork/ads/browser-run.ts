@@ -22,7 +22,7 @@ const TOOLS = [
   ...["take_snapshot", "click", "fill", "wait_for"],
 ];
 
-/** By both names under which agents know the browser's server: as a plug-in and by itself. */
+/** Has each tool twice, because agents know the browser's server under two names: as a plug-in and by itself. */
 export const ADS_BROWSER_TOOLS: readonly string[] = TOOLS.flatMap((tool) => [
   `mcp__plugin_chrome-devtools-mcp_chrome-devtools__${tool}`,
   `mcp__chrome-devtools__${tool}`,
@@ -35,18 +35,18 @@ export interface AdsRun {
 }
 
 export interface AdsAnswer {
-  /** False when there was no agent that could have done anything. */
+  /** False if the agent couldn't be started, so it can't have done anything. */
   hasStarted: boolean;
-  /** Null for words that are no JSON. */
+  /** Null if the agent's answer contains no JSON. */
   answer: JsonObject | null;
   evidence: AdsEvidence | null;
-  /** As the agent gave them. */
+  /** The agent's answer as plain text. */
   words: string;
-  /** Why there is no answer, where the agent could not give one. */
+  /** Why there is no answer, if the agent failed. */
   failure?: string;
 }
 
-/** Has an agent read something in the browser. Fails with a sentence for the user when it can't answer. */
+/** Lets an agent read something in the browser. Throws an error for the user if there is no answer. */
 export async function askInBrowser(use: BrowserUse, run: AdsRun): Promise<AdsAnswer> {
   const given = await workInBrowser(use, run);
   if (given.failure !== undefined) throw new Error(given.failure);
@@ -54,8 +54,8 @@ export async function askInBrowser(use: BrowserUse, run: AdsRun): Promise<AdsAns
 }
 
 /**
- * Lets an agent work in the browser in which the user is signed in to Google. It reads pages of strangers there, so
- * the browser is all that it has. Fails with a sentence for the user before any agent is started.
+ * Lets an agent work in the browser in which the user is signed in to Google. The agent gets no other tools, because it
+ * reads pages that strangers wrote. Throws an error for the user if the browser can't be used.
  */
 export function workInBrowser(use: BrowserUse, { system, user, timeoutMs }: AdsRun): Promise<AdsAnswer> {
   return inBrowserTurn(use, async (signal) => {
@@ -78,7 +78,10 @@ export function workInBrowser(use: BrowserUse, { system, user, timeoutMs }: AdsR
   });
 }
 
-/** The file that tells an agent its one server. A server of the user's own may be in use by another agent. */
+/**
+ * Writes the configuration with the agent's only server. It has a server of its own, because another agent may be using
+ * the user's.
+ */
 async function browserServer(chrome: string): Promise<string> {
   const path = getBrowserConfigPath();
   const server = npxCommand([
@@ -87,7 +90,7 @@ async function browserServer(chrome: string): Promise<string> {
     `--executablePath=${chrome}`,
     "--no-file-navigations",
   ]);
-  // Tools that the agent would load later come through one that it doesn't have here.
+  // An agent loads other tools through a search tool, which it doesn't have here.
   await writeJsonFile(path, { mcpServers: { "chrome-devtools": { ...server, alwaysLoad: true } } });
   return path;
 }

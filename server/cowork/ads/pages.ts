@@ -7,7 +7,10 @@ const accountsAddress = () => without(process.env.PLENARA_GOOGLE_ACCOUNTS_URL ||
 
 export const adsHost = () => new URL(adsAddress()).host;
 
-/** The Ads accounts of one of the signed-in Google accounts, which is known by its place in Google's own list. */
+/**
+ * The page with the Ads accounts of one signed-in Google account. `authUser` is that account's position in Google's own
+ * list.
+ */
 export const selectAccountUrl = (authUser = 0) => `${adsAddress()}/nav/selectaccount?authuser=${authUser}`;
 
 const afterwards = () => `continue=${encodeURIComponent(`${adsAddress()}/nav/selectaccount`)}`;

@@ -42,7 +42,7 @@ export async function signIn(): Promise<{ opened: true }> {
 const failure = (error: unknown, otherwise: string) =>
   new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error) || otherwise);
 
-/** Answers with what was found, minutes later. Its item is there from the beginning. */
+/** Returns the findings, which takes minutes. The item exists from the beginning. */
 export async function auditAccount(ctx: Context, request: Account) {
   const { accountId, accountName, authUser } = request;
   const { itemId, result } = await awaitTrackedRun(ctx, {
@@ -98,7 +98,10 @@ export function startSetup(ctx: Context, request: AdsSetupInput & Account): Prom
   });
 }
 
-/** By plan, while they wait or are at work: a second press, also in another window, joins the first. */
+/**
+ * Waiting and running builds by plan. A second request for the same plan, even from another window, gets the same
+ * build.
+ */
 const builds = new Map<string, Promise<Started>>();
 
 export async function startBuild(ctx: Context, { itemId }: { itemId: string }): Promise<Started> {
@@ -129,7 +132,8 @@ async function beginBuild(ctx: Context, fromPlan: string): Promise<Started> {
     type: "ads",
     title: `${accountName || accountId} · Google Ads built (paused)`,
     input: { kind: "ads-build", accountId, authUser, fromPlan },
-    // It begins with its plan, and never by itself: what a failed one has made would be there twice.
+    // A build starts from its plan. A failed one must not be repeated directly, because its campaigns would then exist
+    // twice.
     request: null,
     work: (report) =>
       runAdsBuild({ accountId, authUser, plan: { accountName, campaigns } }, report).finally(() =>
@@ -137,7 +141,8 @@ async function beginBuild(ctx: Context, fromPlan: string): Promise<Started> {
       ),
     errorOf: ({ problem }) => problem,
   });
-  // The build's own item can be archived. A failure here is none of the build, which would be started twice.
+  // Notes the build on its plan, because the build's own item can be archived. If that fails, the build must go on,
+  // otherwise the user would start it again.
   await extendLinks(ctx, fromPlan, () => ({ buildStartedAt: new Date().toISOString() })).catch((error) =>
     logFailure("ads", `could not note the build on plan ${fromPlan}`, error),
   );
@@ -146,7 +151,7 @@ async function beginBuild(ctx: Context, fromPlan: string): Promise<Started> {
 
 async function finishedItem(ctx: Context, itemId: string, refusal: string) {
   const item = await (await ctx.getCoworkerStore()).get(itemId);
-  // A run that failed may have left something all the same, and that is nothing to go on with.
+  // A failed run may have partial output, which can't be used.
   if (!item || !isObject(item.output) || item.status === "failed") throw new RpcError("BAD_REQUEST", refusal);
   return item;
 }

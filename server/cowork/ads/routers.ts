@@ -67,6 +67,6 @@ export const adsRouter = router({
   draftEmail: procedure
     .input(itemId.extend({ to: name }))
     .mutation(({ ctx, input }) => draftEmail(ctx, input)),
-  /** Of every run here, whatever it does. */
+  /** Returns the status of any run in Google Ads, not only of reviews. */
   review: procedure.input(z.object({ jobId: name })).query(({ input }) => runStatus(input.jobId, LOST_RUN)),
 });

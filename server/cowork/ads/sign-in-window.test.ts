@@ -9,7 +9,7 @@ import { listIdentities } from "./accounts/cached-lists.js";
 import { holderOfProfile } from "./browser-profile.js";
 import { openSignInWindow } from "./sign-in-window.js";
 
-/** Stands in for Google, and notes with which cookies its page was asked for. */
+/** Stands in for Google, and records the cookies of each request. */
 async function openSignInPage() {
   const visits: { path: string; cookie: string }[] = [];
   const server = createServer(({ url: path = "", headers }, response) => {
@@ -38,7 +38,7 @@ it("opens a window that stays until an agent needs the browser, and keeps the si
     .poll(() => google.visits, { timeout: 30_000 })
     .toContainEqual({ path: "/sign-in", cookie: "" });
   const holder = await holderOfProfile();
-  // Somebody who opens the list meanwhile doesn't close the window.
+  // Listing the accounts in the meantime doesn't close the window.
   expect(await listIdentities()).toMatchObject({ identities: [], signedOut: true });
   expect([await holderOfProfile(), agentLog(place.agentDir)]).toEqual([holder, []]);
 
@@ -49,13 +49,13 @@ it("opens a window that stays until an agent needs the browser, and keeps the si
     .poll(() => google.visits, { timeout: 30_000 })
     .toContainEqual({ path: "/again", cookie: "user=ana" });
 
-  // The window ends with the server.
+  // The window closes when the server stops.
   const pid = (await holderOfProfile())?.pid ?? 0;
   stopBoundRuns();
   await expect.poll(() => isAlive(pid), { timeout: 30_000 }).toBe(false);
 });
 
-it("says so when no window can be opened", async () => {
+it("reports that no window can be opened", async () => {
   const place = openPlace({ apply: true, standIns: [] });
   writeFileSync(join(place.binDir, "google-chrome"), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
   await expect(openSignInWindow("http://127.0.0.1:9")).rejects.toThrow("could not open a window");

@@ -8,16 +8,16 @@ import { inBrowserTurn } from "./browser-line.js";
 import { chromeForAds } from "./browser-needs.js";
 import { adsProfileDir, closeHolder, endLeftOverAgents, holderOfProfile } from "./browser-profile.js";
 
-/** A browser that can't open a window has said so by then. */
+/** A browser that can't open a window has ended by then. */
 const OPENING_MS = 1_000;
 const CLOSING_LIMIT_MS = 5_000;
 
-/** Windows has no list of who holds a profile, so there it is known by its process. */
+/** The open window's process. Only needed on Windows, which can't tell which browser uses a profile. */
 let opened: ChildProcess | null = null;
 
 /**
- * Opens a window in which the user signs in by themselves. It is no agent's: its browser would end with its answer, and
- * Google refuses some sign-ins in a browser that is steered.
+ * Opens a window in which the user signs in to Google. No agent controls it: an agent's browser would close when the
+ * agent finishes, and Google refuses some sign-ins in controlled browsers.
  */
 export function openSignInWindow(url: string): Promise<void> {
   return inBrowserTurn({ what: "the sign-in", isJob: false }, async () => {
@@ -25,10 +25,10 @@ export function openSignInWindow(url: string): Promise<void> {
     const profile = adsProfileDir();
     await endLeftOverAgents();
     const holder = await holderOfProfile(profile);
-    // Into a window that is open already Chrome puts a new tab.
+    // If a sign-in window is already open, Chrome adds a tab to it.
     if (holder?.isRemoteControlled) await closeHolder(holder);
     await mkdir(profile, { recursive: true, mode: 0o700 });
-    // With the keys that agents' browsers use too: otherwise they could not read its cookies.
+    // Agents' browsers use the same options. Without them, they couldn't read the cookies of this sign-in.
     const keys = ["--password-store=basic", "--use-mock-keychain"];
     const child = spawn(chrome, [`--user-data-dir=${profile}`, "--no-first-run", ...keys, url], {
       stdio: "ignore",
@@ -57,19 +57,19 @@ function closeWithServer(child: ChildProcess): void {
   });
 }
 
-/** Whether somebody may be signing in at this moment. */
+/** Whether the user may be signing in right now. */
 export async function isSigningIn(): Promise<boolean> {
   if (process.platform === "win32") return opened !== null;
   const holder = await holderOfProfile();
   return holder !== null && !holder.isRemoteControlled;
 }
 
-/** For Windows; elsewhere the window is found by its profile. */
+/** Closes the window on Windows. On other systems, `closeHolder` does that. */
 export async function closeSignInWindow(): Promise<void> {
   const child = opened;
   if (!child?.pid || process.platform !== "win32") return;
   const end = once(child, "exit");
-  // Without force, so that it saves its cookies.
+  // Ends Chrome without force, so that it saves its cookies.
   await runProcess("taskkill", ["/PID", String(child.pid)]);
   await Promise.race([end, wait(CLOSING_LIMIT_MS)]);
 }

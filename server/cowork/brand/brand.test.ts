@@ -34,7 +34,7 @@ beforeEach(async () => {
 });
 
 describe("brand", () => {
-  it("gives what the cloud has, and says where the organization's own is edited", async () => {
+  it("returns the brands in the cloud, and the page where the organization's own is edited", async () => {
     const { brand } = await open({ quellanBaseUrl: "https://id.example//" });
     expect([await brand.org(), await brand.list(), await brand.get({ clientSlug: "acme co" })]).toEqual([
       ...[null, [], null],
@@ -62,7 +62,7 @@ describe("brand", () => {
     expect(await brand.list()).toMatchObject([saved]);
   });
 
-  it("refuses without a cloud, and in the cloud's words", async () => {
+  it("refuses without a cloud, and passes on the cloud's errors", async () => {
     const { brand } = await open();
     await expect(brand.get({ clientSlug: ".." })).rejects.toMatchObject({ code: "BAD_REQUEST" });
     cloud.replace("GET /api/brand-profiles/*", { status: 403 });
@@ -83,7 +83,7 @@ describe("brand", () => {
 describe("brand.enhanceDesignBrief", () => {
   const rough = { buildType: "landing", brandDescription: "A shop", brandVision: "Big" } as const;
 
-  it("asks the agent with what is known of the client", async () => {
+  it("includes what is known about the client in the prompt", async () => {
     cloud.brand.profiles.set("bo", {
       client_slug: "bo",
       name: "Bo & Co",
@@ -110,7 +110,7 @@ describe("brand.enhanceDesignBrief", () => {
       "Claude's design brief result is missing brandDescription or brandVision",
     ],
     [{ stdout: "Hi" }, "Claude returned non-JSON output. First 200 chars: Hi"],
-  ])("says what was wrong with %j", async (answer, message) => {
+  ])("explains what was wrong with the answer %j", async (answer, message) => {
     steerAgent(place.agentDir, { printAnswers: [answer] });
     const { brand } = await open();
     await expect(brand.enhanceDesignBrief(rough)).rejects.toMatchObject({
@@ -120,11 +120,11 @@ describe("brand.enhanceDesignBrief", () => {
   });
 });
 
-it("switches a part of the app where it is listed, in the organization switched to", async () => {
+it("switches a feature on and off in the organization that the user has switched to", async () => {
   const client = await openTeamCloud();
   for (const { features } of [cloud, client]) features.push(newCloudFeature("lab", "Lab"));
   const acme = { name: "Acme", workersUrl: client.url };
-  // An organization with an environment of its own has no chips from the platform, but it has features.
+  // An organization with its own environment has features, but no chips from the platform.
   const own = { enabled: true, workersUrl: cloud.url, mcpTransport: "http" as const, isPlatform: false };
   const { capabilities } = await open({ cloud: own });
   const there = await open({ clientOrganizations: { acme }, activeOrganization: "acme" });

@@ -25,22 +25,22 @@ export async function listClientBrands(cloud: CloudAccess): Promise<ClientBrand[
   return entries.flatMap((entry) => clientBrandSchema.safeParse(entry).data ?? []);
 }
 
-/** How a client wants to be seen; null while nobody has said so. */
+/** Returns how a client wants to appear. Null if nobody has entered that yet. */
 export async function getBrandProfile(cloud: CloudAccess, clientSlug: string): Promise<ClientBrand | null> {
   const tell = orElse((status) => `Brand profile endpoint failed: HTTP ${status}`);
   const known = await nullIfMissing(
     askCloud(cloud, pathOf(clientSlug), clientBrandSchema.nullable(), { tell }),
   );
   if (known || !isClientSlug(clientSlug)) return known;
-  // Older profiles may go by a name that no address can have.
+  // Older profiles may have a name that can't be part of an address, so find them in the list.
   const isOlder = ({ client_slug }: ClientBrand) =>
     !isClientSlug(client_slug) && clientSlugOf(client_slug) === clientSlug;
   return (await listClientBrands(cloud)).find(isOlder) ?? null;
 }
 
 /**
- * Takes the place of the whole profile. A form says what its editing `began` from and sends the touched fields alone:
- * the others go along as they are stored by now.
+ * Replaces the whole profile. A form sends only the fields that the user changed, with the values from before in
+ * `began`. All other fields keep what is stored by now.
  */
 export async function saveClientBrand(
   cloud: CloudAccess,

@@ -25,7 +25,7 @@ export interface DesignBrief {
   future: string;
 }
 
-/** Makes a rough brief say what a designer can act on. */
+/** Turns a rough brief into one that a designer can work with. */
 export async function enhanceDesignBrief(
   ctx: Pick<CoworkContext, "getCloudConfig">,
   input: DesignBriefInput,

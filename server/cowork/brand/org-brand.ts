@@ -2,7 +2,7 @@ import { type OrgBrandRow, orgBrandRowSchema } from "../../../common/records/bra
 import { askCloud } from "../../store/cloud/ask-cloud.js";
 import type { CloudAccess } from "../../store/context.js";
 
-/** The organization's brand as it stands in the cloud now; null while none is set. */
+/** Returns the organization's current brand from the cloud. Null if none is set. */
 export function readOrgBrand(cloud: CloudAccess): Promise<OrgBrandRow | null> {
   return askCloud(cloud, "/api/org-brand", orgBrandRowSchema.nullable());
 }

@@ -16,7 +16,7 @@ export interface CatalogGroup {
   skills: CatalogSkill[];
 }
 
-/** The skills that people choose from, in the groups and the order of their catalog. */
+/** Returns the skills that users can choose from, grouped and sorted like the catalog. */
 export function groupCatalog(capabilities: readonly Capability[]): CatalogGroup[] {
   const groups = new Map<string, CatalogGroup>();
   for (const chip of capabilities.toSorted((a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0))) {

@@ -8,7 +8,7 @@ const featureSchema = z.object({
     .string()
     .nullish()
     .transform((group) => group ?? ""),
-  /** What holds for this user in the end. */
+  /** Whether this user has it, after all settings. */
   enabled: z.boolean(),
   orgEnabled: z.boolean().nullish(),
   userEnabled: z.boolean().nullish(),
@@ -19,7 +19,9 @@ const featureSchema = z.object({
 /** A part of the app that an organization can switch off for its members. */
 export type Feature = z.infer<typeof featureSchema>;
 
-/** Empty without a registry. A part that isn't in the list, or while there is none, is switched on. */
+/**
+ * Returns the features from the registry. Empty if there is no registry. A feature that isn't listed is switched on.
+ */
 export async function listFeatures(config: AppConfig): Promise<{ features: Feature[] }> {
   const listed = (await getOrgCapabilityClient(config)?.features()) ?? [];
   const features = listed.flatMap((entry) => {

@@ -24,7 +24,7 @@ const draftOf = (content: string, more: Partial<ChipDraft> = {}): ChipDraft => (
 });
 
 describe("saving a draft", () => {
-  it("goes through when only its answer got lost", async () => {
+  it("succeeds if only the response was lost", async () => {
     cloud.registry.drafts.losesNextAnswer = true;
     const first = await saveDraft(client, "plan", draftOf("one"));
     const next = draftOf("two", { newChip: false, baseHash: first.reviewHash, sample: null });
@@ -34,7 +34,7 @@ describe("saving a draft", () => {
     expect(cloud.requestsTo("PUT /api/capabilities/*/draft")).toHaveLength(2);
   });
 
-  it("fails when the registry refused it, or never got it", async () => {
+  it("fails if the registry refused the draft or never received it", async () => {
     const { reviewHash } = await saveDraft(client, "plan", draftOf("one"));
     const stale = draftOf("one", { newChip: false, baseHash: "old" });
     await expect(saveDraft(client, "plan", stale)).rejects.toThrow("This chip changed since you opened it.");
@@ -45,7 +45,7 @@ describe("saving a draft", () => {
 });
 
 describe("the id of a new chip", () => {
-  it("is taken by any other chip, whatever its capitals, and by its own run never", async () => {
+  it("is taken if any other chip has it, in upper or lower case, but never by the chip's own run", async () => {
     cloud.registry.chips.push({ id: "Sow", family: "security", label: "SOW" });
     expect(await findChipId(client, { id: "plan" }, {})).toBe("free");
     expect(await findChipId(client, { id: "sow" }, {})).toEqual({
@@ -61,7 +61,7 @@ describe("the id of a new chip", () => {
   });
 });
 
-it("tells an author what became of a chip, also while the cloud is silent", async () => {
+it("shows authors the status of their chip, even while the cloud doesn't respond", async () => {
   const review = (patienceMs?: number) => reviewOf("plan", askReviews(client), patienceMs);
   const { reviewHash } = await client.saveDraft("plan", draftOf("one"));
   await client.submit("plan");
@@ -79,7 +79,7 @@ it("tells an author what became of a chip, also while the cloud is silent", asyn
   await expect.poll(() => cloud.requestsTo("GET /api/capabilities/submissions")).toHaveLength(asked + 1);
 });
 
-it("gives a preview back to all machines when nobody knows who may make it", async () => {
+it("releases a preview for all machines if the answer to the claim was lost", async () => {
   const { registry } = cloud;
   registry.chips.push({ id: "plan", family: "marketing", label: "Plan", version: 1, hasSkill: true });
   registry.samples.set("plan", { summary: "For a bakery", input: {} });

@@ -6,7 +6,7 @@ import type { SavedDraft } from "./registry/review-records.js";
 
 type Registry = Pick<CapabilityClient, "saveDraft" | "submissions" | "reviewedVersion">;
 
-/** Saves a version of a chip, also when the registry stored it and its answer got lost. */
+/** Saves a version of a chip. If the response was lost, checks whether the registry has saved it. */
 export async function saveDraft(client: Registry, id: string, draft: ChipDraft): Promise<SavedDraft> {
   try {
     return await client.saveDraft(id, draft);

@@ -17,13 +17,13 @@ import type { ExportedDocument, ExportedSheet } from "./google-documents.js";
 import { htmlToMarkdown } from "./html-to-markdown.js";
 import type { DraftToSave } from "./mail-drafts.js";
 
-/** Where a result has gone, as its item remembers it. */
+/** Where a result was delivered, as stored on its item. */
 export type DeliveryResult =
   | { kind: "page" }
   | { kind: "drive"; url: string }
-  /** Stands in for a Google Doc that could not be made. */
+  /** A Word file, if a Google Doc couldn't be created. */
   | { kind: "docx"; path: string; reason?: string }
-  /** Its name is that for whoever saves it. */
+  /** `name` is the file name for users who save the file. */
   | { kind: "pdf"; path: string; name?: string }
   | { kind: "gmail-draft"; draftId: string; url?: string };
 
@@ -40,13 +40,13 @@ export interface Delivery {
   read(path: string, maxBytes: number): Promise<Buffer>;
 }
 
-/** What a delivery reaches the world through. */
+/** The outside services that a delivery uses. */
 export interface DeliveryPorts {
   exportDoc(document: DocumentToExport): Promise<ExportedDocument>;
   exportSheet(sheet: { title: string; csv: string }): Promise<ExportedSheet>;
   printPdf(html: string, target: string): Promise<{ ok: true } | { error: string }>;
   gmailConnected(): Promise<boolean>;
-  /** Gives the draft's id. */
+  /** Returns the draft's id. */
   createDraft(draft: DraftToSave): Promise<string>;
   record(made: ExportRecord): Promise<void>;
 }
@@ -57,7 +57,7 @@ const TABLE_READ_CAP_BYTES = 1_000_000;
 const PDF_ATTACHMENT_CAP_BYTES = 20 * 1024 * 1024;
 const PDF = "output/result.pdf";
 
-/** Takes the result of a run to where its person wanted it. */
+/** Delivers the result of a run in the format and to the destination that the user chose. */
 export async function deliverChipResult(delivery: Delivery, ports: DeliveryPorts): Promise<Outcome> {
   const { choice, title, read } = delivery;
   const { format, destination } = choice;
@@ -67,7 +67,7 @@ export async function deliverChipResult(delivery: Delivery, ports: DeliveryPorts
     return { error: "Connect Gmail in Settings → Connections → Integrations to save drafts." };
   }
   const file = resultFilePath(format);
-  // A page holds its pictures.
+  // A page contains its pictures, so it can be large.
   const cap = format === "google-sheet" ? TABLE_READ_CAP_BYTES : RESULT_FILE_MAX_BYTES;
   const bytes = await unlessMissing(read(file, cap));
   if (!bytes) return { error: `The run hasn't written ${file} yet.` };
@@ -143,7 +143,7 @@ async function draft(ports: DeliveryPorts, words: DraftToSave) {
   return { kind: "gmail-draft" as const, draftId };
 }
 
-/** The first heading of the first level. */
+/** Returns the first heading of level 1. */
 export function headingOf(markdown: string): string | undefined {
   const heading = /^#[ \t]+(\S.*)$/m.exec(markdown)?.[1];
   return (heading && wordsOfMarkdown(heading)) || undefined;

@@ -14,20 +14,20 @@ beforeEach(() => {
   place = openPlace({ apply: true });
 });
 
-it("makes a Word file in which each entry of a list has a line of its own", async () => {
+it("puts each list item on its own line in a Word file", async () => {
   const body = "# Plan\n\n- one\n- **two** <b>\n\n#### four\n\n#tag\nnext [page](https://a.test)";
   const bytes = await buildWordDocument({ title: "Plan", body, description: "End" });
   expect(await docxText(bytes)).toBe("Plan\none\ntwo <b>\nfour\n#tag\nnext page\nEnd");
 });
 
-it("breaks lines in a Word file where an agent wrote tags for that, and leaves out its notes", async () => {
+it("turns an agent's br tags into line breaks in a Word file, and leaves out HTML comments", async () => {
   const body = "<!-- draft -->\n\n| a | b |\n|---|---|\n| one<br>two | c <!-- ? --> |\n\nend<br/>here";
   expect(await docxText(await buildWordDocument({ title: "Plan", body }))).toBe(
     "Plan\na | b |\none\ntwo | c |\nend\nhere",
   );
 });
 
-it("numbers the steps of a Word file as the page does, with text between them", async () => {
+it("numbers the steps in a Word file like the page does, even with text between them", async () => {
   const body = "1. one\n2. two\n\nA word.\n\n3. three\n\n# More\n\n3. from three\n\nNew.\n\n1. one again";
   const { "word/document.xml": text, "word/numbering.xml": lists } = unzipSync(
     await buildWordDocument({ title: "Steps", body }),
@@ -61,7 +61,7 @@ describe("a PDF", () => {
     chmodSync(path, 0o755);
   };
 
-  it("is printed without the page's scripts, and an earlier one stays when that fails", async () => {
+  it("is printed without running the page's scripts, and an earlier file stays if printing fails", async () => {
     const target = join(place.home, "output/result.pdf");
     chrome('exec /usr/bin/chromium --no-sandbox "$@"');
     const html = `<!doctype html><html><body><p id=a>Still</p><script>document.body.textContent="Ran"</script>`;
@@ -74,7 +74,7 @@ describe("a PDF", () => {
     expect(readdirSync(place.tmpDir).filter((name) => name.startsWith("coworker-pdf-"))).toEqual([]);
   });
 
-  it("needs a Chrome", async () => {
+  it("needs Google Chrome", async () => {
     const printed = await printHtmlToPdf("x", join(place.home, "a.pdf"), null);
     expect(printed).toEqual({ error: "Making a PDF needs Google Chrome on this computer." });
   });
@@ -90,12 +90,12 @@ describe("a delivery", () => {
     record: async () => {},
     ...more,
   });
-  it("reads like the page wherever it goes, and shows no markup", async () => {
+  it("contains the same text in every format, without any markup", async () => {
     const page = [
       "<h1>Angebot f&uuml;r Gr&ouml;&szlig;e &amp; Licht</h1><p>Guten Tag &ndash; <b>hier</b> sind sie:</p>",
       "<table><tr><th>Leistung<th>Preis<tr><td>Planung<td>1.200&nbsp;&euro;</table>",
       "<dl><dt>Lieferzeit<dd>Zwei Wochen</dl>",
-      // Agents are told to put pictures into the page.
+      // Agents are told to embed pictures in the page.
       `<img src="data:image/png;base64,${"A".repeat(2_000_000)}">`,
       "<p>* zzgl. USt., Ma&szlig;e 90*200*20 cm, [1] siehe preis_liste_</p><p>1. Januar 2027",
     ].join("\n");
@@ -134,7 +134,7 @@ describe("a delivery", () => {
     made.push({ title: "Angebot für Größe & Licht", text: (await pdfText(printed)).replace("[page 1]", "") });
     for (const { title, text } of made) {
       expect(title).toBe("Angebot für Größe & Licht");
-      // A row is written in several ways.
+      // The formats separate the cells of a row in different ways.
       expect(text.replace(/[\s|]+/g, " ").trim()).toBe(words);
     }
     expect(made).toHaveLength(3);
@@ -144,7 +144,7 @@ describe("a delivery", () => {
     throw new RpcError("NOT_FOUND", "That file isn't there anymore.");
   };
 
-  it("refuses a draft before any file is read while Gmail is not connected", async () => {
+  it("refuses to create a draft without Gmail before it reads any file", async () => {
     const read = async () => {
       throw new Error("was read");
     };
@@ -156,7 +156,7 @@ describe("a delivery", () => {
     });
   });
 
-  it("takes a page into a draft with its text, and says when there is no page yet", async () => {
+  it("puts a page and its plain text into a draft, and reports if there is no page yet", async () => {
     const drafts: unknown[] = [];
     const choice = { format: "page", destination: "gmail-draft" } as const;
     const read = async (path: string) =>

@@ -10,7 +10,7 @@ beforeEach(() => {
   resetClaudeBinCache();
 });
 
-it("takes only the address of a Sheet for one, and gives the agent one tool whatever the user allows", async () => {
+it("accepts only the address of a Google Sheet, and gives the agent only one tool, whatever the user allows", async () => {
   const answers = [
     ["https://docs.google.com/spreadsheets/d/1", "exported"],
     ["https://docs.google.com/document/d/1", "failed"],
@@ -31,7 +31,7 @@ it("takes only the address of a Sheet for one, and gives the agent one tool what
   expect(start?.env).toContain("ENABLE_TOOL_SEARCH");
 });
 
-it("says why Claude made no file", async () => {
+it("reports why Claude created no file", async () => {
   steerAgent(place.agentDir, { printAnswers: [{ fail: "You've hit your limit" }] });
   const reason = "You've hit your limit";
   expect(await exportToGoogleSheet({ title: "Plan", csv: "a,b" })).toEqual({ status: "failed", reason });
@@ -39,7 +39,7 @@ it("says why Claude made no file", async () => {
   expect(made).toMatchObject({ status: "local", reason });
 });
 
-it("names the first 20 places that break the brand guide, and counts the others", () => {
+it("lists the first 20 places that violate the brand guide, and counts the others", () => {
   const findings = Array.from({ length: 23 }, (_, index) => ({
     rule: "x",
     line: index + 1,

@@ -17,7 +17,7 @@ import { ensureDir } from "../../store/json-file.js";
 import { getDocumentExportsDir } from "../../store/paths.js";
 import { type DocumentToExport, documentPrompt, sheetPrompt } from "./export-prompts.js";
 
-/** `reason` is what kept Claude from answering, where it did not answer at all. */
+/** `reason` says why Claude didn't answer. Absent if it did. */
 export type ExportedDocument =
   { status: "exported"; docUrl: string } | { status: "local"; localPath: string; reason?: string };
 export type ExportedSheet = { status: "exported"; sheetUrl: string } | { status: "failed"; reason?: string };
@@ -26,15 +26,19 @@ const EXPORT_LIMIT_MS = 300_000;
 const DOCS_HOST = "docs.google.com";
 const DRIVE_HOST = "drive.google.com";
 
-/** The agent may call this one tool of its own account and nothing else. */
+/** The agent can only call this one tool, which belongs to the user's Claude account. */
 const OPTIONS = {
   tools: ["mcp__claude_ai_Google_Drive__create_file"],
   usersServers: true,
-  // Tools of an account are loaded through a built-in one, which is switched off; so they have to be there at once.
+  // The tools of an account are usually loaded through a built-in search tool. That is switched off here, so load them
+  // at the start.
   env: { ENABLE_TOOL_SEARCH: "false" },
 };
 
-/** Makes a Google Doc in the user's account, or else a Word file: among those of the run, if it is one's result. */
+/**
+ * Creates a Google Doc in the user's account. If that fails, creates a Word file: in the workspace of a run, or else in
+ * the folder for exports.
+ */
 export async function exportToGoogleDoc(
   document: DocumentToExport,
   workspacePath?: string,
@@ -69,7 +73,7 @@ async function askForFile(system: string, prompt: string) {
   return { reason, answer: reason === undefined ? extractJson(run.stdout) : null };
 }
 
-/** The agent has read foreign words, so its answer may lead anywhere. */
+/** Checks an address from the agent. The agent has read text by strangers, so its answer could lead anywhere. */
 function googleUrl(value: unknown, hosts: readonly string[]): URL | null {
   const url = typeof value === "string" && URL.canParse(value) ? new URL(value) : null;
   return url?.protocol === "https:" && hosts.includes(url.host) ? url : null;
@@ -77,7 +81,7 @@ function googleUrl(value: unknown, hosts: readonly string[]): URL | null {
 
 const files = new KeyedQueue();
 
-/** Under a name of its own: the link of an earlier item with the same title must not lead to this text. */
+/** Saves a Word file without replacing an older one, because another item with the same title may link to it. */
 async function saveWordFile({ title, body }: DocumentToExport, workspacePath?: string): Promise<string> {
   const bytes = await buildWordDocument({ title, body, author: currentBrand().companyName });
   const folder = workspacePath ? await workspaceFolder(workspacePath, "output") : getDocumentExportsDir();

@@ -46,7 +46,7 @@ describe("htmlToMarkdown", () => {
     expect(htmlToMarkdown(html).body).toBe(body);
   });
 
-  it("takes the first title that says something", () => {
+  it("uses the first title that isn't empty", () => {
     expect(htmlToMarkdown("<title> </title><TITLE>A &amp;\n B</TITLE >x")).toEqual({
       title: "A & B",
       body: "x",
@@ -54,7 +54,7 @@ describe("htmlToMarkdown", () => {
   });
 
   it.each(["<title></title>", "<a ", "<!--", "<", `<a ">" `, "<a href='", "<title>", "</"])(
-    "goes over 1 MB of %s once",
+    "reads 1 MB of %s in a single pass",
     (part) => {
       const html = `${part.repeat(1_000_000 / part.length)}>`;
       const began = cpuTime();

@@ -1,6 +1,6 @@
 import { readHtml } from "../../../common/html/read-html.js";
 
-/** A page as Markdown: headings, paragraphs, lists, links, and the rows of tables. */
+/** Converts a page to Markdown. Keeps headings, paragraphs, lists, links and table rows. */
 export function htmlToMarkdown(html: string): { title: string | null; body: string } {
   const { title, text: body } = readHtml(html, { markdown: true });
   return { title, body };

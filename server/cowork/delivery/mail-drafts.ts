@@ -12,7 +12,7 @@ export async function isGmailConnected({ google }: Pick<CoworkContext, "google">
   return credentials !== null && !credentials.invalid;
 }
 
-/** Saves a draft without a recipient, and gives its id. Nothing is ever sent. */
+/** Saves a draft without a recipient and returns its id. Never sends anything. */
 export async function saveDraft(
   { google }: Pick<CoworkContext, "google">,
   draft: DraftToSave,

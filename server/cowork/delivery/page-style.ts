@@ -5,7 +5,7 @@ import type { OrgBrand } from "../../../common/org-brand.js";
 import { currentBrand } from "../../store/brand/current-brand.js";
 import { withHead } from "./printable-page.js";
 
-/** Each rule gives way to whatever the page says itself. */
+/** The page's own styles override all of these rules. */
 const PLAIN_PAGE = `
 :where(body){max-width:46rem;margin:0 auto;padding:2.5rem 1.5rem;font-size:16px;line-height:1.55;color:#1f2328;background:#fff}
 :where(h1,h2,h3,h4){margin:1.6em 0 .5em;line-height:1.25;break-after:avoid}
@@ -30,7 +30,10 @@ const DEFAULT_ACCENT = "#1f2328";
 
 type Brand = Pick<OrgBrand, "documentFont" | "primaryColor">;
 
-/** What stands in front of a page: its organization's font, a title, and a plain look where it has none of its own. */
+/**
+ * Returns what to insert at the start of a page: the organization's font, a title, and a plain style if the page has
+ * none.
+ */
 export function pageHead(html: string, { documentFont = "", primaryColor = "" }: Readonly<Brand>): string {
   const font = documentFont.replace(/[^\p{L}\p{N} _-]/gu, "").trim();
   const accent = /^#(?:[0-9a-f]{3}|[0-9a-f]{6})$/i.test(primaryColor.trim())
@@ -42,12 +45,12 @@ export function pageHead(html: string, { documentFont = "", primaryColor = "" }:
   return `${title && `<title>${escapeHtml(title)}</title>`}<style>${style}${HAS_OWN_STYLE.test(html) ? "" : PLAIN_PAGE}</style>`;
 }
 
-/** A page as its reader sees it in the app: like the PDF of it. */
+/** Returns a page as users see it in the app. Its PDF looks the same. */
 export function dressedPage(html: string): string {
   return withHead(html, pageHead(html, currentBrand()));
 }
 
-/** Empty where the page says it itself. */
+/** Empty if the page already has a title. */
 function titleOf(html: string): string {
   const { title, text } = readHtml(html, { markdown: true });
   return title ? "" : wordsOfMarkdown(/^#+ (.+)$/m.exec(text)?.[1] ?? "");

@@ -13,7 +13,7 @@ import { printablePage } from "./printable-page.js";
 
 const PDF_TIMEOUT_MS = 60_000;
 
-/** Prints a page to a file in a folder of a workspace. An earlier file stays unless the new one is whole. */
+/** Prints a page to a PDF file in a workspace. Keeps an earlier file if printing fails. */
 export async function printHtmlToPdf(
   html: string,
   target: string,

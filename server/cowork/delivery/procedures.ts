@@ -30,12 +30,12 @@ function joined<T>(running: Map<string, Promise<T>>, key: string, start: () => P
   return work;
 }
 
-/** A delivery takes minutes, and a window that is opened again asks for it once more. */
+/** The running deliveries. A delivery takes minutes, and a window that is opened again requests it once more. */
 const deliveries = new Map<string, Promise<DeliveryResult>>();
 const exportsUnderWay = new Map<string, Promise<void>>();
 const savedFiles = new Map<string, Promise<SavedFile>>();
 
-/** A Google Doc, or the Word file in its place. Either has the text alone. */
+/** A Google Doc, or a Word file if that couldn't be created. Both contain only text. */
 type SavedFile = ({ url: string } | { docx: string; reason?: string }) & { lacksPictures?: boolean };
 
 const PICTURE = { ".html": /<(?:img|svg)[\s>]/i, ".md": /!\[/ };
@@ -52,7 +52,7 @@ export async function deliverRunResult(
   return joined(deliveries, `${itemId} ${content}`, () => deliver(ctx, item, session, choice));
 }
 
-/** For whoever gets the result. Runs from before it was noted have only what their user calls them. */
+/** Returns the name for recipients. Older runs only have a title, which their user may have changed. */
 function nameOf(item: Readonly<CoworkItem>): string {
   return (item.kind === "chip-run" && item.input.chipLabel) || item.title;
 }
@@ -80,7 +80,7 @@ async function deliver(
   return result;
 }
 
-/** The item of a run and the session that carried it out. */
+/** Returns the item and the session of a run. Throws if one of them no longer exists. */
 async function runOf(ctx: CoworkContext, itemId: string) {
   const gone = new RpcError("NOT_FOUND", "That run isn't there anymore.");
   const item = await (await ctx.getCoworkerStore()).get(itemId);
@@ -94,7 +94,7 @@ async function runOf(ctx: CoworkContext, itemId: string) {
 const recordOf = (made: ExportedDocument): ExportRecord =>
   made.status === "exported" ? { kind: "gdoc", ref: made.docUrl } : { kind: "docx", ref: made.localPath };
 
-/** Goes on behind the answer; the item says for how long. */
+/** Starts an export and returns. The item has `exportingGdoc` until the export has finished. */
 export async function exportGoogleDoc(
   ctx: CoworkContext,
   request: { id: string; draft?: { title: string; body: string }; folderId?: string },
@@ -142,7 +142,7 @@ export async function saveRunFileToDocs(
   if (extension !== ".md" && extension !== ".html") {
     throw new RpcError("BAD_REQUEST", "Only .md and .html files can be saved to Google Docs.");
   }
-  // A page holds its pictures, which stay behind.
+  // A page contains its pictures, so it can be large. The export leaves them out.
   const cap = extension === ".html" ? RESULT_FILE_MAX_BYTES : MAX_TEXT_BYTES;
   const bytes = await readRunFile(workspacePath, file, cap, "Google Docs");
   const text = bytes.toString("utf8");

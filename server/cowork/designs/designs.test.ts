@@ -27,14 +27,14 @@ async function write(path: string, text: string): Promise<void> {
   await writeFile(path, text);
 }
 
-it("designs nothing without words or files to build from", async () => {
+it("refuses to start a design without a description or files", async () => {
   await expect(coworker.runDna({ projectName: "Bakery", brandDescription: " " })).rejects.toThrow(
     "Describe the brand or upload files to build from.",
   );
   expect(await coworker.listItems()).toEqual([]);
 });
 
-it("takes a design's card back when the team's board did not keep its folder", async () => {
+it("removes a design's card if the team's board didn't store its folder", async () => {
   const getBoard = ctx.getBoardManager;
   ctx.getBoardManager = async (slug) => {
     const board = await getBoard(slug);
@@ -54,7 +54,7 @@ it("takes a design's card back when the team's board did not keep its folder", a
   expect(await (await getBoard("vediza-dav")).getCards()).toEqual([]);
 });
 
-it("asks the user about a folder that has to be allowed, and leaves the item to say why", async () => {
+it("asks the user to allow a folder, and puts the reason on the item", async () => {
   const refusal = new FolderNotTrustedError({ root: "/designs", displayName: "Designs" }, "all");
   ctx.newDesigns = { ...ctx.newDesigns, ensureProject: () => Promise.reject(refusal) };
   await expect(coworker.runDna({ projectName: "Bakery", brandDescription: "Bread" })).rejects.toThrow(
@@ -63,7 +63,7 @@ it("asks the user about a folder that has to be allowed, and leaves the item to 
   expect(await coworker.listItems()).toMatchObject([{ status: "failed", error: refusal.message }]);
 });
 
-it("ends a start that the last server did not live to end, and no other design", async () => {
+it("marks designs as failed that a killed server was starting, and no others", async () => {
   const items = await ctx.getCoworkerStore();
   const lost = await items.create({ type: "dna", title: "Bakery", input: {} });
   const update = await items.create({ type: "site-update", title: "Update Acme", input: {} });
@@ -78,7 +78,7 @@ it("ends a start that the last server did not live to end, and no other design",
   expect(await items.get(begun.id)).toMatchObject({ status: "handed-off" });
 });
 
-it("links an update to the card that a killed server had made for it", async () => {
+it("links an update to the card that a killed server created for it", async () => {
   const items = await ctx.getCoworkerStore();
   const input = { siteId: "7", instructions: "New phone", uploadIds: [] };
   const make = () => items.create({ type: "site-update", title: "Update Acme", input });
@@ -93,7 +93,7 @@ it("links an update to the card that a killed server had made for it", async () 
   expect((await items.get(second.id))?.links).toBeUndefined();
 });
 
-it("shows the pages that an agent has written so far", async () => {
+it("lists the pages that an agent has written so far", async () => {
   const output = join(worktreeDir, "a1b2", "output");
   const notReady = { ready: false, pages: [], base: "" };
   expect(await dnaPreview("a1b2", "bakery")).toEqual(notReady);
@@ -111,7 +111,7 @@ it("shows the pages that an agent has written so far", async () => {
   expect(await dnaPreview("../trees/a1b2")).toEqual(notReady);
 });
 
-it("lists what clients have said of designs", async () => {
+it("lists clients' feedback on designs", async () => {
   const slug = await ctx.newDesigns.ensureProject();
   const board = await ctx.getBoardManager(slug);
   const { id: columnId } = await board.addColumn("Client feedback", 9);
@@ -128,7 +128,7 @@ it("lists what clients have said of designs", async () => {
   ]);
 });
 
-it("lets an agent mend a site that AI answer engines can't read, and no other", async () => {
+it("lets an agent improve a site only if AI answer engines can't read it well", async () => {
   const page = join(worktreeDir, "a1b2/output/index.html");
   const enhance = () => coworker.geoEnhance({ cardId: "a1b2" });
   await expect(enhance()).rejects.toThrow("No generated site for that card.");

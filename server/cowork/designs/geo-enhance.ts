@@ -8,17 +8,17 @@ import { RpcError } from "../../lib/rpc-error.js";
 import type { CoworkContext } from "../context.js";
 
 const EDITOR_LIMIT_MS = 180_000;
-/** In the site's folder alone: what its pages say may come from strangers. */
+/** The agent may only use the site's folder, because the pages may contain text by strangers. */
 const EDITOR_TOOLS = ["Read", "Write", "Edit", "Glob"].map((tool) => `${tool}(./**)`);
 
 export interface GeoEnhancement {
-  /** False when the site was good enough already. */
+  /** False if the site was already good enough. */
   applied: boolean;
   before: GeoResult;
   after: GeoResult;
 }
 
-/** Lets an agent add what AI answer engines miss in a site that a card has built. Fails when it could not. */
+/** Lets an agent add what AI answer engines miss in a card's site. Throws if it can't. */
 export async function geoEnhance(
   ctx: CoworkContext,
   { cardId, minGrade }: { cardId: string; minGrade: string },
@@ -37,7 +37,7 @@ export async function geoEnhance(
   return { applied: true, before, after: (await ctx.geo.check(detector, site)) ?? before };
 }
 
-/** The folder with the design's first page; null where there is none. */
+/** Returns the folder with the design's first page. Null if there is none. */
 async function siteOf(ctx: CoworkContext, cardId: string): Promise<string | null> {
   const board = await ctx.getBoardManager(await ctx.newDesigns.ensureProject());
   const slug = (await board.getCard(cardId))?.dnaOutputSlug;

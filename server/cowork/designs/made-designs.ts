@@ -15,7 +15,7 @@ const FEEDBACK_COLUMN = "client-feedback";
 export interface DnaPreview {
   ready: boolean;
   pages: DesignPage[];
-  /** Where they lie below the card's address of previews. */
+  /** The folder of the pages, relative to the address of the card's previews. */
   base: string;
 }
 
@@ -27,7 +27,7 @@ export async function dnaPreview(cardId: string, outputSlug?: string): Promise<D
   return { ready: true, pages: designPages(files), base };
 }
 
-/** Makes the folder of a finished design again, so that its pages can be looked at and published. Starts no agent. */
+/** Creates the worktree of a finished design again, so that its pages can be viewed and published. Starts no agent. */
 export async function bringDesignBack(
   ctx: CoworkContext,
   { slug, cardId }: { slug: string; cardId: string },
@@ -47,7 +47,7 @@ interface FeedbackCard {
   designLink?: DesignLink;
 }
 
-/** What clients have said of designs, and nobody has worked on yet. */
+/** Returns clients' feedback on designs that nobody has worked on yet. */
 export async function listDnaReviews(ctx: CoworkContext): Promise<{ slug: string; reviews: FeedbackCard[] }> {
   const slug = await ctx.newDesigns.ensureProject();
   const cards = await (await ctx.getBoardManager(slug)).getCards(FEEDBACK_COLUMN);

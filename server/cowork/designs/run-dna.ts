@@ -13,7 +13,7 @@ import type { CoworkContext } from "../context.js";
 
 export interface DnaRequest {
   projectName: string;
-  /** Whose it is. Publishing begins with it. */
+  /** The client that the design is for. It will also be published for this client. */
   clientSlug?: string | undefined;
   domain: string;
   competitors: string[];
@@ -23,12 +23,12 @@ export interface DnaRequest {
   buildType: BuildType;
   paletteIntent?: PaletteIntent | undefined;
   exampleUploadId?: string | undefined;
-  /** For another try. */
+  /** The uploaded file's name, which the form shows if the user tries again. */
   exampleName?: string | undefined;
   exampleMode?: ExampleMode | undefined;
 }
 
-/** Lets an agent design something for a brand. What goes wrong is told on the item. */
+/** Lets an agent create a design for a brand. If it can't be started, the item has the error. */
 export async function runDna(ctx: CoworkContext, request: DnaRequest): Promise<Readonly<CoworkerItem>> {
   const { projectName, buildType } = request;
   const type = buildType === "website" ? "" : ` (${buildType})`;
@@ -43,7 +43,7 @@ export async function runDna(ctx: CoworkContext, request: DnaRequest): Promise<R
     logWarning("coworker.runDna", `failed: ${reason}`);
     const failure = { status: "failed", error: reason || "Could not start the design session" };
     const failed = await items.update(item.id, failure);
-    // The user has to be asked.
+    // Pass this on, because the page then asks the user to allow the folder.
     if (error instanceof FolderNotTrustedError) throw error;
     return failed;
   }
@@ -84,7 +84,10 @@ async function createDesignCard(
   );
 }
 
-/** What the form shows of it is in the request. A design can be begun without the rest. */
+/**
+ * Reads a client's brand profile. The design can start without it, because the request already contains what the form
+ * shows of the profile.
+ */
 async function profileOf(ctx: CoworkContext, clientSlug: string): Promise<ClientBrand | null> {
   const cloud = ctx.getCloudConfig();
   return cloud

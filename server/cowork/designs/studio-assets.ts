@@ -10,12 +10,12 @@ type Context = Pick<CoworkContext, "getCoworkerStore" | "isClosing" | "planMedia
 
 export interface AssetRequest {
   cartridgeId: string;
-  /** What people call the cartridge. */
+  /** The cartridge's name for users. */
   label: string;
-  /** Of the file that it makes. */
+  /** The extension of the file that the cartridge creates. */
   outExt: string;
   args: Record<string, string>;
-  /** The names of pictures from the user's computer, which `args` holds whole. */
+  /** The names of the user's pictures, by argument. The pictures themselves are in `args`. */
   pictures: Record<string, string>;
 }
 
@@ -27,16 +27,19 @@ interface StudioJob {
 export const LOST_ASSET = "That job is no longer followed here — the server restarted.";
 
 const TITLE_LENGTH = 80;
-/** Films take the longest, and a job may wait in a queue. What it makes is paid for. */
+/** Films take the longest, and a job may wait in a queue. The result is already paid for, so we wait for hours. */
 const TIMES = { timeoutMs: 6 * 60 * 60_000, pollMs: 2_000 };
-/** After a start, the organization's connections come a moment later. */
+/** After a start of the server, it takes a moment until the organization's connections are available. */
 const STUDIO_PATIENCE_MS = 5 * 60_000;
 const STUDIO_POLL_MS = 5_000;
 
-/** Has the design studio make something. Each one costs money, so it belongs to an item and not to a window. */
+/**
+ * Lets the design studio create something. That costs money, so the result is kept on an item, even if the window is
+ * closed.
+ */
 export async function generateAsset(ctx: Context, { args, ...request }: AssetRequest) {
   const { cartridgeId, label, outExt, pictures } = request;
-  // A refusal leaves no item, and the form as it is.
+  // If the studio refuses, no item is created and the form stays as it is.
   const studioJobId = await requireStudio(ctx).create(cartridgeId, args);
   const typed = Object.entries(args).filter(([name]) => !Object.hasOwn(pictures, name));
   const prompt = args.prompt?.trim() ?? "";
@@ -54,7 +57,7 @@ async function follow(ctx: Context, job: StudioJob, report: (line: string) => vo
   return { assetUrl };
 }
 
-/** What the studio went on making while this server was away comes all the same. */
+/** Continues waiting for studio jobs that were running when the last server stopped. */
 export async function takeUpAssets(ctx: Context, serverStart: Date): Promise<void> {
   const items = await ctx.getCoworkerStore();
   for (const { id, kind, status, input, updatedAt } of await items.readAll()) {

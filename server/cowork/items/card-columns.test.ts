@@ -3,7 +3,7 @@ import { openTeamCloud } from "../../../test/bench/index.js";
 import { CloudBoardClient } from "../../store/board/cloud-board-client.js";
 import { CardColumns } from "./card-columns.js";
 
-it("reads a team's board as one list, and what left it once a minute", async () => {
+it("reads a team's board with one request, and other cards at most once a minute", async () => {
   const cloud = await openTeamCloud();
   const { cards } = cloud.addProject("shop");
   const ids = Array.from({ length: 250 }, (_, index) => `c${index}`);

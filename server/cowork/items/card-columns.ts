@@ -4,11 +4,11 @@ import { wait } from "../../lib/wait.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 
-/** All that a page asks for in one poll, and what other windows ask meanwhile, is one reading. */
+/** All requests within this time share one read of the board, including those of other windows. */
 const SHARED_MS = 2_000;
-/** What is done or gone mostly stays so. */
+/** How often to read a card outside of the list. It is in Done or in the trash, where cards rarely move. */
 const ASK_AGAIN_MS = 60_000;
-/** A silent team cloud must not hold up the states of other boards. */
+/** How long to wait for a team cloud that doesn't respond, because the states of other boards wait too. */
 const PATIENCE_MS = 3_000;
 
 interface Known {
@@ -17,16 +17,16 @@ interface Known {
 }
 
 /**
- * Where the cards of one board stand, for polls that ask for many. A team's board lies in its cloud: it is read as one
- * list, without the columns that only grow, and a card that is not in it is asked for by itself now and then. What can't
- * be read stays as it last was.
+ * Finds the columns of a board's cards, for pages that ask often and for many cards. A team's board is in its cloud, so
+ * this reads one list of all cards that aren't in Done or in the trash. It reads other cards one by one, and less
+ * often. If a read fails, the last known column stays.
  */
 export class CardColumns {
   private reading: { askedAtMs: number; isOver: Promise<void> } | undefined;
   private active: ReadonlyMap<string, string> = new Map();
   private readonly elsewhere = new Map<string, Known>();
 
-  /** Without those that were never read. */
+  /** Returns the column of each card. Leaves out cards that could never be read. */
   async of(board: ProjectBoard, cardIds: readonly string[]): Promise<Map<string, string>> {
     await Promise.race([this.look(board, cardIds), wait(PATIENCE_MS, { unref: true })]);
     return new Map(
@@ -51,18 +51,18 @@ export class CardColumns {
     const cards = await board.getCards(undefined, query).catch(() => null);
     if (!cards) return;
     this.active = new Map(cards.map(({ id, columnId }) => [id, columnId]));
-    // One that leaves the list again is asked for at once.
+    // If a card leaves the list again, it must be read at once.
     for (const id of this.active.keys()) this.elsewhere.delete(id);
   }
 
   private async askFor(board: ProjectBoard, cardId: string): Promise<void> {
     const known = this.elsewhere.get(cardId);
     if (known && isFresh(known.askedAtMs, ASK_AGAIN_MS)) return;
-    // Noted before the answer, since other windows ask for the same cards.
+    // Set before the response, because other windows ask for the same cards.
     const asked: Known = { askedAtMs: Date.now(), column: known?.column };
     this.elsewhere.set(cardId, asked);
     const card = await board.getCard(cardId).catch(() => undefined);
-    // One that was deleted for good lies nowhere. Without a column its item would be at work for ever.
+    // A permanently deleted card has no column. Without one, its item would appear to be running forever.
     if (card !== undefined) asked.column = card?.columnId ?? TRASH_COLUMN;
   }
 }

@@ -8,7 +8,7 @@ import { createServerContext } from "../../boot/create-server-context.js";
 import { ensureDir } from "../../store/json-file.js";
 import { startChipRunCard } from "./chip-run-card.js";
 
-it("takes all of it back when the board can't keep a chip's tools, or the project can't be made", async () => {
+it("leaves nothing behind if the board can't store a chip's tools, or if the project can't be created", async () => {
   const { dataDir } = openPlace({ apply: true });
   const ctx = createServerContext(defaultConfig());
   const getBoard = ctx.getBoardManager;

@@ -15,19 +15,19 @@ export interface ChipRunCard {
   tools: readonly string[];
   chipId: string;
   itemInput: Record<string, unknown>;
-  /** A new one when absent. */
+  /** Defaults to a new folder. */
   runDir?: string;
-  /** Fills the run folder and gives the card's prompt. */
+  /** Fills the run folder and returns the card's prompt. */
   prepare(runDir: string): Promise<string>;
 }
 
-/** Starts a run on a card of its own. Whatever fails before the card stands leaves nothing behind. */
+/** Starts a run on a new card. Leaves nothing behind if the card can't be created. */
 export async function startChipRunCard(ctx: CoworkContext, run: ChipRunCard): Promise<ItemCard> {
   const { title, tools, chipId, itemInput, runDir = chipRunDir(), prepare } = run;
   if (!chipToolsAllowed(tools)) {
     throw new RpcError("PRECONDITION_FAILED", "Chips can't use that tool yet.");
   }
-  // Else each press would leave a card whose agent can't start.
+  // Otherwise every try would leave a card whose agent can't start.
   const problem = await chipClaudeProblem();
   if (problem) throw new RpcError("PRECONDITION_FAILED", problem);
   let made: ItemCard;
@@ -48,7 +48,7 @@ export async function startChipRunCard(ctx: CoworkContext, run: ChipRunCard): Pr
       },
       item: { type: "chat", title, input: itemInput },
       checkStored(card) {
-        // Started without them, the agent would not be shut in.
+        // Without a stored list of tools, the agent could use all of them.
         if (card.tools) return;
         throw new RpcError("PRECONDITION_FAILED", "This server can't run chips yet. Update it first.");
       },

@@ -15,7 +15,7 @@ beforeEach(() => {
   ctx = createServerContext(defaultConfig());
 });
 
-it("gives a result as a file, and leaves the result as it is", async () => {
+it("exports a result as a file, and leaves the result unchanged", async () => {
   const items = await ctx.getCoworkerStore();
   const { id } = await items.create({ type: "ads", title: "Audit", input: {} });
   const output = { title: "Audit", body: "All is well", findings: [1, 2] };

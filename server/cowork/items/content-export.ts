@@ -45,7 +45,7 @@ function markdownFile({ title, body, description = "" }: ContentDraft): Exported
   };
 }
 
-/** Gives a text as a file. The item notes it, and keeps its result as it is. */
+/** Returns a text as a file. Notes the export on the item, and leaves the item's result unchanged. */
 export async function exportContent(
   ctx: Context,
   { id, kind, draft }: { id: string; kind: "markdown" | "docx"; draft: ContentDraft },
@@ -57,7 +57,7 @@ export async function exportContent(
   return file;
 }
 
-/** The stored result of an item as a Word file. */
+/** Returns the stored result of an item as a Word file. */
 export async function pastResultDocx(ctx: Context, { id }: { id: string }): Promise<ExportedFile> {
   const item = await (await ctx.getCoworkerStore()).get(id);
   if (!item) throw new RpcError("NOT_FOUND", "Item not found");

@@ -18,7 +18,7 @@ interface HandOff {
 
 const starts = new KeyedQueue();
 
-/** Hands a chat or a result to an agent of its own, which may do everything in its folder. */
+/** Starts an agent that continues a chat or a result. It may do everything in its folder. */
 export function continueWithClaude(ctx: CoworkContext, request: HandOff): Promise<ItemCard> {
   const { itemId } = request;
   if (!itemId) return handOff(ctx, request);
@@ -28,7 +28,7 @@ export function continueWithClaude(ctx: CoworkContext, request: HandOff): Promis
   });
 }
 
-/** The former chat could not be reached any more, and two agents would be at work. */
+/** Throws if the item already has a chat. That chat could no longer be reached, and two agents would be working. */
 async function assertNoChat(ctx: CoworkContext, itemId: string): Promise<void> {
   const item = await (await ctx.getCoworkerStore()).get(itemId);
   if (!item) throw new Error(`CoworkerItem not found: ${itemId}`);

@@ -7,11 +7,11 @@ import { createServerContext } from "../../boot/create-server-context.js";
 import { listChangedFiles } from "../transcript/changed-files.js";
 import { ensureCoworkProject } from "./cowork-project.js";
 
-it("lets each run begin empty, also after an agent has committed a client's work to the base", async () => {
+it("starts each run from an empty state, even after an agent has committed a client's work to the base", async () => {
   const { dataDir } = openPlace({ apply: true });
   const { registry } = createServerContext(defaultConfig());
   const repo = join(dataDir, "cowork-repo");
-  // What a server leaves that was killed at its first commit.
+  // A server that is killed during its first commit leaves these files.
   await mkdir(join(repo, ".git"), { recursive: true });
   await writeFile(join(repo, ".git/index.lock"), "");
   await ensureCoworkProject(registry);
@@ -24,14 +24,14 @@ it("lets each run begin empty, also after an agent has committed a client's work
   expect(await git(repo, "for-each-ref", "--contains", work, "--format=%(objectname)")).toBe(work);
 });
 
-it("shows results that the user's own repositories ignore", async () => {
+it("lists results that the user's own git settings ignore", async () => {
   const { dataDir, home } = openPlace({ apply: true });
   await writeFile(join(home, "ignored"), "*.csv\n");
   await git(home, "config", "--global", "core.excludesFile", join(home, "ignored"));
   await ensureCoworkProject(createServerContext(defaultConfig()).registry);
   const repo = join(dataDir, "cowork-repo");
   await writeFile(join(repo, "result.csv"), "a,b");
-  // A machine that is too busy to look the folder through in time gives no files, until the next look.
+  // On a busy machine, reading the folder can time out. It then returns no files, so try again.
   await expect
     .poll(async () => (await listChangedFiles(repo)).map(({ name }) => name))
     .toEqual(["result.csv"]);

@@ -16,17 +16,17 @@ const SEED = {
   message: "seed cowork repo",
 };
 
-/** Never somebody's work: a run's checklist, the agent's own folder, and what a Mac leaves where it has looked. */
+/** Files that are never a result: a run's checklist, the agent's own folder, and files that macOS creates. */
 const EXCLUDED = [SESSION_FILES.runStatus, ".claude/", ".DS_Store"];
 
-/** Gives the slug of the project on whose board Cowork's cards lie, and makes it with its repository when needed. */
+/** Returns the slug of the project with Cowork's cards. Creates the project and its repository if necessary. */
 export function ensureCoworkProject(registry: ProjectRegistry): Promise<string> {
   return withNamedLock("cowork-project", async () => {
     const folder = getCoworkRepoDir();
     const first = await seedRepository(folder, SEED);
-    // Every run begins with what this branch holds, and an agent that may do everything can commit to it.
+    // Every run starts from this branch, and an agent without restrictions may have committed to it.
     await pinBranch(folder, COWORK_BASE_REF, first);
-    // Without them a run only shows a few files too many.
+    // If this fails, runs only list a few files too many.
     await addExcludeEntries(folder, EXCLUDED).catch(() => undefined);
     const own = { folder, name: COWORK_PROJECT_NAME, slug: "cowork" };
     return (await findProject(registry)) ?? registerOwnProject(registry, own);

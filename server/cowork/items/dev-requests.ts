@@ -27,7 +27,7 @@ export type Notification =
 
 const DAY_MS = 86_400_000;
 
-/** Puts a request on the board of a team's project, and announces it in Teamwork where the project wants that. */
+/** Puts a request on the board of a team's project. Also creates a Teamwork task if the project wants that. */
 export async function createDevRequest(
   ctx: CoworkContext,
   request: DevRequest,
@@ -90,7 +90,7 @@ interface Announcement {
   cloud: CloudAccess;
 }
 
-/** The request stands whatever becomes of this. */
+/** Creates the Teamwork task. If that fails, the request stays. */
 async function announce(ctx: CoworkContext, announcement: Announcement): Promise<Notification> {
   const { project, slug, cardId, request, cloud } = announcement;
   const plan = devRequestNotificationPlan(project, { ...request, now: new Date() });
@@ -109,7 +109,7 @@ async function announce(ctx: CoworkContext, announcement: Announcement): Promise
   }
 }
 
-/** Whoever mirrors the board later must find the task, or the card gets a second one. */
+/** Notes the task on the card. Otherwise the next sync with Teamwork would create a second one. */
 async function noteOnCard(
   ctx: CoworkContext,
   slug: string,
@@ -162,7 +162,7 @@ function daysUntil(date: string, now: Date): number {
   return Number.isNaN(days) ? 1 : Math.max(days, 1);
 }
 
-/** Where the team stands with requests, by the card that each became. */
+/** Returns the team's status of each request, by card id. */
 export async function requestStatus(
   ctx: CoworkContext,
   { cardIds }: { cardIds: string[] },

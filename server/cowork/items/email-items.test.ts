@@ -20,7 +20,7 @@ const draft = {
   bodyHtml: "<b>We can't do it.</b>",
 };
 
-it("saves an answer as the user corrected it, in its thread and for its person", async () => {
+it("saves an answer as the user corrected it, in its thread and for its recipient", async () => {
   const { google } = box;
   box.receive("t", "Ann <ann@client.example>", "Can you?", { headers: { Subject: "Tax" } });
   answer(draft);
@@ -52,7 +52,7 @@ it("saves an answer as the user corrected it, in its thread and for its person",
   expect(raw).toContain("To: Ann <ann@client.example>\r\nSubject: Re: Tax\r\n");
   expect(google.drafts.placeOf("draft-1").threadId).toBe("t");
 
-  // Corrected once more, it takes the place of the first, but not of what was changed in Gmail.
+  // Saving again replaces the first draft, but not one that was changed in Gmail.
   await app.updateEmailDraft({ id, draft: { ...written, body: "We will." } });
   expect(await app.saveEmailDraft({ id })).toMatchObject({ links: { gmailDraftId: "draft-1" } });
   expect(await messageBodyText(partOf(google.drafts.get("draft-1") ?? ""))).toBe("We will.");
@@ -66,7 +66,7 @@ it("saves an answer as the user corrected it, in its thread and for its person",
   expect(google.drafts.size).toBe(1);
 });
 
-it("leaves one draft of an answer that is drafted three times, and one for each of two people", async () => {
+it("keeps one draft per recipient, even if an answer is drafted three times", async () => {
   const { google } = box;
   box.receive("t", "Ann <ann@client.example>", "Can you?");
   answer(draft);
@@ -80,7 +80,7 @@ it("leaves one draft of an answer that is drafted three times, and one for each 
   const save = async (part?: object) => app.saveEmailDraft(await write(part));
   google.drafts.create("To: ann@client.example\r\n\r\nBegun in Gmail", "t");
   await save();
-  // From two windows at once.
+  // Two windows save at the same time.
   const toBob = [await write({ to: "Bob <bob@client.example>" }), await write({ to: "bob@client.example" })];
   await Promise.all(toBob.map((item) => app.saveEmailDraft(item)));
   await save({ to: "Ann <ANN@client.example>" });
@@ -96,7 +96,7 @@ it("leaves one draft of an answer that is drafted three times, and one for each 
   await expect(save()).rejects.toMatchObject({ code: "CONFLICT" });
 });
 
-it("leaves one draft of a new mail that is drafted anew for somebody, and what others got", async () => {
+it("replaces the draft of a new mail that is written again, and keeps drafts for other recipients", async () => {
   const { google } = box;
   answer(draft);
   let after: string | undefined;
@@ -115,12 +115,12 @@ it.each([
   ["the draft's subject", { body: "B", subject: "Offer" }, {}, "Email · Offer"],
   ["whom it goes to", { body: "B" }, { to: "ann@client.example" }, "Email · ann@client.example"],
   ["nothing better", { body: "B" }, {}, "Email · new"],
-])("calls a new mail by %s", async (_, output, request, title) => {
+])("names a new mail after %s", async (_, output, request, title) => {
   answer(output);
   expect(await app.runEmail({ mode: "compose", instruction: "Hi", ...request })).toMatchObject({ title });
 });
 
-it("tells on the item what went wrong", async () => {
+it("puts errors on the item", async () => {
   answer("I'd rather not.");
   expect(await app.runEmail({ mode: "compose", instruction: "Hi" })).toMatchObject({
     status: "failed",
@@ -137,7 +137,7 @@ it("tells on the item what went wrong", async () => {
   });
 });
 
-it("writes with what the team knows of the chosen projects", async () => {
+it("tells the agent what the team knows about the chosen projects", async () => {
   const { ctx } = box;
   const { id } = await ctx.registry.add("", "Client Shop");
   await ctx.registry.updateMeta(id, { clientDomains: ["client.example"] });
@@ -153,7 +153,7 @@ it("writes with what the team knows of the chosen projects", async () => {
   expect(asked?.prompt).toContain("New checkout");
 });
 
-it("ends what a server that was killed left at work", async () => {
+it("marks mails as failed that a killed server was drafting", async () => {
   const items = await box.ctx.getCoworkerStore();
   const { id } = await items.create({ type: "email", title: "Email · reply", input: {} });
   await wait(5);

@@ -19,18 +19,21 @@ export interface EmailRequest
   /** Slugs or ids of the projects whose clients the mail is about. */
   knowledgeProjectSlugs?: string[] | undefined;
   subject?: string | undefined;
-  /** The item whose new mail is written anew. */
+  /** The item of a new mail that is being written again. */
   after?: string | undefined;
 }
 
 const MAX_FORMER_DRAFTS = 10;
-/** An answer knows its earlier drafts by its thread. A new mail has none, so each item notes those of the ones before it. */
+/**
+ * Earlier drafts of the same mail. Those of an answer are found through its thread. A new mail has no thread, so each
+ * item stores the drafts of the items before it.
+ */
 const formerDrafts = z
   .array(z.object({ draftId: z.string(), messageId: z.string().optional() }))
   .optional()
   .catch(undefined);
 
-/** Drafts a mail, however long that takes. What goes wrong is told on the item. */
+/** Lets an agent draft a mail and waits for it. Errors are put on the item. */
 export async function runEmail(ctx: CoworkContext, request: EmailRequest): Promise<Item> {
   const items = await ctx.getCoworkerStore();
   const { mode, threadId, after } = request;
@@ -63,7 +66,10 @@ async function draftFor({ mailDrafts }: CoworkContext, request: EmailRequest): P
   return mailDrafts.generateEmailDraft({ ...mail, ...(customerContext && { customerContext }) });
 }
 
-/** The ids of the projects whose knowledge an answer may hold without anybody choosing it. */
+/**
+ * Returns the ids of the projects whose knowledge can be used in an answer without asking the user, because the sender
+ * is their client.
+ */
 export async function suggestKnowledgeProjects(
   { mailDrafts }: Pick<CoworkContext, "mailDrafts">,
   { from }: { from: string },
@@ -71,7 +77,7 @@ export async function suggestKnowledgeProjects(
   return { slugs: await mailDrafts.projectsOfClients(from) };
 }
 
-/** The mail as the user left it. */
+/** Stores a mail as the user edited it. */
 export async function updateEmailDraft(
   ctx: Pick<CoworkContext, "getCoworkerStore">,
   { id, draft }: { id: string; draft: EmailDraft },
@@ -79,7 +85,7 @@ export async function updateEmailDraft(
   const items = await ctx.getCoworkerStore();
   return items.update(id, ({ output }) => {
     const { bodyHtml, ...plain } = draft;
-    // Mail programs show the HTML. Once the text was changed, it still says what the text said before.
+    // Mail programs show the HTML. If the text has changed, the HTML is outdated, so drop it.
     const belongs = isObject(output) && output.body === draft.body && output.bodyHtml === bodyHtml;
     return { output: belongs ? draft : plain };
   });
@@ -87,7 +93,7 @@ export async function updateEmailDraft(
 
 type Outcome = Awaited<ReturnType<CoworkContext["mailDrafts"]["saveGmailDraft"]>>;
 
-/** Saved again, the mail takes the place of its earlier draft: the wrong one would be as easily sent. */
+/** Saves a mail as a draft in Gmail. Replaces its earlier draft, because the user could send the wrong one. */
 export function saveEmailDraft(
   ctx: CoworkContext,
   { id, mayReplaceChanged = false }: { id: string; mayReplaceChanged?: boolean | undefined },
@@ -103,13 +109,13 @@ export function saveEmailDraft(
   });
 }
 
-/** What an item's mail was saved as. */
+/** Returns the Gmail draft that an item's mail was saved as. */
 function ownDraftOf({ gmailDraftId, gmailDraftMessageId }: NonNullable<Item["links"]> = {}) {
   const messageId = typeof gmailDraftMessageId === "string" ? gmailDraftMessageId : undefined;
   return typeof gmailDraftId === "string" ? { draftId: gmailDraftId, messageId } : undefined;
 }
 
-/** The same with those of the items before it, the newest first. */
+/** Returns that draft and those of the items before it, newest first. */
 function draftsOf(links: Item["links"]) {
   const own = ownDraftOf(links);
   const former = formerDrafts.parse(links?.formerDrafts) ?? [];
@@ -120,7 +126,7 @@ export function sendEmail(ctx: CoworkContext, { id }: { id: string }): Promise<I
   return handOver(ctx, id, "sendEmail", sendGmailEmail);
 }
 
-/** The system never sends mail. */
+/** The app never sends mails. */
 async function sendGmailEmail(): Promise<Outcome> {
   const error = "Sending from the coworker isn't available yet — save to Gmail drafts and send from Gmail.";
   return { ok: false, error };

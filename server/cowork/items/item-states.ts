@@ -1,13 +1,13 @@
 import type { CoworkItem } from "../../../common/records/cowork-items.js";
 import type { CoworkContext } from "../context.js";
 
-/** As much of an item as tells whether it waits for its user, and what it is called then. */
+/** The part of an item that shows whether it waits for the user. */
 export type ItemState = Pick<CoworkItem, "id" | "type" | "title" | "status" | "isUnseen" | "links">;
 
-/** Items stay the same objects until they change, and so do these. */
+/** Cached by item, because an item stays the same object until it changes. */
 const states = new WeakMap<Readonly<CoworkItem>, Readonly<ItemState>>();
 
-/** For every screen but that of Cowork: the items themselves are megabytes. */
+/** Returns the states of all items, for every screen except Cowork's. The items themselves are megabytes. */
 export async function listItemStates({
   getCoworkerStore,
 }: Pick<CoworkContext, "getCoworkerStore">): Promise<Readonly<ItemState>[]> {

@@ -48,7 +48,7 @@ it("archives a project of 100 items, finds it by one item's text, and restores i
   await expect(app.assignItem({ id: item?.id ?? "", projectId })).rejects.toThrow("Project not found");
 });
 
-it("renames an item together with its card, and alone when the card is out of reach", async () => {
+it("renames an item and its card, or only the item if the card can't be reached", async () => {
   await ctx.registry.add("", "Shop");
   const board = await ctx.getBoardManager("shop");
   const card = await board.createCard({
@@ -68,7 +68,7 @@ it("renames an item together with its card, and alone when the card is out of re
   await expect(app.renameItem({ id: "none", title: "B" })).rejects.toMatchObject({ code: "NOT_FOUND" });
 });
 
-it("says no longer that an item exports when its server was killed", async () => {
+it("no longer shows an export as running if its server was killed", async () => {
   const items = await ctx.getCoworkerStore();
   const make = () =>
     items.create({ type: "chat", title: "A", input: {}, links: { exportingGdoc: true, kept: 1 } });
@@ -85,7 +85,7 @@ it("says no longer that an item exports when its server was killed", async () =>
   expect((await items.get(current))?.links).toMatchObject({ exportingGdoc: true });
 });
 
-it("has a run that ended wait until somebody has opened its result, where it stands in the list", async () => {
+it("marks a finished run as unread until the user opens its result, and keeps its position in the list", async () => {
   const run = { type: "seo", title: "A", input: {}, request: null, work: async () => "found" };
   const { itemId: id } = await startTrackedRun(ctx, run);
   const item = async () => (await ctx.getCoworkerStore()).get(id);
@@ -95,7 +95,7 @@ it("has a run that ended wait until somebody has opened its result, where it sta
   expect(await item()).toEqual({ ...before, isUnseen: undefined });
 });
 
-it("keeps what a run was asked for another try, until its result is there, and with its item alone", async () => {
+it("keeps the request of a run for another try, until there is a result or the item is deleted", async () => {
   const request = { urls: Array.from({ length: 20_000 }, (_, at) => `/p/${at}`) };
   const ends = [async () => "found", () => Promise.reject(new Error("No."))];
   const started = ends.map((work) =>
@@ -112,7 +112,7 @@ it("keeps what a run was asked for another try, until its result is there, and w
   expect(await kept(failed)).toBeNull();
 });
 
-it("leaves no item at work when what was asked for can't be kept", async () => {
+it("creates no item if its request can't be stored", async () => {
   await mkdir(join(getDataDir(), "coworker"), { recursive: true });
   await writeFile(join(getDataDir(), "coworker", "requests"), "");
   const run = { type: "seo", title: "A", input: {}, request: { url: "a" }, work: async () => "found" };
@@ -120,7 +120,7 @@ it("leaves no item at work when what was asked for can't be kept", async () => {
   expect(await app.listItems()).toEqual([]);
 });
 
-it("gives a picture that was being made when the server was killed, and pays for it once", async () => {
+it("delivers a picture that was being created when the server was killed, and pays for it once", async () => {
   const asked: string[] = [];
   const studio: StudioJobs = {
     run: () => Promise.reject(new Error("It has its own halves.")),
@@ -147,7 +147,7 @@ it("gives a picture that was being made when the server was killed, and pays for
   expect(asked).toEqual(["image", "job1", "job1"]);
 });
 
-it("says of runs that a restart has cut off what to do, and of a build where to look first", async () => {
+it("explains what to do about interrupted runs, and where to look first after an interrupted build", async () => {
   const items = await ctx.getCoworkerStore();
   const errorAfter = async (type: string, input: object) => {
     const { id } = await items.create({ type, title: "A", input });
@@ -167,7 +167,7 @@ it.each([
   ["a word", "soon", 1],
   ["36 hours ahead", "2026-05-03", 2],
   ["in the past", "2026-04-01", 1],
-])("a request that is needed by %s gets its days", (_, neededBy, dueDays) => {
+])("calculates the due days for a request whose date is %s", (_, neededBy, dueDays) => {
   expect(devRequestNotificationPlan(project, { createTeamworkTask: true, neededBy, now })).toEqual({
     create: true,
     tasklistId: 7,
@@ -176,7 +176,7 @@ it.each([
   });
 });
 
-it("puts a dev request on the team's board, whatever becomes of its Teamwork task", async () => {
+it("puts a dev request on the team's board, even if its Teamwork task can't be created", async () => {
   const cloud = await openTeamCloud();
   ctx.getCloudConfig = () => ({ workersUrl: cloud.url, apiToken: cloud.token });
   ctx.config.cloud = { enabled: true, workersUrl: cloud.url, mcpTransport: "http" };

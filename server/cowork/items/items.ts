@@ -5,7 +5,7 @@ import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CoworkContext } from "../context.js";
 
-/** Renames the item's card as well. A board out of reach keeps the old title. */
+/** Renames an item and its card. If the board can't be reached, the card keeps its old title. */
 export async function renameItem(
   ctx: CoworkContext,
   { id, title }: { id: string; title: string },
@@ -33,7 +33,7 @@ export async function assignItem(
   return (await ctx.getCoworkerStore()).update(id, { projectId: projectId || undefined });
 }
 
-/** Archives a project, with its items or without them. */
+/** Archives a project. Archives its items as well, or moves them to the main list. */
 export async function removeProject(
   ctx: CoworkContext,
   { id, items }: { id: string; items: "move-to-main" | "archive" },

@@ -8,11 +8,11 @@ import { CardColumns } from "./card-columns.js";
 
 export interface LinkedCardStatus {
   columnId: string;
-  /** Absent while the card has no session. */
+  /** Absent if the card has no session. */
   sessionState?: SessionState;
-  /** What its agent asks; empty where that can't be read. Absent while it asks nothing. */
+  /** What the card's agent is asking. Empty if the question can't be read, absent if there is none. */
   question?: string;
-  /** The card is done, and its agent is there again. */
+  /** The card is done, but its agent is running again. */
   isResumed?: true;
 }
 
@@ -21,14 +21,14 @@ type Context = Pick<
   "getBoardManager" | "getSessionManager" | "hasRecovered" | "terminalManager"
 >;
 
-/** By project, for as long as the same user is here. */
+/** The known columns by project. Cleared when the user changes. */
 const boards = new Map<string, CardColumns>();
 
 export function forgetCardColumns(): void {
   boards.clear();
 }
 
-/** Where the cards stand that work on Cowork's items, by card id. What can't be read is missing. */
+/** Returns the status of the cards that work on Cowork's items, by card id. Leaves out cards that can't be read. */
 export async function linkedCardStatus(
   ctx: Context,
   { cards }: { cards: LinkedCard[] },
@@ -60,7 +60,7 @@ async function statusesOf(ctx: Context, slug: string, ids: string[]): Promise<[s
       return [id, { ...card, sessionState: "review", question }];
     }
     const state = shownState(ctx, session);
-    // So the record calls an agent that waits for its user and has no column to say so.
+    // The session's record says "paused" if a running agent waits for its user.
     const isWaiting = isAlive && state === "paused";
     return [id, { ...card, sessionState: isWaiting ? "review" : state }];
   });

@@ -8,7 +8,10 @@ import type { CoworkContext } from "../context.js";
 import { takeUpAssets } from "../designs/studio-assets.js";
 import { linkCutOffUpdates } from "../sites/cut-off-updates.js";
 
-/** What the work of a server that was killed still says of an item. */
+/**
+ * Corrects items that still describe the work of a killed server. Each function returns the changes, or null if there
+ * are none.
+ */
 const REPAIRS: readonly ((item: Readonly<CoworkItem>) => Patch<CoworkerItem> | null)[] = [
   ({ type, status }) =>
     type === "email" && status === "working"
@@ -54,7 +57,7 @@ const REPAIRS: readonly ((item: Readonly<CoworkItem>) => Patch<CoworkerItem> | n
       ? { status: "failed", error: "The server restarted while this plan was being written. Start it again." }
       : null,
   ({ type, output }) => (type === "marketing-plan" ? failedMedia(output) : null),
-  // From before results that had gone out, or were read, waited for nobody.
+  // In older versions, an item kept waiting for the user after it was delivered or read.
   ({ type, status, output, links }) =>
     type === "marketing-plan" && status === "ready" && !links?.wentOutAt && hasGoneOut(output, links)
       ? { status: "exported" }
@@ -67,11 +70,11 @@ function hasGoneOut(output: unknown, links: CoworkerLinks | undefined): boolean 
   return Boolean(publishedUrl || portalUrl || links?.exports?.length);
 }
 
-/** Nobody is told to repeat what may have been done. */
+/** Doesn't ask the user to repeat a build that may already have created campaigns. */
 const cutRun = ({ kind, accountId = "" }: { kind?: string | undefined; accountId?: string | undefined }) =>
   kind === "ads-build" ? mayHaveCreated(accountId) : "The server restarted during this run. Start it again.";
 
-/** Pictures and films that a server was making do not come any more. */
+/** Marks pictures and films as failed if a killed server was creating them. */
 function failedMedia(output: unknown): Patch<CoworkerItem> | null {
   if (!isObject(output)) return null;
   const cut = ["imagesStatus", "assetStatus", "creativeStatus"].filter((key) => output[key] === "generating");
@@ -79,7 +82,10 @@ function failedMedia(output: unknown): Patch<CoworkerItem> | null {
   return { output: { ...output, ...Object.fromEntries(cut.map((key) => [key, "failed"])) } };
 }
 
-/** The page is open by now, so only items count that nobody has changed since this server started. */
+/**
+ * Repairs items after a start. The page may already be open, so this skips items that have changed since this server
+ * started.
+ */
 export async function repairItems(
   ctx: Pick<CoworkContext, "getCoworkerStore" | "clientSites" | "config" | "isClosing" | "planMedia">,
   serverStart: Date,

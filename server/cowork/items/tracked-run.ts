@@ -8,7 +8,7 @@ type Context = Pick<CoworkContext, "getCoworkerStore" | "isClosing">;
 
 interface Work<T> {
   work(report: (line: string) => void): Promise<T>;
-  /** The sentence of a run that failed and still has something to show. */
+  /** Returns the error of a run that failed but still has a result to show. */
   errorOf?(result: T): string | undefined;
 }
 
@@ -16,14 +16,14 @@ export interface TrackedRun<T> extends Work<T> {
   type: string;
   title: string;
   input: Record<string, unknown>;
-  /** As the form sent it, with every typed word: another try begins with it. Null for a run without a form. */
+  /** The complete input of the form, so that the user can try again with it. Null if the run has no form. */
   request: object | null;
 }
 
 export interface RunStatus {
   status: "running" | "done" | "failed";
   elapsedMs: number;
-  /** The last lines that the run said. */
+  /** The last lines that the run reported. */
   progress: string[];
   error?: string;
   result: unknown;
@@ -31,7 +31,7 @@ export interface RunStatus {
 
 const SHOWN_LINES = 3;
 
-/** Starts long work that its item outlives: the job is forgotten by a restart, the item keeps the result. */
+/** Starts long work and creates an item for it. A restart forgets the job, but the item keeps the result. */
 export async function startTrackedRun<T>(
   ctx: Context,
   run: TrackedRun<T>,
@@ -40,7 +40,7 @@ export async function startTrackedRun<T>(
   return { jobId, itemId };
 }
 
-/** The same for whoever waits for the result. Fails as the run does. */
+/** Starts the work and waits for its result. Throws if the work fails. */
 export async function awaitTrackedRun<T>(
   ctx: Context,
   run: TrackedRun<T>,
@@ -60,7 +60,7 @@ async function beginRun<T>(ctx: Context, { type, title, input, request, ...work 
   return { jobId, itemId, end: carryOut(ctx, itemId, jobId, work) };
 }
 
-/** Does the work of an item that is there already. Ends when the item has what came of it. */
+/** Does the work of an existing item. Resolves once the result is stored on the item. */
 export function carryOut<T>(
   ctx: Context,
   itemId: string,
@@ -86,7 +86,7 @@ async function keepResult<T>(
   { status, result, error }: BackgroundJob<T>,
   errorOf: Work<T>["errorOf"],
 ): Promise<void> {
-  // What the end of the server has cut off did not fail: the item's view says what happened.
+  // Work that was interrupted by the end of the server hasn't failed. The item's view explains what happened.
   if (ctx.isClosing) return;
   const items = await ctx.getCoworkerStore();
   const failure = status === "failed" ? (error ?? RUN_FAILED) : result && errorOf?.(result);
@@ -99,7 +99,7 @@ async function keepResult<T>(
   await items.forgetRequest(itemId);
 }
 
-/** `lost` is the sentence for a run that this server doesn't know. */
+/** `lost` is the error message if this server doesn't know the run. */
 export function runStatus(jobId: string, lost: string): RunStatus {
   const job = getJob(jobId);
   if (!job) throw new RpcError("NOT_FOUND", lost);

@@ -4,7 +4,7 @@ import type { CoworkContext } from "../context.js";
 
 type Context = Pick<CoworkContext, "getCoworkerStore">;
 
-/** Adds to what an item is connected to, and keeps what others add meanwhile. */
+/** Adds to an item's links, and keeps what others add at the same time. */
 export async function extendLinks(
   ctx: Context,
   itemId: string,
@@ -20,8 +20,8 @@ interface ExportRecord {
 }
 
 /**
- * Notes that a result has gone out: exported, published or saved as a draft, in whichever way. From then on it waits for
- * nobody, until its text is made anew.
+ * Notes that a result was exported, published or saved as a draft. It then no longer waits for the user, until its text
+ * is written again.
  */
 export async function noteWentOut(
   ctx: Context,

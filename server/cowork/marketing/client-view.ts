@@ -6,7 +6,7 @@ import { linkAddress } from "../../../common/web-address.js";
 import { currentBrand } from "../../store/brand/current-brand.js";
 import { agencyName } from "./plan/portal-record.js";
 
-/** A plan as its client gets it: they read whose it is and who sent it, and its last button leads somewhere. */
+/** Returns a plan as its client sees it: with the client's name, the sender, and an address for the last button. */
 export function planForClient(output: unknown, preparedFor?: string): PlanOutput {
   const plan = readPlan(output);
   const brand = currentBrand();
@@ -26,7 +26,7 @@ export function planForClient(output: unknown, preparedFor?: string): PlanOutput
 }
 
 function headOf({ portal }: PlanOutput, preparedFor: string, agency: string): PlanOutput["portal"] {
-  // The organization may have got its name since the plan was written.
+  // The organization may have entered its name after the plan was written.
   if (portal) return { ...portal, agency: portal.agency === TO_CONFIRM && agency ? agency : portal.agency };
   return preparedFor || agency ? { preparedFor, agency } : undefined;
 }

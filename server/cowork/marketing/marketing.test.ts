@@ -71,12 +71,12 @@ async function outputOf(itemId: string): Promise<Record<string, unknown>> {
   return Object(await (await ctx.getCoworkerStore()).get(itemId)).output;
 }
 
-/** The media that were made are there once nothing is under way any more. */
+/** Waits until the pictures are finished. */
 const imagesSettled = (itemId: string) =>
   expect.poll(async () => (await outputOf(itemId)).imagesStatus, { timeout: 30_000 }).not.toBe("generating");
 
 describe("a presentation", () => {
-  it("has another look after each build, and keeps the last one", async () => {
+  it("gets a new look with each build, and keeps the last one", async () => {
     const itemId = await addPlan();
     expect(await coworker.presentationHtml({ itemId })).toBeNull();
     const first = await coworker.buildPresentation({ itemId, choices });
@@ -88,7 +88,7 @@ describe("a presentation", () => {
     expect(await coworker.presentationHtml({ itemId })).toEqual({ html: first.html });
   });
 
-  it("tells its client whose it is and who sent it, and ends with a button that leads somewhere", async () => {
+  it("names its client and its sender, and ends with a button that works", async () => {
     const read = async (itemId: string) => {
       const { html } = await coworker.buildPresentation({ itemId, choices });
       return [/class="cta" href="([^"]*)"/.exec(html)?.[1], html.includes(DEAD_BUTTON)];
@@ -104,7 +104,7 @@ describe("a presentation", () => {
     expect(html).toMatch(/Prepared for<\/dt><dd>Brightside<[\s\S]*Agency<\/dt><dd>Northlight</);
   });
 
-  it("loses nothing that is stored in the same moment", async () => {
+  it("keeps values that are stored at the same moment", async () => {
     const itemId = await addPlan();
     const landingUrl = "https://landing.test/";
     await Promise.all([
@@ -122,7 +122,7 @@ describe("a presentation", () => {
     });
   });
 
-  it("is printed by the cloud, which may not be set up for it", async () => {
+  it("is printed by the cloud, and reports if that isn't set up", async () => {
     const { pdfBase64 } = await coworker.planPdf({ html: "<h1>Plan</h1>" });
     expect(Buffer.from(pdfBase64, "base64").toString()).toBe("%PDF-1.7\n<h1>Plan</h1>");
     cloud.replace("POST /api/pdf", { status: 409, times: 1 });
@@ -135,7 +135,7 @@ describe("a presentation", () => {
 });
 
 describe("publishing", () => {
-  it("gives a plan one address, from two windows and after a lost answer", async () => {
+  it("uses one address for a plan, even from two windows or after a lost response", async () => {
     const itemId = await addPlan();
     const publish = (html: string) => coworker.publishPlan({ itemId, html });
     const [one, two] = await Promise.all([publish("<p>1</p>"), publish("<p>1</p>")]);
@@ -147,11 +147,11 @@ describe("publishing", () => {
     const portal = await coworker.publishPortal({ itemId, html: "<p>3</p>" });
     expect([...cloud.plans.pages.values()]).toEqual(["<p>1</p>", "<p>3</p>"]);
     expect(await outputOf(itemId)).toMatchObject({ publishedUrl: one.url, portalUrl: portal.url });
-    // It is out, and waits for nobody.
+    // The plan was published, so it no longer waits for the user.
     expect((await coworker.listItems())[0]?.status).toBe("exported");
   });
 
-  it("changes nothing while the organization has no review links", async () => {
+  it("changes nothing if the organization has no review links", async () => {
     const itemId = await addPlan();
     forgetOrgConnections();
     const before = await outputOf(itemId);
@@ -169,7 +169,7 @@ describe("publishing", () => {
 });
 
 describe("pictures and films", () => {
-  it("are made once, and those that fail take no earlier ones away", async () => {
+  it("are created once, and failures keep the earlier ones", async () => {
     const itemId = await addPlan();
     await Promise.all([coworker.generatePlanImages({ itemId }), coworker.generatePlanImages({ itemId })]);
     await imagesSettled(itemId);
@@ -199,7 +199,7 @@ describe("pictures and films", () => {
     expect(await outputOf(without)).not.toHaveProperty("heroImageUrl");
   });
 
-  it("come into the deck, whose look stays, and are paid for once", async () => {
+  it("are added to the presentation without changing its look, and are paid for once", async () => {
     const itemId = await addPlan();
     const scene = { itemId, slot: "close", prompt: "A skyline", model: " " } as const;
     const [one, two] = await Promise.all([
@@ -229,7 +229,7 @@ describe("pictures and films", () => {
     expect(await outputOf(itemId)).toMatchObject({ assetStatus: "failed", closeVideoUrl: one.videoUrl });
   });
 
-  it("make a kit in the chosen sizes, which the client sees", async () => {
+  it("include advertisements in the chosen sizes, which the client sees", async () => {
     const itemId = await addPlan();
     await coworker.setPortalLanding({ itemId, landingUrl: "https://landing.test/a" });
     await coworker.buildPortal({ itemId, choices });
@@ -250,7 +250,7 @@ describe("pictures and films", () => {
     expect(await outputOf(itemId)).toMatchObject({ creativeStatus: "failed", creativeAssets: assets });
   });
 
-  it("are not downloaded without an end", async () => {
+  it("are not downloaded beyond a size limit", async () => {
     const site = await openClientSite({
       "/film.mp4": (response) => {
         const send = () =>
@@ -263,7 +263,7 @@ describe("pictures and films", () => {
 });
 
 describe("a proposal", () => {
-  it("is one item, however its first saves end", async () => {
+  it("is a single item, even if its first saves overlap or it was deleted elsewhere", async () => {
     const save = (promotion: string, itemId?: string) =>
       coworker.saveProposalDraft({ itemId, intakeKey: "a", content: { overview: { promotion } } });
     const [first, second] = await Promise.all([save("1"), save("12")]);
@@ -282,7 +282,7 @@ describe("a proposal", () => {
     expect(await coworker.listItems()).toMatchObject([{ id: again.itemId }]);
   });
 
-  it("is called after its client, also when their name comes later, until somebody renames it", async () => {
+  it("is named after its client, even if that name comes later, until the user renames it", async () => {
     const title = async () => (await coworker.listItems())[0]?.title;
     const { itemId } = await coworker.saveProposalDraft({ content: {} });
     const save = (client: string) => coworker.saveProposalDraft({ itemId, content: { client } });
@@ -293,12 +293,12 @@ describe("a proposal", () => {
     expect(await title()).toBe("Spring offer");
     await save("Lakeside Union");
     expect(await title()).toBe("Lakeside Union");
-    // One from before the field has only its title.
+    // A proposal from an older version only has its title.
     const old = await coworker.saveProposalDraft({ title: "Hillside", content: {} });
     expect((await coworker.getProposalDraft(old)).content?.client).toBe("Hillside");
   });
 
-  it("keeps what another window has changed, and refuses words for the same place", async () => {
+  it("keeps changes from another window, and refuses a save that changes the same text", async () => {
     const began = { overview: { promotion: "a" }, creative: { approach: "b" } };
     const { itemId } = await coworker.saveProposalDraft({ content: began });
     await coworker.saveProposalDraft({
@@ -321,7 +321,7 @@ describe("a proposal", () => {
     await expect(late).rejects.toMatchObject({ cause: { cause: { fields: ["creative.approach"] } } });
   });
 
-  it("is polished where there is something to polish, and can then be shown", async () => {
+  it("is polished where the user has typed something, and can then be shown", async () => {
     const { itemId } = await coworker.saveProposalDraft({
       content: { ...SAMPLE_PROPOSAL, client: "Lakeside" },
     });
@@ -344,7 +344,7 @@ describe("a proposal", () => {
     const { html } = await coworker.buildPortal({ itemId, choices });
     expect(html).toContain("<title>Proposal for Lakeside</title>");
     expect(html).toMatch(/Prepared for<\/dt><dd>Lakeside</);
-    // What its user calls it is for them alone, also while no client is named.
+    // The title is only for the user. The client must never see it, even if the proposal names no client.
     await coworker.saveProposalDraft({ itemId, content: { ...SAMPLE_PROPOSAL, client: "" } });
     await coworker.renameItem({ id: itemId, title: "Never pays on time" });
     expect((await coworker.buildPortal({ itemId, choices })).html).not.toContain("Never pays");
@@ -356,7 +356,7 @@ describe("a proposal", () => {
     await coworker.setCreativeRadio({ itemId, script: "Hi" });
   });
 
-  it("shows its client the facts as they were typed last, in the words that were polished", async () => {
+  it("shows its client the latest facts together with the polished wording", async () => {
     const texts = {
       client: "Lakeside",
       overview: { launchDate: "3 August", narrative: "two for one" },
@@ -383,7 +383,7 @@ describe("a proposal", () => {
     expect(html).not.toMatch(/Lakeside|3 August|\$900|Nobody else does this/);
   });
 
-  /** Polished, so that it has a page. */
+  /** Creates a polished proposal, because only that has a page. */
   async function addProposal(client: string) {
     const { itemId } = await coworker.saveProposalDraft({ content: { ...SAMPLE_PROPOSAL, client } });
     steerAgent(place.agentDir, { printAnswers: [{ answer: {} }] });
@@ -404,7 +404,7 @@ describe("a proposal", () => {
   it.each([
     ["", {}],
     [", also one from before it was noted whose it is", { publishedProposal: undefined }],
-  ])("takes no other client's page unless somebody says so%s", async (_, older) => {
+  ])("doesn't replace another client's page unless the user confirms it%s", async (_, older) => {
     const { itemId, write, publish } = await addProposal("Acme  & Co");
     const first = await publish();
     await write({ client: "ACME & Co " });
@@ -414,7 +414,7 @@ describe("a proposal", () => {
       await extendOutput(ctx, itemId, older);
       await write({ client, packages: [] });
       await expect(publish()).rejects.toThrow("Not published: the proposal");
-      // Somebody else's name is no yes either.
+      // Confirming another client's name doesn't count.
       await expect(publish({ formerClient: "Bistro" })).rejects.toThrow("Not published: the proposal");
     }
     const formerClient = "ACME & Co";
@@ -434,7 +434,7 @@ describe("a proposal", () => {
   it.each([
     ["", "Acme"],
     [", also when it got its name later", ""],
-  ])("gives no client what was polished for another and written anew since%s", async (_, client) => {
+  ])("refuses to publish wording that was polished for another client%s", async (_, client) => {
     const { itemId, write, publish } = await addProposal(client);
     await write({ client: "Acme" });
     await publish();
@@ -445,13 +445,13 @@ describe("a proposal", () => {
     steerAgent(place.agentDir, { printAnswers: [{ answer: { overviewNarrative: "Two lunches." } }] });
     await coworker.professionalizeProposal({ itemId });
     await publish(choice);
-    // Of their own proposal, they read the former wording until it is polished.
+    // The client sees the former wording of their own proposal until it is polished again.
     await write({ ...texts, overview: { narrative: "Lunch for three" } });
     await publish();
     expect([...cloud.plans.pages.values()].join()).toContain("Two lunches.");
   });
 
-  it("knows what its client reads, whatever else is typed or fails meanwhile", async () => {
+  it("knows whether its published page is outdated, even after other edits and failures", async () => {
     const { itemId, build, write, publish } = await addProposal("Acme");
     const offer = (price: string) => ({ packages: [{ name: "Growth", price }] });
     const isBehind = async () => {
@@ -471,7 +471,7 @@ describe("a proposal", () => {
     expect(await isBehind()).toBe(false);
     await write(offer("$1,600"));
     expect(await isBehind()).toBe(true);
-    // Another window has built its page before that.
+    // Another window built its page before this change.
     await expect(coworker.publishPortal({ itemId, html: former })).rejects.toThrow(
       "Not published: the proposal",
     );
@@ -487,7 +487,7 @@ describe("a proposal", () => {
     expect(await isBehind()).toBe(true);
   });
 
-  it("stays as it was when the agent fails", async () => {
+  it("stays unchanged if the agent fails", async () => {
     const { itemId } = await coworker.saveProposalDraft({ content: SAMPLE_PROPOSAL });
     steerAgent(place.agentDir, { printAnswers: [{ answer: "Here you are!" }] });
     await expect(coworker.professionalizeProposal({ itemId })).rejects.toThrow("is not valid JSON");

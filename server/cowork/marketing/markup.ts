@@ -1,14 +1,14 @@
 import { escapeHtml } from "../../../common/escape-html.js";
 
-/** HTML as it is sent. Only `html` makes it, so that no text from a plan gets into a page unescaped. */
+/** HTML that can be sent. Texts from a plan must only get into it through `html`, which escapes them. */
 export class Markup {
   constructor(readonly text: string) {}
 }
 
-/** What may stand in a template. Nothing is shown for `false`, `null` and `undefined`. */
+/** The values that a template accepts. `false`, `null` and `undefined` render nothing. */
 export type Content = string | number | Markup | readonly Content[] | false | null | undefined;
 
-/** A template whose own text is HTML and whose values are texts: they are escaped, whatever they hold. */
+/** Creates HTML from a template. Escapes all values except `Markup`. */
 export function html(parts: TemplateStringsArray, ...values: readonly Content[]): Markup {
   return new Markup(parts.map((part, index) => part + rendered(values[index])).join(""));
 }
@@ -20,7 +20,7 @@ function rendered(content: Content): string {
   return content ? content.map(rendered).join("") : "";
 }
 
-/** A part of a page that we wrote ourselves: a style sheet or a script. */
+/** Inserts a text without escaping it. Only for our own style sheets and scripts. */
 export function verbatim(text: string): Markup {
   return new Markup(text);
 }

@@ -7,12 +7,12 @@ import type { CoworkContext } from "../context.js";
 
 type Context = Pick<CoworkContext, "getCoworkerStore">;
 
-/** An item that has brought something, which is given as it is stored. */
+/** An item that has a result. The result is as stored, so it can have any shape. */
 export interface PlanItem extends Readonly<CoworkerItem> {
   output: JsonObject;
 }
 
-/** A marketing plan in any state, or a proposal without one. */
+/** Returns a marketing plan in any state, or a proposal without a plan. Throws for all other items. */
 export async function requirePlanItem(ctx: Context, itemId: string): Promise<Readonly<CoworkItem>> {
   const item = await (await ctx.getCoworkerStore()).get(itemId);
   if (item?.type !== "marketing-plan") throw new RpcError("BAD_REQUEST", "Not a marketing plan.");
@@ -21,7 +21,10 @@ export async function requirePlanItem(ctx: Context, itemId: string): Promise<Rea
 
 const NOT_READY = "No ready marketing plan for that item.";
 
-/** What can be shown to a client: a plan, or a proposal that has been polished. One that went out can go out again. */
+/**
+ * Returns an item that clients can see: a plan, or a polished proposal. Throws if it isn't ready. It may already have
+ * been published.
+ */
 export async function requireReadyItem(ctx: Context, itemId: string): Promise<PlanItem> {
   const item = await (await ctx.getCoworkerStore()).get(itemId);
   const isReady = item?.status === "ready" || item?.status === "exported";
@@ -31,7 +34,7 @@ export async function requireReadyItem(ctx: Context, itemId: string): Promise<Pl
   return { ...item, output: item.output };
 }
 
-/** What a deck can be made of. */
+/** Returns an item with a plan, which a presentation needs. Throws if there is none. */
 export async function requireReadyPlan(ctx: Context, itemId: string): Promise<PlanItem> {
   const item = await requireReadyItem(ctx, itemId);
   if (!hasPlan(item.output)) throw new RpcError("BAD_REQUEST", NOT_READY);
@@ -39,8 +42,8 @@ export async function requireReadyPlan(ctx: Context, itemId: string): Promise<Pl
 }
 
 /**
- * Lays new values over what an item has brought, as it stands at that moment: several may write at once. `undefined`
- * removes a value.
+ * Adds new values to an item's current result, because several runs may write at the same time. `undefined` removes a
+ * value.
  */
 export async function extendOutput(ctx: Context, itemId: string, change: OutputChange): Promise<PlanItem> {
   const item = await (await ctx.getCoworkerStore()).update(itemId, (stored) => ({
@@ -51,7 +54,7 @@ export async function extendOutput(ctx: Context, itemId: string, change: OutputC
 
 export type OutputChange = JsonObject | ((output: JsonObject) => JsonObject);
 
-/** The same within a change of the whole item. */
+/** Returns a result with the new values, for use within a change of the whole item. */
 export function extended(output: unknown, change: OutputChange): JsonObject {
   const stored = isObject(output) ? output : {};
   return { ...stored, ...(typeof change === "function" ? change(stored) : change) };

@@ -1,4 +1,4 @@
-/** What an agent answers that was asked for all channels. */
+/** An agent's answer if all channels were requested. */
 export const SAMPLE_PLAN = {
   title: "Brightside Dental: 90 days to a full calendar",
   executiveSummary:
@@ -226,7 +226,7 @@ export const SAMPLE_PLAN = {
   heroImagePrompt: "Morning light through the window of a calm dental practice",
 };
 
-/** What somebody has typed into an intake, with gaps. */
+/** A proposal as a user types it, with gaps. */
 export const SAMPLE_PROPOSAL = {
   overview: {
     promotion: "Whitening for two",

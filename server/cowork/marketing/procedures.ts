@@ -26,7 +26,7 @@ const built = item.extend({ choices: presentationChoicesSchema });
 const page = item.extend({ html: filled });
 const brief = z.string().trim().min(3);
 
-/** The part of the Cowork router that makes marketing plans, and all that clients see of them. */
+/** The Cowork procedures for marketing plans and for everything that clients see of them. */
 export const planProcedures = {
   runMarketingPlan: procedure
     .input(marketingIntakeSchema)

@@ -25,15 +25,15 @@ interface Page {
 }
 
 interface PortalPage extends Page {
-  /** Whose page lies at the published address, as the person who publishes has read it (`formerClient`). */
+  /** The client whose page is at the published address, as shown to the user. Publishing fails if that has changed. */
   formerClient?: string | undefined;
-  /** Leaves that page as it is. */
+  /** Publishes at a new address, and leaves the old page unchanged. */
   hasNewAddress?: boolean | undefined;
 }
 
 /*
- * A page keeps its address for good, so that whoever has it sees the newest one. The address is kept before the page is
- * out: a second try whose first answer was lost goes to the same one.
+ * A page keeps its address forever, so that everybody with the link sees the newest version. The address is stored
+ * before publishing. If the response is lost, the next try uses the same address.
  */
 
 const newAddress = (prefix: string) => `${prefix}-${randomUUID().slice(0, 12)}`;
@@ -55,7 +55,7 @@ const CHANGED_MEANWHILE =
 const OTHERS_WORDING =
   'Not published: its texts were polished for another client. Press "Professionalize with AI" in the proposal first.';
 
-/** Nobody's page is replaced by somebody else's unless the person who publishes has read whose it is. */
+/** Publishes a client's page. Throws if it would replace a page for another client without the user knowing that. */
 export function publishPortal(
   ctx: CoworkContext,
   { itemId, html, hasNewAddress, ...known }: PortalPage,
@@ -73,7 +73,7 @@ export function publishPortal(
       return {
         output: extended(stored.output, ({ portalSlug, publishedProposal }) => ({
           portalSlug: portalSlug || fresh,
-          // Until the cloud has answered, nobody knows what is out, only for whom.
+          // Until the cloud has answered, we only know whom the published page is for, but not what it contains.
           publishedProposal: isObject(publishedProposal) ? { client: publishedProposal.client } : undefined,
         })),
       };
@@ -86,13 +86,16 @@ export function publishPortal(
   });
 }
 
-/** Of a page from before this was noted, only the page itself says it for sure: the name may have been changed since. */
+/**
+ * Finds out whom a page from an older version is for, by reading the page itself. The name in the proposal may have
+ * changed since.
+ */
 async function learnWhosePage(ctx: CoworkContext, itemId: string): Promise<void> {
   const output = outputOf(await requirePlanItem(ctx, itemId));
   const { portalUrl, publishedProposal } = output;
   const isKnown = isObject(publishedProposal) && !publishedProposal.isAssumed;
   if (isKnown || typeof portalUrl !== "string" || hasPlan(output)) return;
-  // An address that has gone with its host must not stand in the way of a new one.
+  // If the old page's host no longer exists, the user must still be able to publish.
   const page = await fetchOutside(portalUrl, {}, { service: "The published page" }).catch(() => null);
   const title = /<title>Proposal(?: for ([^<]*))?<\/title>/.exec(String(page?.body));
   if (title)
@@ -109,7 +112,7 @@ async function publish(
   requireOrgFeature("reviewLinks");
   const cloud = requireCloud(ctx);
   await requirePlanItem(ctx, itemId);
-  // One after another, so that what is noted last is what is out.
+  // One after the other, so that the stored values match the page that was published last.
   return publishes.run(itemId, async () => {
     const { url, noted } = await send(cloud);
     await extendOutput(ctx, itemId, noted);

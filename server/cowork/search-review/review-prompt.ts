@@ -2,16 +2,16 @@ import { brandWritingRules } from "../../../common/brand/writing-rules.js";
 import { oneLine } from "../../../common/one-line.js";
 import type { OrgBrand } from "../../../common/org-brand.js";
 
-/** Where the figures come from: the account's own tools, files that the user saved, or nowhere. */
+/** Where the figures come from: the Search Console tools of the user's account, exported files, or nowhere. */
 export type ReviewSource = "mcp" | "files" | "none";
 
 export interface ReviewRequest {
   siteUrl: string;
   focus?: string | undefined;
   source: ReviewSource;
-  /** The folder with the exports, as the agent sees it. */
+  /** The folder with the exports that the agent can read. */
   exportsDir: string;
-  /** The spreadsheet that the user chose in the form. What was read of it lies in that folder as well. */
+  /** The name of the spreadsheet from the form. Its content is in `exportsDir` too. */
   performanceFile?: string | undefined;
 }
 

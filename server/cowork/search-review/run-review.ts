@@ -6,7 +6,7 @@ type Context = Pick<CoworkContext, "getCoworkerStore" | "isClosing">;
 
 const NO_REVIEW = "Couldn't complete the review. Check the site URL, and the exports folder if you gave one.";
 
-/** Begins a review and gives its item, to which the report comes later. */
+/** Starts a review and returns its item. The report is added to it later. */
 export async function runGscReview(ctx: Context, input: GscReviewInput, review = runSearchConsoleReview) {
   const items = await ctx.getCoworkerStore();
   const { url, exportsDir, focus } = input;
@@ -18,14 +18,14 @@ export async function runGscReview(ctx: Context, input: GscReviewInput, review =
     const result = await review(input).catch((error: unknown) => ({
       failure: errorMessage(error) || "Search Console review failed",
     }));
-    // What the end of the server has cut off is not the site's fault; the next start says so.
+    // Work that was interrupted by the end of the server hasn't failed. The next start explains what happened.
     if (ctx.isClosing) return;
     if (!result || "failure" in result) {
       await items.update(item.id, { status: "failed", error: result?.failure ?? NO_REVIEW });
       return;
     }
     const { title, body, source, localPath } = result;
-    // It is there to be read, and waits for nothing else.
+    // The user only has to read the report, so the item is done.
     await items.update(item.id, ({ links }) => ({
       status: "done",
       isUnseen: true,

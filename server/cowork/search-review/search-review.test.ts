@@ -21,7 +21,7 @@ const answers = (hasTools: boolean) => [
   { match: "", answer: { body: "# All is well" } },
 ];
 
-it("reviews the user's exports, and can read nothing else", async () => {
+it("reviews the user's exports, and lets the agent read nothing else", async () => {
   const exportsDir = join(place.home, "exports");
   mkdirSync(exportsDir);
   steerAgent(place.agentDir, { printAnswers: answers(false) });
@@ -40,7 +40,7 @@ it("reviews the user's exports, and can read nothing else", async () => {
   expect(readdirSync(join(place.dataDir, "chip-runs"))).toEqual([]);
 });
 
-it("hands the export that its form has read to the review, and keeps it for another try", async () => {
+it("passes the export from the form to the review, and keeps it for another try", async () => {
   const read: string[] = [];
   const run = async (_: string, prompt: string) => {
     const [, folder = "", file = ""] = /folder `(.+)`[^`]+`(.+)` there is "May.xlsx"/.exec(prompt) ?? [];
@@ -61,7 +61,7 @@ it("hands the export that its form has read to the review, and keeps it for anot
   expect(JSON.stringify(await items.get(id))).not.toContain("lamp,60");
 });
 
-it("asks Search Console itself where the account has the tools", async () => {
+it("reads Search Console directly if the account has the tools for it", async () => {
   steerAgent(place.agentDir, { printAnswers: answers(true) });
   expect(await runSearchConsoleReview({ url: "shop.example" })).toMatchObject({ source: "mcp" });
   const args = JSON.stringify(starts().at(-1));
@@ -69,7 +69,7 @@ it("asks Search Console itself where the account has the tools", async () => {
   expect(args).not.toContain("--strict-mcp-config");
 });
 
-it("says why a review failed, a restart included", async () => {
+it("explains why a review failed, even after a restart", async () => {
   const ctx = createServerContext(defaultConfig());
   const items = await ctx.getCoworkerStore();
   const { id } = await runGscReview(ctx, { url: "shop.example" }, async () => null);
@@ -86,6 +86,6 @@ it("says why a review failed, a restart included", async () => {
 it.each([
   ["https://www.Shop.example/de", "gsc-review-shop.example"],
   ["???", "gsc-review-site"],
-])("names the copy of %s", (url, slug) => {
+])("names the report for %s", (url, slug) => {
   expect(reviewSlug(url)).toBe(slug);
 });

@@ -16,7 +16,7 @@ import { chipRunDir } from "../chips/run/run-folder.js";
 import { copyExports } from "./exports-copy.js";
 import { PERFORMANCE_FILE, type ReviewSource, reviewPrompt, reviewSystemPrompt } from "./review-prompt.js";
 
-/** A spreadsheet of the Performance report, as the form has read it. */
+/** A spreadsheet of the Performance report, after the form has read it. */
 export interface PerformanceExport {
   file: string;
   text: string;
@@ -28,14 +28,14 @@ export interface GscReviewInput {
   exportsDir?: string | undefined;
   focus?: string | undefined;
   performance?: PerformanceExport | undefined;
-  /** What the export was read with, for another try. */
+  /** The brand terms that were used to read the export. Kept so that the user can try again. */
   brandTerms?: string | undefined;
 }
 
 export interface GscReview {
   status: "ready";
   source: ReviewSource;
-  /** Empty when no Word file could be written. */
+  /** Empty if no Word file could be written. */
   localPath: string;
   title: string;
   body: string;
@@ -59,7 +59,7 @@ const PROBE_PROMPT = [
   "Return that JSON now.",
 ].join("\n");
 
-/** Whether the agent's own account can ask Search Console. */
+/** Checks whether the user's Claude account has tools for Search Console. */
 export async function probeSearchConsoleMcp(run = runHeadlessClaude): Promise<boolean> {
   const system = "You check whether a tool is available and report back. Do nothing else.";
   const options = { tools: GSC_TOOLS, usersServers: true };
@@ -68,8 +68,8 @@ export async function probeSearchConsoleMcp(run = runHeadlessClaude): Promise<bo
 }
 
 /**
- * Null when the agent gave no report, or the exports folder holds nothing to report on. Fails with the reason when it
- * can't answer.
+ * Lets an agent review a site's search results. Null if it wrote no report, or if the folder contains no exports.
+ * Throws if the agent can't answer.
  */
 export async function runSearchConsoleReview(
   { url, exportsDir = "", focus, performance }: GscReviewInput,
@@ -110,10 +110,10 @@ async function saveExport({ text, tables }: PerformanceExport, folder: string): 
   await writeFile(join(folder, PERFORMANCE_FILE), `${text}\n\n${tables}`);
 }
 
-/** The review reads strangers' pages, so its agent can reach nothing else of the user's. */
+/** Returns restrictions for the agent, because it reads pages by strangers. */
 async function confinement(source: ReviewSource, runId: string, runDir: string): Promise<HeadlessOptions> {
   if (source === "mcp") {
-    // The account's tools are only there without the restrictions of a chip.
+    // The account's tools don't work with the restrictions for chips.
     return { tools: [...GSC_TOOLS, ...WEB_TOOLS], usersServers: true };
   }
   const tools = source === "files" ? [...FILE_TOOLS, ...WEB_TOOLS] : WEB_TOOLS;
@@ -122,7 +122,7 @@ async function confinement(source: ReviewSource, runId: string, runDir: string):
   return { cwd, extraArgs: await chipPrintArgs(runId, tools, runDir), chipRun: true };
 }
 
-/** As its owner writes it, umlauts included. */
+/** Returns the site's host as its owner writes it, umlauts included. */
 function shownHost(url: string): string {
   const address = /^[a-z]+:\/\//i.test(url.trim()) ? url.trim() : `https://${url.trim()}`;
   return URL.canParse(address)

@@ -26,7 +26,7 @@ export interface CorrectedExport extends LeftByHand {
   stale: DecidedRules["stale"];
 }
 
-/** The rest of a long list is only counted. */
+/** The page gets at most this many rows. The others are only counted. */
 export const MAX_SENT_ROWS = 500;
 
 export const filesOf = ({ redirectsCsv, files = [] }: ScriptInput): MapFile[] => [
@@ -41,7 +41,7 @@ export async function runAudit(input: ScriptInput) {
   return { summary, issues: rows.slice(0, MAX_SENT_ROWS), truncated, ...(error && { error }) };
 }
 
-/** Without a project there are no decisions to apply. */
+/** Exports a corrected map. Only applies the user's decisions if `slug` names a project. */
 export async function exportCorrected(
   ctx: Context,
   { slug: key, redirectsCsv, files = [], siteUrl }: ScriptInput & { slug: string },
@@ -83,7 +83,7 @@ export async function exportCorrected(
 const counted = (list: readonly unknown[], what: string) =>
   list.length > 0 ? [`${list.length} ${what}`] : [];
 
-/** How many rules a file has, judged by its lines. */
+/** Estimates the number of rules in a file from its lines. */
 const countRules = ({ text }: MapFile) => Math.max(0, text.trim().split("\n").length - 1);
 
 export async function storedMap(ctx: Context, key: string): Promise<(StoredMap & { rules: number }) | null> {

@@ -23,7 +23,7 @@ const files = z.array(z.object({ name: text, text }));
 const map = z.object({ redirectsCsv: name, files: files.optional(), siteUrl: text.optional() });
 const job = z.object({ jobId: name });
 
-/** Repairing the redirects of a site, and finding out how its pages do. */
+/** Procedures for repairing a site's redirects, and for checking how its pages perform. */
 export const seoRouter = router({
   analyse: procedure
     .input(z.object({ files: files.min(1), siteUrl: text.default(""), catchAlls: z.array(text).default([]) }))

@@ -105,7 +105,7 @@ async function findDestinations(input: MapBuildInput, report: (line: string) => 
   const site = siteAddress(input.site) ?? "";
   const host = hostOf(site);
   if (!URL.canParse(site) || !host) throw new RpcError("BAD_REQUEST", `"${input.site}" is not a URL.`);
-  // Search Console names each page with its host.
+  // Search Console lists pages with their host, so remove it.
   const dead = [...new Set(input.deadUrls.map((url) => onSite(url, host)))];
   let urls = dead;
   let recovered = 0;
@@ -122,7 +122,7 @@ async function findDestinations(input: MapBuildInput, report: (line: string) => 
   const { csv } = await inMapThread("scriptMap", filesOf(input), site);
   const built = await runRedirectMapBuild(urls, csv, site, { onProgress: report });
   if (built.error !== undefined) throw new Error(built.error);
-  // The visitors come by the address that was handed in, not by the name that it once had.
+  // Visitors use the address that the user entered, not the name that the archive had for it.
   const handedIn = new Map(urls.map((url, index) => [url, dead[index] ?? url]));
   const sourceOf = ({ source = "" }: CsvRow) => handedIn.get(source) ?? handedIn.get(`/${source}`) ?? source;
   const importRows = built.importRows.map((row) => ({ ...row, source: sourceOf(row).replace(/^\//, "") }));
@@ -144,7 +144,7 @@ async function findDestinations(input: MapBuildInput, report: (line: string) => 
   };
 }
 
-/** As it was typed, but without the site in front. */
+/** Removes the site's host from an address. Everything else stays as the user typed it. */
 function onSite(url: string, host: string): string {
   const address = url.trim();
   if (hostOf(address) !== host) return address;

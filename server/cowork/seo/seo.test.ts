@@ -25,7 +25,7 @@ const EXPORT = [
   "5,kept,exact,/kept-too,301,,inactive,",
 ].join("\n");
 
-it("corrects a map with the decisions of its project, and keeps both for the next visit", async () => {
+it("corrects a map with its project's decisions, and stores both for the next visit", async () => {
   const { conflicts } = await app.seo.analyse({ files: [{ name: "export.csv", text: EXPORT }] });
   expect(conflicts.map(({ source }) => source)).toEqual(["/two"]);
   const [conflict] = conflicts;
@@ -35,7 +35,7 @@ it("corrects a map with the decisions of its project, and keeps both for the nex
   );
   await app.seo.decide({ ...decision, destination: "/y" });
   const { text, filename, summary } = await app.seo.exportCorrected({ slug: "shop", redirectsCsv: EXPORT });
-  // As a spreadsheet saves it.
+  // The same export, as a spreadsheet program saves it.
   const withTabs = { slug: "shop", redirectsCsv: EXPORT.replaceAll(",", "\t") };
   expect((await app.seo.exportCorrected(withTabs)).text).toBe(text);
   expect(parseCsv(text).rows.map(({ id, destination }) => `${id} ${destination}`)).toEqual([
@@ -71,7 +71,7 @@ const finished = async (itemId: string) => {
   return items.get(itemId);
 };
 
-it("keeps the result of a long run on its item, which a restart doesn't take away", async () => {
+it("keeps the result of a long run on its item, even after a restart", async () => {
   const site = await openClientSite({ "/": "Home", "/new": "Page" });
   const redirectsCsv = "source,destination\n/a,/new\n/b,/dead\n";
   await expect(app.seo.startDestinationCheck({ redirectsCsv })).rejects.toThrow("Add the site URL.");
@@ -87,7 +87,7 @@ it("keeps the result of a long run on its item, which a restart doesn't take awa
   await expect(app.seo.destinationCheck({ jobId })).rejects.toThrow("the server restarted. Run it again.");
 });
 
-it("finds a place for dead addresses, and writes rules for the addresses that were handed in", async () => {
+it("finds pages for dead addresses, and writes rules for the addresses that the user entered", async () => {
   const site = await openClientSite();
   site.pages["/sitemap.xml"] = `<urlset><loc>${site.url}/shop/blue-lamp/</loc></urlset>`;
   const map = { redirectsCsv: "Redirect 301 /x /y", site: site.url };

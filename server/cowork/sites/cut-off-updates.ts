@@ -3,8 +3,8 @@ import { logFailure } from "../../lib/log.js";
 import type { CoworkContext } from "../context.js";
 
 /**
- * Links the updates to their cards that a killed server had made and not yet linked. Whoever starts such a request again
- * would have two agents do the same to a live site.
+ * Links updates to cards that a killed server had created but not linked yet. Otherwise the user would start the
+ * request again, and two agents would change the same live site.
  */
 export async function linkCutOffUpdates(
   ctx: Pick<CoworkContext, "getCoworkerStore" | "clientSites">,

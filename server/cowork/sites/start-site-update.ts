@@ -15,7 +15,7 @@ export interface SiteUpdateInput {
 
 const TAG = "coworker.startSiteUpdate";
 
-/** Lets an agent change a live website as its client asks. What goes wrong is told on the item. */
+/** Lets an agent change a live website as its client asks. Errors are put on the item. */
 export async function startSiteUpdate(ctx: CoworkContext, input: SiteUpdateInput): Promise<StartedItem> {
   const site = (await ctx.clientSites.list()).find(({ id }) => id === input.siteId);
   const items = await ctx.getCoworkerStore();
@@ -28,7 +28,7 @@ export async function startSiteUpdate(ctx: CoworkContext, input: SiteUpdateInput
       bringDocuments: (worktree) => bringDocuments(ctx, worktree, input.uploadIds),
     });
     const links = { boardCardId: card.id, boardProjectSlug: slug };
-    // Linked first: a start that is refused can be tried again on the card.
+    // Link the card first, so that the user can try again there if the start fails.
     await items.update(itemId, { links });
     await startSession(ctx, { slug, cardId: card.id });
     await items.update(itemId, { status: "handed-off" });
@@ -37,7 +37,7 @@ export async function startSiteUpdate(ctx: CoworkContext, input: SiteUpdateInput
     const reason = errorMessage(error) || "Could not start the site update session";
     logWarning(TAG, `failed: ${reason}`);
     await items.update(itemId, { status: "failed", error: reason });
-    // The user has to be asked.
+    // Pass this on, because the page then asks the user to allow the folder.
     if (error instanceof FolderNotTrustedError) throw error;
     return { itemId, error: reason };
   }
@@ -57,7 +57,7 @@ function updatable(site: DeployedSite | undefined): DeployedSite {
   return site;
 }
 
-/** Gives the paths of the documents as the agent names them. */
+/** Copies the client's documents into the worktree. Returns their paths there. */
 async function bringDocuments(ctx: CoworkContext, worktree: string, uploadIds: string[]): Promise<string[]> {
   const paths: string[] = [];
   for (const id of uploadIds) {

@@ -6,13 +6,13 @@ export interface ChangedFile {
   path: string;
 }
 
-/** Git then doesn't look through them either. */
+/** Makes git skip these folders, which also saves time. */
 const WITHOUT_PACKAGES = ["--", ".", ":(exclude,glob)**/node_modules/**"];
 
-/** What git says of a folder without a repository, and of a repository without a commit. */
+/** Git's errors for a folder without a repository, and for a repository without a commit. */
 const NOTHING_THERE = /not a git repository|(bad revision|ambiguous argument) 'HEAD'/i;
 
-/** The files that differ from a commit, and those that git does not know yet. Fails when git can't say. */
+/** Returns the files that differ from a commit, and untracked files. Throws if git fails. */
 export async function listChangedFiles(
   workspace: string,
   { limit = Number.POSITIVE_INFINITY, since = "HEAD" } = {},
@@ -36,7 +36,7 @@ async function listPaths(workspace: string, args: readonly string[]): Promise<st
   }
 }
 
-/** Whether a folder above a file is hidden; the file itself may be. */
+/** Whether the file is in a hidden folder. The file itself may be hidden. */
 function liesHidden(path: string): boolean {
   return path
     .split("/")

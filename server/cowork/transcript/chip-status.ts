@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { readPinnedStart } from "../../lib/pinned-file.js";
 
-/** A line of the checklist that a run keeps for the person who waits for it. */
+/** A line of the checklist that an agent writes for the user. */
 export interface ChipStatusItem {
   content: string;
   status: "completed" | "in_progress" | "pending";
@@ -11,12 +11,12 @@ const FILE = ".chip-status.md";
 const MAX_BYTES = 65_536;
 const LINE = /^\s*- \[([xX~ ])\]\s+(.*?)\s*$/;
 
-/** Null without a checklist. */
+/** Null if there is no checklist. */
 export async function readChipStatus(folder: string): Promise<ChipStatusItem[] | null> {
   const bytes = await readPinnedStart(join(folder, FILE), MAX_BYTES + 1).catch(() => null);
   if (!bytes) return null;
   const lines = bytes.toString("utf8", 0, MAX_BYTES).split("\n");
-  // The last one is cut.
+  // The last line may be incomplete.
   if (bytes.length > MAX_BYTES) lines.pop();
   const items = lines.flatMap((line): ChipStatusItem[] => {
     const [, mark = "", content = ""] = LINE.exec(line) ?? [];

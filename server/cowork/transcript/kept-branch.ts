@@ -9,8 +9,8 @@ import { gitNew, gitRead } from "../../agents/git/run-git.js";
 import type { ChangedFile } from "./changed-files.js";
 
 /*
- * A finished design has no folder any more: it stays on its branch, which is merged nowhere. Its files are told by the
- * paths that they had.
+ * A finished design no longer has a folder. Its files remain on its branch, which is never merged. They are still
+ * identified by the paths that they had in the folder.
  */
 
 const branchOf = (workspace: string) => `refs/heads/${branchForWorktree(workspace)}`;
@@ -32,10 +32,10 @@ export async function filesOnBranch(
     .map((path) => ({ name: basename(path), path: join(workspace, path) }));
 }
 
-/** An ordinary file: one with a type of its own, such as a link, is none. */
+/** Matches ordinary files only, and no links. */
 const LISTED = /^100(?:644|755) blob ([0-9a-f]+) +(\d+)\t/;
 
-/** Null for what isn't there, or is larger. */
+/** Null if the file doesn't exist or is larger than `maxBytes`. */
 export async function readFromBranch(
   repo: string,
   workspace: string,
@@ -48,7 +48,7 @@ export async function readFromBranch(
   if (!blob || Number(size) > maxBytes) return null;
   const folder = await mkdtemp(join(tmpdir(), "plenara-file-"));
   try {
-    // What git prints passes as text, and this may be a picture.
+    // Let git write a file, because we would read its output as text, and this may be a picture.
     const unpack = [`--git-dir=${join(repo, ".git")}`, "unpack-file", blob];
     const written = await gitNew(unpack, { cwd: folder, check: true });
     return await readFile(join(folder, basename(written.stdout.trim())));

@@ -3,17 +3,17 @@ import type { ConversationEntry, EntryPart, UserChoice } from "../../agents/conv
 
 export type TurnBlock =
   | { kind: "text"; text: string }
-  /** With `answers`, it takes the place of the one with that label. */
+  /** A block with `answers` replaces the earlier block that has this label. */
   | { kind: "tool"; label: string; answers?: string };
 
-/** What one side of a conversation said at a time, as people read it. */
+/** What one side of a conversation said, in readable form. */
 export interface Turn {
   id: string;
   role: "user" | "assistant";
   blocks: TurnBlock[];
 }
 
-/** Texts that stand in the user's place and were never written by the user. */
+/** Texts that begin with these tags look like the user's, but the user didn't write them. */
 const HIDDEN_USER_TAGS = [
   "local-command-caveat",
   "local-command-stdout",
@@ -29,12 +29,12 @@ const HIDDEN_USER_TAGS = [
 const REMINDER = { begins: "<system-reminder>", ends: "</system-reminder>" };
 const MAX_COMMAND_CHARACTERS = 40;
 
-/** Entries that hold something else than a turn are left out. `base` makes the ids of those without one. */
+/** Returns the turns of a conversation, and skips all other entries. Turns without an id get one from `base`. */
 export function turnsOf(entries: readonly ConversationEntry[], base: number): Turn[] {
   return entries.flatMap(({ id: own, speaker, parts, choices, isMeta, isSummary, isSidechain }, index) => {
     if (!speaker || isMeta || isSummary || isSidechain) return [];
     const id = own || `${base}:${index}`;
-    // It belongs to the agent's question, and is no new request.
+    // The user's answer belongs to the agent's question. It isn't a new request.
     if (choices.length > 0) return [{ id, role: "assistant", blocks: [answeredQuestion(choices)] }];
     const blocks = (parts ?? []).flatMap((part) => blocksOf(part, speaker));
     return blocks.length === 0 ? [] : [{ id, role: speaker, blocks }];
@@ -73,7 +73,7 @@ function withoutReminders(text: string): string {
   }
 }
 
-/** What the agent asked of its user by a tool, which says nothing by its name. */
+/** Returns the questions that the agent asked through a tool, because the tool's name alone says nothing. */
 function questionsIn({ questions }: JsonObject): string[] {
   if (!Array.isArray(questions)) return [];
   return questions.flatMap((each) => (isObject(each) && textOf(each.question)) || []);

@@ -3,18 +3,18 @@ import type { ConversationEntry } from "../../agents/conversation/entry.js";
 import { entriesFrom } from "../../agents/conversation/read-entries.js";
 import { isMissing } from "../../lib/file-error.js";
 
-/** What one answer carries at most, unless a single line is longer: conversations reach 60 MB. */
+/** The maximum for one response, unless a single line is longer. Conversations can have 60 MB. */
 const MAX_BYTES = 1024 * 1024;
 
 export interface TranscriptTail {
   entries: readonly ConversationEntry[];
-  /** Where to ask on from. */
+  /** Where the next request should continue. */
   offset: number;
-  /** The file is shorter than it was, so the entries begin anew. */
+  /** The file has become shorter, so the entries start from the beginning. */
   reset: boolean;
 }
 
-/** What came to a conversation's file since the last time. Nothing once the file is gone. */
+/** Returns what was added to a conversation's file since the last call. Empty if the file no longer exists. */
 export async function readTranscriptTail(path: string, offset: number): Promise<TranscriptTail> {
   const file = await open(path, "r").catch((error: unknown) => {
     if (isMissing(error)) return null;

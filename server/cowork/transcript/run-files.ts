@@ -5,7 +5,10 @@ import { isInside } from "../../lib/paths-inside.js";
 import { PinnedFileError, type PinnedFileProblem, readPinnedFile } from "../../lib/pinned-file.js";
 import { RpcError, type RpcErrorCode } from "../../lib/rpc-error.js";
 
-/** Gives a path of a workspace in its full form. Where links lead is for the one who opens it to see. */
+/**
+ * Returns the absolute path of a file in a workspace. Throws if it is outside. The caller must check links when it
+ * opens the file.
+ */
 export function guardWorkspacePath(workspace: string, path: string): string {
   const full = resolve(path);
   if (!isInside(full, resolve(workspace))) throw new RpcError("FORBIDDEN", "Path outside workspace");
@@ -13,8 +16,8 @@ export function guardWorkspacePath(workspace: string, path: string): string {
 }
 
 /**
- * Reads a file that an agent left in a workspace: its name or a folder above it may be a link to anywhere. A relative
- * path begins at the workspace.
+ * Reads a file that an agent left in a workspace. Refuses links, because the file or a folder above it could lead
+ * anywhere. A relative path starts at the workspace.
  */
 export async function readRunFile(
   workspace: string,
@@ -39,7 +42,8 @@ export async function readRunFile(
   try {
     const [top, folder] = await Promise.all([realpath(workspace), realpath(dirname(full))]);
     if (!isInside(folder, top)) throw linked;
-    // By the folder's real name, so that no link above it can be exchanged in between.
+    // Use the folder's real path. Otherwise somebody could replace a folder above it with a link before we read the
+    // file.
     return await readPinnedFile(join(folder, basename(full)), maxBytes, { isAlone: true });
   } catch (error) {
     if (error instanceof RpcError) throw error;

@@ -17,22 +17,22 @@ import { filesOnBranch } from "./kept-branch.js";
 export type CardBase = Pick<Card, "baseRef" | "repos" | "repoBaseRefs">;
 type Project = Pick<ProjectMeta, "repoPath" | "repoBaseRefs">;
 
-/** A checkout of a session, and the commit that its agent began from. */
+/** A checkout of a session, and the commit from which its agent started. */
 interface Beginning {
   worktree: string;
   commit: string;
 }
 
 export interface SessionFiles {
-  /** As many as are shown, the result first. */
+  /** The files to show, with the result first. */
   files: ChangedFile[];
-  /** Of all that there are. */
+  /** The number of all files, including those that aren't shown. */
   fileCount: number;
 }
 
 const SHOWN_FILES = 50;
 
-/** Where the work of a session began, in each of its repositories. */
+/** Returns the commits from which a session started, one for each of its repositories. */
 export async function beginningsOf(
   project: Project,
   card: CardBase | null,
@@ -40,7 +40,7 @@ export async function beginningsOf(
 ): Promise<Beginning[]> {
   const work = await cardWorkOf(project, card, workspace);
   const folders = card?.repos?.length ? card.repos.map((repo) => join(workspace, repo)) : [workspace];
-  // An agent in the project's own folder has no base: what was committed there may be anybody's.
+  // An agent in the project's own folder has no base, because anybody may have committed there.
   const places =
     work?.repositories ?? folders.map((worktree) => ({ worktree, repoPath: null, baseRef: null }));
   return Promise.all(
@@ -51,7 +51,10 @@ export async function beginningsOf(
   );
 }
 
-/** What was changed since then, committed or not, without what the team's memory has put there. */
+/**
+ * Returns the files that have changed since then, committed or not. Leaves out files that the sync of the team's memory
+ * put there.
+ */
 export async function filesSince(beginnings: readonly Beginning[], limit: number): Promise<ChangedFile[]> {
   const found = await Promise.all(
     beginnings.map(async ({ worktree, commit }) => {
@@ -63,7 +66,10 @@ export async function filesSince(beginnings: readonly Beginning[], limit: number
   return found.flat();
 }
 
-/** By the session's folder. The page asks every few seconds, and each look is several processes. */
+/**
+ * Cached by the session's folder, because the page asks every few seconds, and finding these commits takes several
+ * processes.
+ */
 const known = new Map<string, Promise<Beginning[]>>();
 const MAX_KNOWN = 100;
 
@@ -77,7 +83,7 @@ function onceFound(workspace: string, find: () => Promise<Beginning[]>): Promise
   return found;
 }
 
-/** All that a session has made, for whoever looks at it. */
+/** Returns the files that a session has created or changed, for the user. */
 export async function sessionFiles(
   ctx: Pick<CoworkContext, "registry" | "getBoardManager">,
   slug: string,
@@ -103,7 +109,7 @@ export async function sessionFiles(
 const resultsIn = (workspace: string) =>
   (["page", "google-sheet"] as const).map((format) => join(workspace, resultFilePath(format)));
 
-/** Pictures and notes may come before the one file that everybody waits for. */
+/** Puts the result first. Otherwise the user might only see pictures and notes. */
 function shown(all: readonly ChangedFile[], results: readonly string[]): SessionFiles {
   const isResult = ({ path }: ChangedFile) => results.includes(path);
   const sorted = [...all.filter(isResult), ...all.filter((file) => !isResult(file))];

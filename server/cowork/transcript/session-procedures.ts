@@ -31,14 +31,14 @@ export interface CoworkSessionTranscript {
   status: SessionState | "none";
   turns: Turn[];
   offset: number;
-  /** What was shown is to be dropped: these turns begin anew. */
+  /** These turns start from the beginning, so the page must drop what it shows. */
   reset: boolean;
   file: string;
 }
 
 /**
- * What came to the conversation of a card since `offset`. With `file`, the name that came with that offset, another
- * conversation in its place is read from its beginning.
+ * Returns what was added to a card's conversation since `offset`. `file` is the name that came with that offset. If the
+ * card has another conversation by now, returns that one from its beginning.
  */
 export async function sessionTranscript(
   ctx: CoworkContext,
@@ -58,15 +58,15 @@ export async function sessionTranscript(
 }
 
 export interface CoworkSessionStatus extends SessionFiles {
-  /** "starting" while nobody can say yet whether an agent comes. */
+  /** "starting" until it is clear whether an agent will run. */
   status: SessionState | "none" | "starting";
-  /** Whether an agent is there: a text reaches it then, also between its turns. */
+  /** Whether an agent is running. It then receives texts, even between its turns. */
   alive: boolean;
-  /** The last line of an agent that has ended: one that could not start says why there. */
+  /** The last line of an agent that has ended. It contains the reason if the agent couldn't start. */
   lastLine: string | null;
-  /** It asks something in its terminal, and hears nothing else until that is answered. */
+  /** The agent is asking something in its terminal, and accepts nothing else until that is answered. */
   needsInput: boolean;
-  /** Why nobody knows which files there are. The agent can be spoken with all the same. */
+  /** Why the files can't be listed. The user can still talk to the agent. */
   filesFailure: string | null;
   todos: ChipStatusItem[] | null;
 }
@@ -115,7 +115,7 @@ function mayStillCome(ctx: CoworkContext, session: Readonly<SessionRecord>): boo
   return session.state === "idle" ? isCardInTurn(session.taskId) : mayBeFound(ctx, session);
 }
 
-/** Null while the session's folder is there. */
+/** Reads a file of a finished design from its branch. Null if the session's folder still exists. */
 async function fromBranch(
   { registry }: CoworkContext,
   slug: string,
@@ -142,7 +142,7 @@ export async function downloadSessionFile(
   return { filename: basename(file), base64: shown.toString("base64") };
 }
 
-/** The question that the agent of a chat asks in its terminal; null when it can't be read there. */
+/** Returns the question that a chat's agent is asking in its terminal. Null if there is none or if it can't be read. */
 export function sessionPrompt(
   { terminalManager }: CoworkContext,
   { cardId }: Pick<CardOf, "cardId">,
@@ -150,7 +150,10 @@ export function sessionPrompt(
   return terminalManager.isAlive(cardId) ? currentPrompt(terminalManager, cardId) : null;
 }
 
-/** Says something to the agent of a chat. While it asks something, that would be taken for a request of its own later. */
+/**
+ * Sends a text to a chat's agent. Throws while the agent is asking something, because it would later take the text for
+ * a new request.
+ */
 export async function sendReply(
   ctx: CoworkContext,
   { slug, cardId, text }: CardOf & { text: string },

@@ -28,15 +28,15 @@ async function record(change: Partial<SessionRecord>): Promise<void> {
   await sessions.writeSessions({ [CARD]: { ...made, ...change } });
 }
 
-it("says so when nobody can tell whether there is an agent", async () => {
+it("fails if it can't be read whether there is an agent", async () => {
   await record({ state: "review" });
   await writeFile(getProjectSessionsPath(slug), "{");
   await expect(status()).rejects.toThrow("could not be read");
 });
 
-it("calls an agent paused only when none is on its way", async () => {
+it("reports a session as starting until it is clear whether an agent runs", async () => {
   expect(await status()).toMatchObject({ status: "none", alive: false });
-  // Its folder is being made, and then its record is there before it.
+  // While the card is locked, its folder is created first, and then its record.
   await withCard(CARD, async () => {
     expect(await status()).toMatchObject({ status: "starting", alive: false });
     await record({ state: "idle" });
@@ -44,7 +44,7 @@ it("calls an agent paused only when none is on its way", async () => {
   });
   expect(await status()).toMatchObject({ status: "idle" });
 
-  // A server that has just started doesn't know yet which agents outlived the last one.
+  // A server that has just started doesn't know yet which agents survived the last one.
   await record({ state: "review", tmuxSocket: "plenara-abc12" });
   expect(await status()).toMatchObject({ status: "starting" });
   ctx.hasRecovered = true;

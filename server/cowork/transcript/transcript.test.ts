@@ -13,7 +13,7 @@ const line = (content: unknown, role = "user", more = {}) =>
   JSON.stringify({ type: role, message: { role, content }, ...more });
 
 describe("a conversation", () => {
-  it("gives the same turns in pieces as at once, also where a crash left broken characters", async () => {
+  it("has the same turns if it is read in pieces, even after a crash left broken characters", async () => {
     const file = join(filePlace().tmpDir, "talk.jsonl");
     const parts = Array.from({ length: 60 }, (_, n) =>
       Buffer.concat([
@@ -41,13 +41,13 @@ describe("a conversation", () => {
     });
   });
 
-  it("is none when it is gone, and refuses when it can't be read", async () => {
+  it("is empty if its file is gone, and fails if the file can't be read", async () => {
     const folder = filePlace().tmpDir;
     expect(await readTranscriptTail(join(folder, "gone.jsonl"), 5)).toMatchObject({ offset: 5, entries: [] });
     await expect(readTranscriptTail(folder, 0)).rejects.toThrow("EISDIR");
   });
 
-  it("comes in answers of 1 MiB, and a longer line whole", async () => {
+  it("is returned in parts of 1 MiB, but a longer line stays complete", async () => {
     const file = join(filePlace().tmpDir, "long.jsonl");
     const long = "a".repeat(3_000_000);
     writeFileSync(file, `${line(long)}\n${`${line("b".repeat(50))}\n`.repeat(20_000)}`);
@@ -76,13 +76,13 @@ describe("a conversation", () => {
       line([{ type: "tool_result" }], "user", { toolUseResult: { answers: { "Which tone?": "Easy" } } }),
       [{ kind: "tool", label: "Which tone? → Easy", answers: "Question: Which tone?" }],
     ],
-  ])("shows %s as people read it", (_, text, blocks) => {
+  ])("shows %s in readable form", (_, text, blocks) => {
     expect(turnsOf(parseEntries(text), 0)[0]?.blocks).toEqual(blocks);
   });
 });
 
 describe("the files of a run", () => {
-  it("are what changed since a commit, without packages and hidden folders", async () => {
+  it("are those that changed since a commit, without packages and hidden folders", async () => {
     const place = openPlace({ apply: true });
     const repo = await makeRepo({ place, files: { "old.md": "x", "gone.md": "x" } });
     for (const folder of ["node_modules/a", ".hidden", "output"]) {
@@ -99,7 +99,7 @@ describe("the files of a run", () => {
     expect(await listChangedFiles(plain)).toEqual([]);
   });
 
-  it("are read only where they lie", async () => {
+  it("are only read inside the workspace, and never through links", async () => {
     const root = filePlace().tmpDir;
     const workspace = join(root, "ws");
     mkdirSync(join(workspace, "folder"), { recursive: true });
@@ -120,7 +120,7 @@ describe("the files of a run", () => {
     );
   });
 
-  it("come with a checklist, whose cut last line is left out", async () => {
+  it("come with a checklist, without its incomplete last line", async () => {
     const folder = filePlace().tmpDir;
     const text = `* [x] no\n-[x] no\n  - [X] A \n- [~] B\n- [ ] ${"c".repeat(70_000)}`;
     writeFileSync(join(folder, ".chip-status.md"), text);

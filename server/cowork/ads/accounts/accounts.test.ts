@@ -4,7 +4,7 @@ import { auditConversions, describeAudit } from "./audit.js";
 import { parseConversionRows } from "./conversions.js";
 import { parseIdentityList } from "./identities.js";
 
-it("takes Google accounts by their place in the list", () => {
+it("numbers Google accounts by their position in the list", () => {
   const lines = [
     "Choose an account",
     "Ana@shop.example",
@@ -18,7 +18,7 @@ it("takes Google accounts by their place in the list", () => {
   ]);
 });
 
-it("finds accounts among the words of the page, those that run campaigns first", () => {
+it("finds the accounts in the text of the page, and lists those that run campaigns first", () => {
   const lines = [
     ...["Select a Google Ads account", "ana@shop.example", "Acme Ltd", "Manager", "123-456-7890"],
     ...["Old Shop", "(Cancelled)", "234-567-8901", "345-678-9012", "Zeta", "456-789-0123", "Privacy"],
@@ -32,7 +32,7 @@ it("finds accounts among the words of the page, those that run campaigns first",
   ]);
 });
 
-describe("the audit", () => {
+describe("the audit of conversion actions", () => {
   type Row = [name: string, kind: string, category: string, conversions: unknown];
   const actionsOf = (rows: Row[]) =>
     parseConversionRows(
@@ -50,13 +50,13 @@ describe("the audit", () => {
     ["1,234", 1234],
     [0.5, 0.5],
     ["–", 0],
-  ])("reads the figure %s, whatever language the page has", (figure, conversions) => {
+  ])("reads the figure %s, whatever the language of the page", (figure, conversions) => {
     expect(actionsOf([["Kauf", "Primär", "Purchase", figure]])).toMatchObject([
       { primary: true, conversions },
     ]);
   });
 
-  it("finds what is counted twice, and fractions last", () => {
+  it("finds outcomes that are counted twice, and lists fractions last", () => {
     const findings = audit(
       ["Purchase", "Primary action", "Purchase", "1,120.50"],
       ["Purchase - GA4", "Primary", "purchase ", 118],
@@ -121,11 +121,11 @@ describe("the audit", () => {
     ["a silent sale", [["Purchase", "Primary", "Purchase", "—"]], ["recording-nothing"]],
     ["no target", [["Call", "Secondary", "Contact", 2]], ["no-primary-action"]],
     ["nothing to judge", [], []],
-  ])("says of %s: %j", (_, rows, rules) => {
+  ])("reports the right problems for %s: %j", (_, rows, rules) => {
     expect(audit(...rows).map(({ rule }) => rule)).toEqual(rules);
   });
 
-  it("sums up", () => {
+  it("summarizes the findings", () => {
     expect(describeAudit([])).toBe("Nothing wrong that this can see.");
     const silent = audit(["Purchase", "Primary", "Purchase", 4], ["Call", "Secondary", "Contact", 0]);
     expect(silent[0]).toMatchObject({

@@ -7,7 +7,7 @@ import { linesPrompt, READER_SYSTEM, readLines, SIGNED_OUT_MESSAGE } from "./rea
 export interface AdsAccount {
   id: string;
   name: string;
-  /** It holds other accounts and runs no campaigns of its own. */
+  /** A manager account contains other accounts and runs no campaigns of its own. */
   manager: boolean;
   /** Cancelled or closed. */
   cancelled: boolean;
@@ -27,7 +27,7 @@ export async function fetchAccounts(authUser = 0): Promise<{ accounts: AdsAccoun
   if (answer?.signedOut === true) return { accounts: [], error: SIGNED_OUT_MESSAGE };
   const lines = readLines(answer?.lines);
   const accounts = sortForPicker(parseAccountList(lines));
-  // Of a page without accounts, only Google's own says that there are none.
+  // No accounts is only a result if the page was really Google's list.
   if (accounts.length > 0 || lines.some(isOfTheList)) return { accounts };
   const error = `Could not read the Google Ads account list. Check that the browser can reach ${adsHost()}.`;
   return { accounts: [], error };
@@ -48,7 +48,9 @@ const isOfTheList = (line: string) => NOISE.has(line.toLowerCase());
 
 const UNNAMED = "(unnamed account)";
 
-/** In the list an account's customer id comes last, after its name and what kind of account it is. */
+/**
+ * Reads the accounts from the lines of Google's list. The customer id comes last, after the account's name and type.
+ */
 export function parseAccountList(lines: readonly string[]): AdsAccount[] {
   const accounts: AdsAccount[] = [];
   let pending: string[] = [];
@@ -70,7 +72,7 @@ export function parseAccountList(lines: readonly string[]): AdsAccount[] {
   return accounts;
 }
 
-/** Those that run campaigns first. */
+/** Sorts accounts that run campaigns first. */
 export function sortForPicker(accounts: readonly AdsAccount[]): AdsAccount[] {
   const rank = ({ manager, cancelled }: AdsAccount) => (cancelled ? 2 : manager ? 1 : 0);
   return accounts.toSorted((a, b) => rank(a) - rank(b) || a.name.localeCompare(b.name));

@@ -8,11 +8,11 @@ import { fetchIdentities, type GoogleIdentity } from "./identities.js";
 import { isSignedOutError, SIGNED_OUT_MESSAGE } from "./reading.js";
 
 interface ListState {
-  /** ISO time of the last good read; empty before the first. */
+  /** ISO time of the last successful read. Empty if there was none. */
   readAt: string;
   cached: boolean;
   signedOut: boolean;
-  /** Why the list could not be read anew. */
+  /** Why the list couldn't be read again. */
   error?: string;
 }
 
@@ -28,13 +28,13 @@ interface Cache {
   [key: string]: unknown;
 }
 
-/** A list whose reading takes minutes, so it is kept on disk until the next good one. */
+/** A list that takes minutes to read, so its last successful result is cached on disk. */
 class KeptList<Entry> {
-  /** By file: windows that ask for the same list share one read. */
+  /** The running reads by file. Windows that ask for the same list share one read. */
   private readonly underWay = new Map<string, Promise<Reading<Entry>>>();
 
   constructor(
-    /** Under which the file has the entries. */
+    /** The property that holds the entries in the cache file. */
     private readonly key: string,
     private readonly fetch: (authUser: number) => Promise<Fetched<Entry>>,
   ) {}
@@ -44,7 +44,7 @@ class KeptList<Entry> {
     if (!refresh) {
       const kept = await this.lastRead(path);
       if (kept.entries.length > 0) return kept;
-      // A read would close the window in which somebody is signing in.
+      // Reading the list would close the window in which the user is signing in.
       if (await isSigningIn()) return withError(kept, SIGNED_OUT_MESSAGE);
     }
     const running = this.underWay.get(path);

@@ -6,7 +6,7 @@ import { linesPrompt, READER_SYSTEM, readLines, SIGNED_OUT_MESSAGE } from "./rea
 /** A Google account that is signed in to the browser. */
 export interface GoogleIdentity {
   email: string;
-  /** Its place in Google's own list, by which Google's pages are opened for it. */
+  /** The account's position in Google's own list. Google's pages take it as a parameter. */
   authUser: number;
 }
 
@@ -30,7 +30,7 @@ export async function fetchIdentities(): Promise<{ identities: GoogleIdentity[];
   return { identities, error: isSignIn ? SIGNED_OUT_MESSAGE : "Could not read the Google account list." };
 }
 
-/** Everything in the list that is no address belongs to the page around it. */
+/** Returns the email addresses of the list, because all other lines belong to the page around it. */
 export function parseIdentityList(lines: readonly string[]): GoogleIdentity[] {
   const emails = lines.map((line) => line.trim().toLowerCase()).filter(isEmailAddress);
   return [...new Set(emails)].map((email, authUser) => ({ email, authUser }));

@@ -11,7 +11,7 @@ export function isSignedOutError(error: string): boolean {
   return /signed out|not signed in|no google account is signed in/i.test(error);
 }
 
-/** The prompts for lists ask for the text of a page as it stands; what is in it is found out here. */
+/** Builds a prompt that asks for the text of a page as it is. Our own code then finds the entries in it. */
 export function linesPrompt(...task: string[]): string {
   return [
     ...task,

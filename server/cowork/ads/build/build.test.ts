@@ -13,7 +13,7 @@ const keyword = (more: Partial<AdsKeywordRow> = {}): AdsKeywordRow => ({
   ...more,
 });
 
-describe("what ranking would save", () => {
+describe("the priorities for organic search", () => {
   it.each<[string, Partial<AdsKeywordRow>, string | undefined]>([
     ["a brand term", { bucket: "brand" }, undefined],
     ["an informational one", { bucket: "informational" }, undefined],
@@ -25,11 +25,11 @@ describe("what ranking would save", () => {
     ["one far down", { organicPosition: 45 }, "long-haul"],
     ["a hard one", { difficulty: 60 }, "long-haul"],
     ["one that nobody knows", {}, "unknown"],
-  ])("judges %s", (_, more, effort) => {
+  ])("rates the effort for %s", (_, more, effort) => {
     expect(rankSeoPriorities([keyword(more)])[0]?.effort).toBe(effort);
   });
 
-  it("values the clicks at their price, the dearest first", () => {
+  it("values clicks at their price, and sorts the most valuable first", () => {
     const rows = [keyword({ keyword: "b", volume: 10 }), keyword({ keyword: "a", volume: 10 }), keyword()];
     const [first, ...others] = rankSeoPriorities(rows);
     expect(first).toMatchObject({
@@ -44,13 +44,13 @@ describe("what ranking would save", () => {
   });
 });
 
-describe("the plan's prompt", () => {
+describe("the prompt for a plan", () => {
   const method = { organization: "Acme", text: "# The method" };
   const input = { accountId: "123-456-7890", brief: "Beds" };
   const prompt = (more: object, house: { organization: string; text: string | null } = method) =>
     buildSetupRun({ ...input, ...more }, house).user;
 
-  it("has a line for each value that is given, and for no other", () => {
+  it("has a line for each given value, and none for missing ones", () => {
     const lines = {
       site: "SITE: x — read it for products",
       dailyBudget: "DAILY BUDGET: x",
@@ -67,7 +67,7 @@ describe("the plan's prompt", () => {
     expect(prompt({ targetKeywords: "a\n b\n" })).toContain("KEYWORDS THE CLIENT WANTS: a, b\n");
   });
 
-  it("brings the house method along, and doesn't speak of a missing one", () => {
+  it("contains the house method, and doesn't mention it if it is missing", () => {
     expect(prompt({})).toContain("Follow Acme's house method.");
     expect(prompt({})).toContain("<references/house-method.md>\n# The method\n</references/house-method.md>");
     expect(prompt({}, { organization: "Acme", text: null })).not.toMatch(/house.method/);
@@ -88,7 +88,7 @@ describe("the plan's prompt", () => {
   });
 });
 
-it("lets no name of the plan pass for a rule", () => {
+it("keeps names in a plan from adding rules to the prompt", () => {
   const campaigns = readSetupPlan({
     campaigns: [
       {
@@ -110,7 +110,7 @@ const campaign = (name: string, status = "Paused") => ({ name, campaignId: "7", 
 const mine = { accountId: "1234567890", accountName: "Acme", campaigns: [] };
 const others = { ...mine, accountId: "999-999-9999" };
 
-describe("how a build can end", () => {
+describe("the result of a build", () => {
   const end = (answer: JsonObject | null, more: object = {}) =>
     buildResultOf(
       { hasStarted: true, answer, evidence: readEvidence(answer?.evidence), words: "", ...more },
@@ -136,16 +136,16 @@ describe("how a build can end", () => {
       /^Claude could not answer: Resets 3pm\. It may have created campaigns\. Look for new paused ones/,
       [],
     ],
-  ])("%s", (_, { problem, built }, sentence, names) => {
+  ])("explains the problem: %s", (_, { problem, built }, sentence, names) => {
     expect(problem).toMatch(sentence);
     expect(built.map(({ name }) => name)).toEqual(names);
   });
 
-  it("in words that are no JSON, which are kept", () => {
+  it("keeps the agent's text if it isn't JSON", () => {
     expect(end(null, { words: "x".repeat(3_000) }).notes).toEqual(["x".repeat(2_000)]);
   });
 
-  it("well, in an account without any campaign", () => {
+  it("asks the user to enable the new campaigns, even if the account had none before", () => {
     const result = end({ evidence: mine, built: [campaign("A"), campaign("B")], problem: "none" });
     expect(result.problem).toBeUndefined();
     expect(result.remaining).toEqual([
@@ -153,7 +153,7 @@ describe("how a build can end", () => {
     ]);
   });
 
-  it("in a stranger's account, where nobody is asked to enable anything", () => {
+  it("doesn't ask the user to enable campaigns in another account", () => {
     const built = [campaign("A"), campaign("B", "Enabled")];
     expect(end({ evidence: others, built, remaining: ["Enable A"] }).remaining).toEqual([
       "Pause B in the Ads UI now. It is not paused.",
@@ -161,7 +161,7 @@ describe("how a build can end", () => {
   });
 });
 
-it("has what spends paused first, and asks for the rest to be enabled once", () => {
+it("asks the user to pause running campaigns first, and to enable the others once", () => {
   const { built } = readBuildResult({ built: [campaign("A"), campaign("B", "Enabled")] });
   expect(withEnableStep(["1. Add a card"], built)).toEqual([
     "Pause B in the Ads UI now. It is not paused.",

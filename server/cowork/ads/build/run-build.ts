@@ -19,8 +19,8 @@ const LONGEST_WORDS = 2_000;
 const NOTHING_CREATED = "Nothing was created.";
 
 /**
- * Creates the campaigns of a plan. Where that went wrong, the result says so as its `problem`, and still holds what
- * the agent has named: it may be the only trace of what was made. Fails when there was no agent at all.
+ * Creates the campaigns of a plan. If something went wrong, `problem` describes it, and the result still lists the
+ * campaigns that the agent reported, because there may be no other trace of them. Throws if no agent could be started.
  */
 export async function runAdsBuild(
   input: AdsBuildInput,
@@ -55,7 +55,7 @@ export function buildResultOf(given: AdsAnswer, askedId: string): AdsBuildResult
     ...result,
     accountId,
     accountName: evidence?.accountName ?? "",
-    // Nobody should enable what was made in an account that is not proven to be the right one.
+    // Don't ask the user to enable campaigns if we can't prove that they are in the right account.
     remaining: built.filter((campaign) => !isPaused(campaign)).map(pauseStep),
     notes: answer || failure !== undefined || !words ? result.notes : [words.slice(0, LONGEST_WORDS)],
     problem: `${withPeriod(failure ?? check.reason)} ${then}`,
@@ -64,7 +64,7 @@ export function buildResultOf(given: AdsAnswer, askedId: string): AdsBuildResult
 
 const pauseStep = ({ name }: BuiltCampaign) => `Pause ${name} in the Ads UI now. It is not paused.`;
 
-/** What is left for a person: first to stop what spends, and in the end to decide when the rest may. */
+/** Returns the user's next steps: first pause what is spending money, and finally enable the paused campaigns. */
 export function withEnableStep(remaining: readonly string[], built: readonly BuiltCampaign[]): string[] {
   const steps = remaining.map(stripLeadingOrdinal).filter(Boolean);
   const paused = built.filter(isPaused);

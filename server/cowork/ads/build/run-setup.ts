@@ -11,14 +11,14 @@ import { CHECK_AND_REPEAT } from "../review/run-review.js";
 import { rankSeoPriorities } from "./seo-priorities.js";
 import { type AdsSetupInput, buildSetupRun, type HouseMethod } from "./setup-prompt.js";
 
-/** Its agent has a browser and no files, so it gets the text itself. */
+/** Reads the house method. The agent can't read files, so the prompt has to contain the text. */
 async function houseMethod(): Promise<HouseMethod> {
   const path = join(getBundledSkillsDir(), "google-ads-build", "references", "house-method.md");
   const text = await readFile(path, "utf8").catch(() => null);
   return { organization: orgLabel(currentBrand()), text };
 }
 
-/** Fails with a sentence for the user. */
+/** Plans the campaigns for an account. Throws an error for the user if that fails. */
 export async function runAdsSetup(
   input: AdsSetupInput,
   report: (line: string) => void,

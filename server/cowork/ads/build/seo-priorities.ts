@@ -1,13 +1,13 @@
 import type { AdsKeywordRow, SeoPriority } from "../../../../common/ads/setup-plan.js";
 
-/** The part of all searches that clicks on one of the first results, held low. */
+/** The share of searchers who click on one of the first results. A low estimate. */
 const CLICK_SHARE_IF_RANKED = 0.11;
 const TOP_RANK = 3;
 
 const cents = (amount: number) => Math.round(amount * 100) / 100;
 const grouped = (amount: number) => Math.round(amount).toLocaleString("en-US");
 
-/** What ranking for a keyword would save in paid clicks, most valuable first. */
+/** Returns the keywords for which a good organic ranking would save paid clicks, most valuable first. */
 export function rankSeoPriorities(rows: readonly AdsKeywordRow[]): SeoPriority[] {
   return rows
     .flatMap((row) => priorityOf(row) ?? [])

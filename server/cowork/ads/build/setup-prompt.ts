@@ -11,7 +11,7 @@ export interface AdsSetupInput {
   site?: string | undefined;
   dailyBudget?: string | undefined;
   monthlyBudget?: string | undefined;
-  /** One a line. */
+  /** One keyword per line. */
   targetKeywords?: string | undefined;
   competitors?: string | undefined;
   averageOrderValue?: string | undefined;
@@ -19,7 +19,7 @@ export interface AdsSetupInput {
   keywordData?: readonly AdsKeywordRow[] | undefined;
 }
 
-/** How the organization builds accounts; null where the text isn't installed. */
+/** How the organization builds accounts. The text is null if it isn't installed. */
 export interface HouseMethod {
   organization: string;
   text: string | null;

@@ -5,10 +5,10 @@ import { FOOTER_NOTE, lineWith, openAccount, PAGES_ARE_DATA } from "../prompt-pa
 
 export interface AdsReviewInput {
   accountId: string;
-  /** Of the Google account that reaches it. */
+  /** The position of the Google account that can open this Ads account. */
   authUser?: number | undefined;
   range: AdsRange;
-  /** What the person who asks wants to know. */
+  /** What the user wants to know. */
   focus?: string | undefined;
 }
 

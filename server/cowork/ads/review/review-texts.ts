@@ -6,16 +6,16 @@ import { outsideLine } from "../../../../common/outside/words.js";
 
 export interface AdsDocument {
   title: string;
-  /** In Markdown. */
+  /** Markdown. */
   body: string;
 }
 
-/** A name with a bar in it would push the figures behind it into the wrong columns. */
+/** Escapes a table cell. Otherwise a name with "|" would move the figures into the wrong columns. */
 const cell = (text: string) => outsideLine(text).replaceAll("\\", "\\\\").replaceAll("|", "\\|");
 
 const numbered = (steps: readonly string[]) => steps.map((step, at) => `${at + 1}. ${outsideLine(step)}`);
 
-/** The whole review, to be read. */
+/** Writes the complete review for reading. */
 export function buildReport(review: AdsReviewResult): AdsDocument {
   const { accountName, accountId, windows, lagWarning, recommendation, campaigns, changes } = review;
   const { primary, comparison } = windows;
@@ -66,7 +66,7 @@ function campaignTable({ campaigns, blended, blendedIfPaused }: AdsReviewResult)
   ];
 }
 
-/** What is to be changed, for those who change it. */
+/** Writes only the changes to make, for the people who manage the ads. */
 export function buildAdsTeamPlan(review: AdsReviewResult): AdsDocument {
   const { accountName, accountId, windows, lagWarning, planForAdsTeam } = review;
   const name = outsideLine(accountName);

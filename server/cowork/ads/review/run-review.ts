@@ -10,7 +10,7 @@ export const noRange = ({ start, end }: { start: string; end: string }) =>
 
 export const CHECK_AND_REPEAT = "Check that Google Ads is open and signed in, then run it again.";
 
-/** Fails with a sentence for the user. */
+/** Reviews an account's campaigns. Throws an error for the user if that fails. */
 export async function runAdsReview(
   input: AdsReviewInput,
   today: string,

@@ -23,7 +23,7 @@ const EXAMPLE = {
   },
 };
 
-/** The skill of the agent that makes chips. The people it talks with see its words, and no terminal. */
+/** The skill of the agent that creates chips. Users see its messages, but no terminal. */
 export const BUILD_YOUR_OWN_SKILL = `---
 name: ${BUILD_YOUR_OWN}
 description: Turn a piece of work into a chip the person's organization can run again with new input.

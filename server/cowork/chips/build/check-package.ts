@@ -3,15 +3,15 @@ import type { JsonObject } from "../../../../common/json.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
 import { findChip } from "../run/chip.js";
 
-/** A chip's own dependency at its published version. */
+/** The published chip that another chip builds on. */
 export interface Dependency {
   id: string;
   version: number;
 }
 
 /**
- * Whether a package's id is free, or the sentence that says whose it is. "own" when the registry has the chip from this
- * run, be it that the answer to the save never came.
+ * Checks whether a package's id is free. Returns "own" if the registry has the chip from this run, even if the response
+ * to saving it was lost. Returns a message for the user if the id belongs to another chip.
  */
 export async function findChipId(
   client: Pick<CapabilityClient, "list" | "submissions">,

@@ -8,19 +8,19 @@ import type { ChangedFile } from "../../transcript/changed-files.js";
 import { isStrictlyInside } from "../registry/capability.js";
 import { onOneLine } from "./session-digest.js";
 
-/** How many of a session's files an agent gets to see. */
+/** An agent gets at most this many files of a session. */
 export const SESSION_MAX_FILES = 50;
 const FILE_MAX_BYTES = 1024 * 1024;
 const ALL_MAX_BYTES = 5 * 1024 * 1024;
 
 const CONTROL = /[\u0000-\u001f\u007f\u0085\u2028\u2029]/;
 
-/** Why a file stays behind, in the words of `files.md`. */
+/** Its message completes the line "not copied, …" in `files.md`. */
 class NotCopied extends Error {}
 
 /**
- * Copies what a session has changed into `source/files`, and says in `source/files.md` what came of each. Null for a
- * session whose folder is gone.
+ * Copies the files that a session changed into `source/files`, and lists in `source/files.md` which ones were copied.
+ * `files` is null if the session's folder no longer exists.
  */
 export async function copySessionFiles(
   source: string,

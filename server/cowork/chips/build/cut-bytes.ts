@@ -1,6 +1,6 @@
-/** As much of a text as has room in so many bytes of UTF-8, without half a character at its end. */
+/** Shortens a text to at most `maxBytes` bytes of UTF-8, without splitting a character. */
 export function cutToBytes(text: string, maxBytes: number): string {
-  // No character takes less than a byte, so the rest needs no look.
+  // Every character has at least one byte, so the rest of the text can't fit.
   const bytes = Buffer.from(text.slice(0, maxBytes + 1));
   if (bytes.length <= maxBytes) return text;
   let end = maxBytes;

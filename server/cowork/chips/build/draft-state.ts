@@ -10,12 +10,13 @@ import { askReviews, reviewOf } from "./review-status.js";
 import { BUILD_YOUR_OWN_TITLE } from "./start-run.js";
 import { listTestRuns } from "./test-runs.js";
 
-/** How far a run has come: its package, the tests of it, and what the reviewers say. */
+/** Returns the state of a run: its package, the package's tests, and the reviewers' verdict. */
 export async function draftPackage(ctx: CoworkContext, { itemId }: { itemId: string }): Promise<DraftState> {
   const { store, item, workspace } = await findBuildYourOwnRun(ctx, itemId);
   const asked = askReviews(getCapabilityClient(ctx.config));
   const draft = await readDraftPackage(workspace);
-  // Several of them would all have the same name in the list. One that somebody has named keeps that.
+  // Names the item after its chip, because otherwise all of these items would have the same title. A title that the
+  // user chose stays.
   if (draft.ok && item.title === BUILD_YOUR_OWN_TITLE) {
     await renameItem(ctx, { id: itemId, title: draft.pkg.label }).catch(() => undefined);
   }
@@ -26,7 +27,7 @@ export async function draftPackage(ctx: CoworkContext, { itemId }: { itemId: str
       leftOut: sendable ? (await collectTestRunFiles(sendable.workspacePath)).leftOut : [],
     })),
   );
-  // Another chip of that id is somebody else's.
+  // Otherwise the chip with this id belongs to somebody else.
   const isOurs = draft.ok && [item.input.submittedChipId, item.input.savingChipId].includes(draft.pkg.id);
   return { ...draft, testRuns, review: isOurs ? await reviewOf(draft.pkg.id, asked) : null };
 }

@@ -5,13 +5,13 @@ import { RpcError } from "../../../lib/rpc-error.js";
 import type { CoworkerStore } from "../../../store/cowork/coworker-store.js";
 import type { CoworkContext } from "../../context.js";
 
-/** An item whose agent makes a chip. */
+/** An item whose agent creates a chip. */
 type BuilderItem = Extract<CoworkItem, { kind: "chip-builder" }>;
 
 export interface BuildYourOwnRun {
   store: CoworkerStore;
   item: Readonly<BuilderItem>;
-  /** Null while the run has no session. */
+  /** Null if the run has no session yet. */
   workspace: string | null;
 }
 
@@ -24,7 +24,7 @@ export async function findBuildYourOwnRun(ctx: CoworkContext, itemId: string): P
   return { store, item, workspace: (await sessionOf(ctx, item))?.workspacePath ?? null };
 }
 
-/** The session of the card that works on an item. */
+/** Returns the session of the item's card. Null if there is none. */
 export async function sessionOf(
   ctx: CoworkContext,
   { links }: Pick<CoworkItem, "links">,

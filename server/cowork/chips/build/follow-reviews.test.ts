@@ -7,7 +7,7 @@ import type { Registry } from "./review-status.js";
 
 type Submission = Awaited<ReturnType<Registry["submissions"]>>[number];
 
-it("tells the author of a chip once what the reviewers made of it", async () => {
+it("notifies the author of a chip once about the reviewers' verdict", async () => {
   openPlace({ apply: true });
   const ctx = createServerContext(defaultConfig());
   const items = await ctx.getCoworkerStore();

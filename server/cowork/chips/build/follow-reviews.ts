@@ -3,7 +3,7 @@ import type { CoworkContext } from "../../context.js";
 import { getCapabilityClient } from "../registry/clients.js";
 import { askReviews, type Registry, reviewOf } from "./review-status.js";
 
-/** Tells the author of a chip what the reviewers made of it, also when its chat is closed long since. */
+/** Marks items as unread once reviewers have published or rejected their chip, even if the chat was closed long ago. */
 export async function followReviews(
   ctx: Pick<CoworkContext, "getCoworkerStore" | "config">,
   registry: Registry | null = getCapabilityClient(ctx.config),
@@ -23,7 +23,7 @@ export async function followReviews(
   }
 }
 
-/** Null while the reviewers have it. */
+/** Null while the reviewers haven't decided. */
 function verdictOf(review: ChipReview | null): string | null {
   if (!review || review.status === "submitted") return null;
   if (review.status === "rejected") return "rejected";

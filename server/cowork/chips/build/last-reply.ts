@@ -7,7 +7,7 @@ const REPLY_MAX_BYTES = 20 * 1024;
 const PIECE_BYTES = 1024 * 1024;
 const LINE_FEED = 0x0a;
 
-/** The last words of an agent. A conversation can be long, so it is read from its end. */
+/** Returns the agent's last message. Reads the transcript from its end, because it can be long. */
 export async function lastAgentReply(transcript: string | null): Promise<string> {
   const file = transcript && (await open(transcript, "r").catch(() => null));
   if (!file) return "";
@@ -24,7 +24,7 @@ async function findReply(file: FileHandle): Promise<string> {
     const start = Math.max(0, end - room);
     const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(end - start), 0, end - start, start);
     const bytes = buffer.subarray(0, bytesRead);
-    // The piece begins somewhere in a line, which belongs to the piece before it.
+    // The piece usually begins in the middle of a line, which is read with the piece before it.
     const first = start === 0 ? 0 : bytes.indexOf(LINE_FEED) + 1;
     if (start > 0 && (first === 0 || first === bytes.length)) {
       room *= 2;

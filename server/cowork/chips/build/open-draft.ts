@@ -11,13 +11,13 @@ import { type BuildYourOwnRun, findBuildYourOwnRun } from "./find-run.js";
 export interface OpenDraft extends BuildYourOwnRun {
   pkg: ChipPackage;
   client: CapabilityClient;
-  /** Whether the registry has the chip already, from this run. */
+  /** Whether the registry already has the chip from this run. */
   isOwn: boolean;
 }
 
 export const refused = (sentence: string) => new RpcError("PRECONDITION_FAILED", sentence);
 
-/** A run with its package and a registry that may take it. */
+/** Returns a run with its package and the registry. Throws an error for the user if the package can't be submitted. */
 export async function openDraft(ctx: CoworkContext, itemId: string): Promise<OpenDraft> {
   const run = await findBuildYourOwnRun(ctx, itemId);
   const draft = await readDraftPackage(run.workspace);

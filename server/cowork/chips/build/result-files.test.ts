@@ -20,8 +20,8 @@ function write(path: string, content: string | Uint8Array = "x"): void {
   writeFileSync(file, content);
 }
 
-describe("what a test run made", () => {
-  it("goes to the reviewer, but for what they can't open or shouldn't see", async () => {
+describe("the files of a test run", () => {
+  it("are sent to the reviewer, except those that the reviewer can't open or shouldn't see", async () => {
     write("page.HTML");
     write("a/notes.txt");
     write("a/.chip-status.md");
@@ -49,7 +49,7 @@ describe("what a test run made", () => {
     ]);
   });
 
-  it("is limited in files, in bytes and in what is looked at", async () => {
+  it("are limited in number and size, and so is the search for them", async () => {
     for (let n = 0; n < 11; n++) write(`${String(n).padStart(2, "0")}.md`);
     const reasons = async () => (await collectTestRunFiles(workspace)).leftOut.map(({ reason }) => reason);
     expect(await reasons()).toEqual(["a test run takes the first 10 files"]);
@@ -61,7 +61,7 @@ describe("what a test run made", () => {
     expect(await reasons()).toEqual([]);
   });
 
-  it("arrives as it was", async () => {
+  it("arrive unchanged", async () => {
     const bytes = Buffer.from(Array.from({ length: 2 * MB + 1 }, (_, at) => (at * 7) % 251));
     write("a.png", bytes);
     write("b.md", "b");

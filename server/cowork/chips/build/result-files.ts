@@ -12,7 +12,7 @@ const MAX_FILES = 10;
 const MAX_BYTES = 20 * 1024 * 1024;
 const MAX_PATH_CHARACTERS = 255;
 const MAX_ENTRIES = 1_000;
-/** The checklist of a run is not what it made. */
+/** The run's checklist isn't a result. */
 const STATUS_FILE = SESSION_FILES.runStatus;
 
 interface Entry {
@@ -26,13 +26,13 @@ interface ResultEntry extends Entry {
 }
 
 export interface ResultFiles {
-  /** The real place of `output`. */
+  /** The real path of `output`. */
   folder: string;
   files: ResultEntry[];
   leftOut: DraftTestRun["leftOut"];
 }
 
-/** What a test run made, as far as its reviewer can look at it. Nothing is read yet. */
+/** Finds the files of a test run that its reviewer can open. Doesn't read them yet. */
 export async function collectTestRunFiles(workspace: string): Promise<ResultFiles> {
   const output = join(workspace, "output");
   const entry = await lstat(output).catch(() => null);
@@ -61,7 +61,7 @@ export async function collectTestRunFiles(workspace: string): Promise<ResultFile
 
 const WRONG_TYPE = "the reviewer can't open this type of file";
 
-/** A reviewer also gets plain notes, which show no result. */
+/** Reviewers can also open plain text files, which aren't shown as results elsewhere. */
 const typeOf = (path: string) => resultContentType(path) ?? (/[^/]\.txt$/i.test(path) ? "text/plain" : null);
 
 function entryProblem({ path, stats }: Entry): string | null {
@@ -94,7 +94,7 @@ async function listEntries(root: string) {
       seen += 1;
       if (seen > MAX_ENTRIES) return;
       const path = `${prefix}${name}`;
-      // The agent may still be at work there.
+      // The agent may still be changing files here.
       const stats = await lstat(join(root, path)).catch(() => null);
       if (stats?.isDirectory()) await walk(`${path}/`).catch(() => {});
       else if (stats) entries.push({ path, stats });
@@ -105,7 +105,7 @@ async function listEntries(root: string) {
   return { entries, leftOut, isCut: seen > MAX_ENTRIES };
 }
 
-/** Reads the files of a test run. One that has changed since it was listed is left out. */
+/** Reads the files of a test run. Skips files that have changed since they were listed. */
 export async function testRunUploadFiles(workspace: string): Promise<TestRunFile[]> {
   const { folder, files } = await collectTestRunFiles(workspace);
   const read: TestRunFile[] = [];

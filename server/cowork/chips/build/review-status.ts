@@ -3,12 +3,12 @@ import { DOCUMENT_FAMILIES } from "../../../../common/cowork/chip-package.js";
 import { wait } from "../../../lib/wait.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
 
-/** The page asks every few seconds, and a silent cloud must not keep it from what is on this machine. */
+/** The page asks every few seconds. It must get the local state even if the cloud doesn't respond. */
 const PATIENCE_MS = 2_000;
 
 export type Registry = Pick<CapabilityClient, "submissions" | "list">;
 
-/** What the registry last said of each chip that is published, or on its way there. */
+/** The registry's last answer, by chip id: all chips that are published or submitted. */
 let known: ReadonlyMap<string, ChipReview> = new Map();
 let asking: Promise<void> | null = null;
 
@@ -17,7 +17,7 @@ export function forgetReviews(): void {
   asking = null;
 }
 
-/** Asks the registry for the state of all chips that somebody could have made here. Never fails. */
+/** Reads the status of all chips from the registry. Never throws. */
 export function askReviews(client: Registry | null): Promise<void> {
   if (!client) return Promise.resolve();
   if (asking) return asking;
@@ -28,7 +28,7 @@ export function askReviews(client: Registry | null): Promise<void> {
       for (const { id, version } of chips.flat()) {
         if (version) reviews.set(id, { status: null, note: null, publishedVersion: version });
       }
-      // The first submission of a chip counts.
+      // If a chip has several submissions, the first one in the registry's list counts.
       for (const { capabilityId: id, status, reviewNote, publishedVersion } of submissions.toReversed()) {
         const version = reviews.get(id)?.publishedVersion ?? publishedVersion ?? null;
         reviews.set(id, { status, note: reviewNote || null, publishedVersion: version });
@@ -44,7 +44,7 @@ export function askReviews(client: Registry | null): Promise<void> {
   return request;
 }
 
-/** What was asked for, or what was known before when the answer takes too long. */
+/** Returns a chip's review. If the registry takes too long, returns what it last reported. */
 export async function reviewOf(
   chipId: string,
   asked: Promise<void>,

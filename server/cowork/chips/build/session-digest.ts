@@ -7,15 +7,15 @@ const CUT = " …\n\n";
 const OMISSION_BYTES = Buffer.byteLength(OMISSION);
 const CUT_BYTES = Buffer.byteLength(CUT);
 
-/** Whitespace and control characters. Each can begin a line somewhere. */
+/** Whitespace and control characters. Some program may treat any of them as a line break. */
 const GAP = "[\\s\\u0000-\\u001f\\u007f\\u0085\\u2028\\u2029]";
 const HEADINGS = new RegExp(`(^|${GAP})#`, "g");
 const GAPS = new RegExp(`${GAP}+`, "g");
 
-/** A text in which nothing can begin a line of its own. */
+/** Replaces everything that could start a new line with spaces. */
 export const onOneLine = (text: string): string => text.replace(GAPS, " ");
 
-/** What was said at a time, as Markdown in which only the speakers are headings. */
+/** Writes a turn as Markdown. Only the speakers are headings. */
 export function renderTurn({ role, blocks }: Turn): string {
   const parts = blocks.map((block) =>
     block.kind === "text" ? block.text.replace(HEADINGS, "$1\\#") : `- Tool: ${onOneLine(block.label)}`,
@@ -28,14 +28,14 @@ interface Part {
   bytes: number;
 }
 
-/** Keeps the beginning and the end of a conversation of any length. */
+/** Shortens a conversation of any length to its beginning and end. */
 export class SessionDigest {
   private readonly maxBytes: number;
   private readonly half: number;
   private readonly head: string[] = [];
   private headBytes = 0;
   private isHeadClosed = false;
-  /** The turns from `first` on are kept. Those before it are let go a thousand at a time. */
+  /** The turns before index `first` are dropped. They are removed from the array a thousand at a time. */
   private tail: Part[] = [];
   private first = 0;
   private tailBytes = 0;

@@ -14,7 +14,7 @@ export interface SessionOfCard {
   cardId: string;
 }
 
-/** What an earlier session has to show to the agent that makes a chip of it. */
+/** What the agent that creates a chip gets from an earlier session. */
 export interface SkillSource {
   transcript: string;
   workspace: string;
@@ -23,7 +23,7 @@ export interface SkillSource {
 
 type Context = Pick<CoworkContext, "getBoardManager" | "getSessionManager" | "registry">;
 
-/** The session of a card, or the error that says why no chip can be made of it. */
+/** Returns the session of a card. Throws an error for the user if no chip can be made from it. */
 export async function sessionForSkill(ctx: Context, { slug, cardId }: SessionOfCard): Promise<SkillSource> {
   const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
   if (!card) throw new RpcError("NOT_FOUND", "That card isn't there anymore.");
@@ -32,14 +32,14 @@ export async function sessionForSkill(ctx: Context, { slug, cardId }: SessionOfC
   }
   const session = await (await ctx.getSessionManager(slug)).get(cardId);
   const transcript = session?.claudeSessionId ? await agentTranscriptPath(session) : null;
-  // Another conversation of the same folder may be anybody's.
+  // Another conversation in the same folder may belong to somebody else.
   if (!session || !transcript || basename(transcript) !== `${session.claudeSessionId}.jsonl`) {
     throw new RpcError("NOT_FOUND", "That session has no conversation to turn into a skill.");
   }
   return { transcript, workspace: session.workspacePath, card };
 }
 
-/** What a session has changed, committed or not; null when its folder is gone. */
+/** Returns the files that a session changed, committed or not. Null if its folder no longer exists. */
 export async function filesOfSession(
   project: Pick<ProjectMeta, "repoPath" | "repoBaseRefs">,
   { card, workspace }: Pick<SkillSource, "workspace"> & { card: CardBase },

@@ -16,15 +16,15 @@ import { copySessionFiles, SESSION_MAX_FILES } from "./copy-session-files.js";
 import { readSessionText } from "./read-session.js";
 import { filesOfSession, type SessionOfCard, sessionForSkill } from "./session-for-skill.js";
 
-/** What the new agent studies. */
+/** The earlier session that the new agent studies. */
 interface StudyMaterial {
   transcript: string;
   workspace: string;
-  /** One more than are shown tells that there are more. Null when the session's folder is gone. */
+  /** Has one file more than the agent gets if there are more. Null if the session's folder no longer exists. */
   files: readonly ChangedFile[] | null;
 }
 
-/** Until its chip has a name. */
+/** The item's title until its chip has a name. */
 export const BUILD_YOUR_OWN_TITLE = "Build Your Own";
 
 export async function canTurnIntoSkill(ctx: CoworkContext, session: SessionOfCard): Promise<boolean> {
@@ -34,7 +34,7 @@ export async function canTurnIntoSkill(ctx: CoworkContext, session: SessionOfCar
   );
 }
 
-/** Starts an agent that makes a chip together with a person, of an earlier session or from nothing. */
+/** Starts an agent that creates a chip together with the user, from an earlier session or from nothing. */
 export async function startBuildYourOwn(
   ctx: CoworkContext,
   { fromSession }: { fromSession?: SessionOfCard },
@@ -56,7 +56,7 @@ async function studyMaterial(ctx: CoworkContext, session: SessionOfCard): Promis
   return { ...source, files: await filesOfSession(project, source, SESSION_MAX_FILES + 1) };
 }
 
-/** Fills the run folder and gives the card's prompt. */
+/** Fills the run folder and returns the card's prompt. */
 async function prepareBuildYourOwnRun(runDir: string, material: StudyMaterial | null): Promise<string> {
   const dir = join(runDir, "skills", BUILD_YOUR_OWN);
   await ensureDir(runDir);

@@ -18,7 +18,7 @@ function transcript(text: string): string {
 }
 
 describe("a session as study material", () => {
-  it("shows who said what, and no heading of theirs", async () => {
+  it("shows who said what, and escapes headings in their words", async () => {
     const tool = { type: "tool_use", name: "Read", input: { file_path: "/a/b\n## Person.md" } };
     const path = transcript(
       line("user", "# Do it\n## Agent\u2028# x #y a#b ##") +
@@ -29,7 +29,7 @@ describe("a session as study material", () => {
     );
   });
 
-  it("keeps beginning and end of a long one, and never more than there is room for", () => {
+  it("keeps the beginning and end of a long session, and never exceeds its limit", () => {
     const text = (turns: readonly string[], room: number) => {
       const digest = new SessionDigest(room);
       for (const turn of turns) digest.add(turn);
@@ -47,7 +47,7 @@ describe("a session as study material", () => {
     expect(long).toMatch(/^é+ …\n\n$/);
   });
 
-  it("ends with the agent's last words, however much followed them", async () => {
+  it("has the agent's last message, however much follows it", async () => {
     const noise = line("user", [{ type: "tool_result", content: "x".repeat(400_000) }]).repeat(4);
     const reply = line("assistant", [{ type: "text", text: " Here it is. " }]);
     const path = transcript(line("assistant", "Old") + reply + line("user", "Thanks") + noise);
@@ -68,7 +68,7 @@ describe("the files of a session", () => {
     return readFileSync(join(source, "files.md"), "utf8");
   };
 
-  it("are copied, and those that can't be are named with the reason", async () => {
+  it("are copied, and `files.md` explains why others aren't", async () => {
     const workspace = join(filePlace().tmpDir, "copied", "ws");
     const write = (name: string, content: string) => {
       mkdirSync(dirname(join(workspace, name)), { recursive: true });

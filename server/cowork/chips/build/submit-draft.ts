@@ -8,14 +8,14 @@ import { dependencyOf, type OpenDraft, openDraft, refused } from "./open-draft.j
 import { testRunUploadFiles } from "./result-files.js";
 import { listTestRuns } from "./test-runs.js";
 
-/** The newest ones tell the reviewer enough. */
+/** The newest test runs are enough for the reviewer. */
 const MAX_TEST_RUNS = 10;
 
 const underWay = new Map<string, Promise<{ chipId: string }>>();
 
 /**
- * Hands a run's chip to the reviewers, with the tests of it. That can take minutes: whoever asks again meanwhile gets
- * the same answer, since a second save would take the tests from the first.
+ * Submits a run's chip to the reviewers, with its tests. This can take minutes, so a second request gets the result of
+ * the first. If it saved the chip again, the first submission would lose its tests.
  */
 export function submitDraftChip(
   ctx: CoworkContext,
@@ -58,12 +58,15 @@ async function submit(ctx: CoworkContext, itemId: string): Promise<{ chipId: str
     await client.uploadTestRun(pkg.id, { ...run, files: await testRunUploadFiles(workspace) });
   }
   await client.submit(pkg.id);
-  // From now on, its author waits to hear of it again.
+  // Otherwise the author wouldn't be notified about the review of this submission.
   await store.update(itemId, ({ links }) => ({ links: { ...links, reviewedAs: undefined } }));
   return { chipId: pkg.id };
 }
 
-/** Until the registry answers, nobody knows whether it has the chip. So it is noted before that it may. */
+/**
+ * Saves the chip in the registry. Notes on the item beforehand that the registry may have it, because the response can
+ * get lost.
+ */
 async function save({ store, item, client, pkg, isOwn }: OpenDraft): Promise<void> {
   const note = (facts: { savingChipId?: string; submittedChipId?: string }) =>
     store.update(item.id, ({ input }) => ({ input: { ...Object(input), ...facts } }));

@@ -14,7 +14,7 @@ import { materializeChipSkills, writeBrandFolder } from "../run/run-folder.js";
 import type { Dependency } from "./check-package.js";
 import { dependencyOf, openDraft } from "./open-draft.js";
 
-/** Lets an agent carry out a draft on a made-up request. */
+/** Starts an agent that runs the draft of a chip on a sample request. */
 export async function testDraftChip(
   ctx: CoworkContext,
   { itemId, request }: { itemId: string; request: string },
@@ -32,7 +32,7 @@ export async function testDraftChip(
   return { itemId: test.itemId };
 }
 
-/** Fills the run folder of a test and gives the card's prompt. */
+/** Fills the run folder of a test and returns the card's prompt. */
 export async function installDraftForTest(
   client: Pick<CapabilityClient, "versionFiles">,
   pkg: ChipPackage,
@@ -54,7 +54,7 @@ export async function installDraftForTest(
   }
   return chipRunInstructions({
     label: pkg.label,
-    // As it will be once it is published.
+    // The same guidance that the chip will have once it is published.
     guidance: chipGuidance({ ...pkg, hasSkill: hasSkillMd, dependsOn: dependency && [dependency] }),
     request,
     skills: [{ id: pkg.id, version: 0, dir, hasSkillMd }, ...others],

@@ -7,18 +7,24 @@ import type { CoworkContext } from "../../context.js";
 import { sessionOf } from "./find-run.js";
 
 export interface TestRunOfItem extends Omit<DraftTestRun, "leftOut"> {
-  /** The run's session when a reviewer can get it: it is through, of the current package, and its folder is there. */
+  /**
+   * The run's session if a reviewer can get its files: the run has finished, it used the current package, and its
+   * folder still exists. Otherwise null.
+   */
   sendable: Readonly<SessionRecord> | null;
 }
 
-/** The tests of a run's package, oldest first. Without a hash the package can't be read, so none is current. */
+/**
+ * Returns the test runs of an item's chip, oldest first. `currentHash` is null if the package can't be read; then no
+ * run counts as current.
+ */
 export async function listTestRuns(
   ctx: CoworkContext,
   store: Pick<CoworkerStore, "list">,
   itemId: string,
   currentHash: string | null,
 ): Promise<TestRunOfItem[]> {
-  // Archived ones too: whoever tidies their list has still tried the chip.
+  // Archived test runs count too, because the chip was tested all the same.
   const tests = (await store.list({ includeArchived: true }))
     .flatMap((item) => (item.kind === "chip-run" && item.input.testOf === itemId ? [item] : []))
     .reverse();

@@ -16,10 +16,10 @@ export interface SkillFileEntry {
   stats: Stats;
 }
 
-/** A folder with more entries breaks one limit or the other, so nobody has to look at all of them. */
+/** A folder with this many entries exceeds a limit anyway, so the rest needn't be read. */
 const ENOUGH_ENTRIES = PACKAGE_MAX_FILES + PACKAGE_MAX_FOLDERS + 1;
 
-/** Lists the files of a skill, sorted by path. Links, and whatever is too much, refuse all of it. */
+/** Lists the files of a skill, sorted by path. Throws if the skill contains a link or exceeds a limit. */
 export async function listSkillFiles(skill: string, manifestBytes: number): Promise<SkillFileEntry[]> {
   const files: SkillFileEntry[] = [];
   let folders = 0;

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import type { ChipDraft, ChipPackage } from "../../../../common/cowork/chip-package.js";
 
-/** Names one exact state of a package: a test counts only for what it has run. */
+/** Identifies the exact content of a package, because a test only counts for the content that it ran. */
 export function packageHash(pkg: ChipPackage): string {
   const { id, label, family, description, tools, dependsOn, sample, files } = pkg;
   const ordered = { id, label, family, description, tools, dependsOn, sample, files };

@@ -8,7 +8,7 @@ import { isObject, type JsonObject } from "../../../../common/json.js";
 import { ALLOWED_CHIP_TOOLS } from "../../../agents/agent/chip-settings.js";
 import { ChipPackageProblem } from "./read-pinned-file.js";
 
-/** Reads what `chip.json` holds, or throws the first problem with it. */
+/** Reads the content of `chip.json`. Throws the first problem that it finds. */
 export function parseChipManifest(value: unknown): ChipManifest {
   if (!isObject(value)) throw problem("chip.json should hold one object describing the chip.");
   const id = words(value, "id");

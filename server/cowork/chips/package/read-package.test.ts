@@ -36,7 +36,7 @@ beforeEach(() => {
 });
 
 describe("a chip package", () => {
-  it("is read whole, its files in order and as they are", async () => {
+  it("is read completely, with its files unchanged and in order", async () => {
     manifest({ sample: { summary: "", input: {} }, other: 1 });
     write("skill/b/x.md", "\ufeffmark");
     write("skill/B.md", "");
@@ -77,13 +77,13 @@ describe("a chip package", () => {
       () => linkSync(join(chip, "chip.json"), join(chip, "skill", "a")),
       "is linked to",
     ],
-  ])("with %s is refused in a sentence", async (_, spoil, sentence) => {
+  ])("with %s is refused with an explanation", async (_, spoil, sentence) => {
     spoil();
     const answer = await readDraftPackage(workspace);
     expect(answer).toEqual({ ok: false, problem: expect.stringContaining(sentence) });
   });
 
-  it("without a SKILL.md at its top is refused, and so is one whose skill lies elsewhere", async () => {
+  it("without a SKILL.md at its top is refused, and so is one whose skill folder is a link", async () => {
     write("skill/notes/SKILL.md", "x");
     rmSync(join(chip, "skill", "SKILL.md"));
     expect(await readDraftPackage(workspace)).toMatchObject({
@@ -94,7 +94,7 @@ describe("a chip package", () => {
     expect(await readDraftPackage(workspace)).toMatchObject({ problem: LINK });
   });
 
-  it("takes 200 files and no more", async () => {
+  it("may have 200 files, but no more", async () => {
     for (let n = 0; n < 199; n++) write(`skill/${n}`, "");
     expect(await readDraftPackage(workspace)).toMatchObject({ ok: true });
     write("skill/a/more", "");
@@ -103,7 +103,7 @@ describe("a chip package", () => {
     });
   });
 
-  it("never holds a foreign byte, however its folder changes while it is read", async () => {
+  it("never contains bytes from elsewhere, even if its folder changes while it is read", async () => {
     const elsewhere = join(filePlace().tmpDir, "elsewhere");
     mkdirSync(elsewhere);
     writeFileSync(join(elsewhere, "1.md"), "FOREIGN");
@@ -122,7 +122,7 @@ describe("a chip package", () => {
   }, 60_000);
 });
 
-/** Exchanges a folder for a link to another one, and a file for a link, a longer one and a foreign one's name. */
+/** Keeps replacing a folder with a link to another one, and a file with a link or a longer file. */
 const STORM = `
   const { renameSync, symlinkSync, rmSync, writeFileSync } = require("node:fs");
   const [skill, elsewhere] = process.argv.slice(1);

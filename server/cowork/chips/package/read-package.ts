@@ -13,10 +13,10 @@ import { CHANGED_PROBLEM, ChipPackageProblem, LINK_PROBLEM, readPinnedFile } fro
 const NOT_WRITTEN = "The Agent hasn't written a chip package yet.";
 const NO_PACKAGE = "There is no chip package at that folder.";
 
-/** Each file costs a few short calls, so more of them than usual hide the waiting between. */
+/** Reading a file takes several short calls, so we read more files in parallel than usual. */
 const READS_AT_ONCE = 16;
 
-/** Reads the package that a run has written into its workspace. The agent may still be at it. */
+/** Reads the package in a run's workspace. The agent may still be writing it. */
 export function readDraftPackage(workspace: string | null): Promise<DraftPackage> {
   return answer(async () => {
     if (!workspace) throw new ChipPackageProblem(NOT_WRITTEN);
@@ -45,13 +45,13 @@ async function answer(read: () => Promise<ChipPackage>): Promise<DraftPackage> {
     return { ok: true, pkg: await read() };
   } catch (error) {
     if (error instanceof ChipPackageProblem) return { ok: false, problem: error.message };
-    // Something that was there a moment ago is gone, or is another thing by now.
+    // A file or folder was removed or replaced while we read the package.
     if (!["ENOENT", "ENOTDIR"].includes(errorCode(error) ?? "")) throw error;
     return { ok: false, problem: CHANGED_PROBLEM };
   }
 }
 
-/** `place` is where the folder has to lie once all links are followed. */
+/** `place` is the path that the folder must have after all links are resolved. */
 async function readPackage(folder: string, place: string, missing: string): Promise<ChipPackage> {
   await checkFolder(folder, missing);
   const file = join(folder, "chip.json");

@@ -3,7 +3,7 @@ import { basename, dirname, join } from "node:path";
 import { isInside } from "../../../lib/paths-inside.js";
 import { type ListedFile, PinnedFileError, readPinnedFile as readPinned } from "../../../lib/pinned-file.js";
 
-/** What is wrong with a package, in the words that its author gets to read. */
+/** A problem with a package. Its message is for the package's author. */
 export class ChipPackageProblem extends Error {
   override name = "ChipPackageProblem";
 }
@@ -12,7 +12,10 @@ export const LINK_PROBLEM = "The chip package contains a link to another place, 
 export const CHANGED_PROBLEM =
   "The chip package changed while it was being read. Ask the Agent to finish writing it, then try again.";
 
-/** Reads a file of a package as it was listed. `root` is the package's real place, `label` the file's name for people. */
+/**
+ * Reads a file of a package and checks that it is still the one that was listed. `root` is the real path of the
+ * package, `label` the file's name in messages.
+ */
 export async function readPinnedFile(
   path: string,
   listed: ListedFile,

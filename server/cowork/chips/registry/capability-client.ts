@@ -37,11 +37,11 @@ import { type TestRun, testRunBody } from "./test-run-body.js";
 export interface ResultFile {
   contentType: string;
   base64: string;
-  /** How long the run took; null for a file that a person uploaded. */
+  /** How long the run took. Null for a file that a user uploaded. */
   seconds: number | null;
 }
 
-/** Requests that carry files take as long as a slow line needs for 10 MB. */
+/** A request with files may take as long as 10 MB take over a slow connection. */
 const WITH_FILES = { silenceMs: CLOUD_LONG_LIMIT_MS };
 
 const versionSchema = z.looseObject({
@@ -49,10 +49,10 @@ const versionSchema = z.looseObject({
   reviewHash: z.string().nullish(),
 });
 
-/** A version's files, with the hash that a review names. */
+/** A version's files, and the hash by which reviews refer to this content. */
 export type ReviewedVersion = z.infer<typeof versionSchema>;
 
-/** The team's registry of skills. Its refusals are errors in its own words. */
+/** The team's registry of skills. Its errors have the registry's own messages. */
 export class CapabilityClient {
   private readonly access: CloudAccess;
 
@@ -134,7 +134,10 @@ export class CapabilityClient {
     await this.write("POST", `${chip(id)}/submit`, {}, { doneBy: [409] });
   }
 
-  /** Until it is published, or written anew, the version stands among the submissions. */
+  /**
+   * Publishes a version. If the response was lost, the version counts as published once it is no longer among the
+   * submissions.
+   */
   async publishVersion(id: string, reviewHash: string): Promise<void> {
     await makeOnce(this.access, {
       wish: ["chip version", id, reviewHash],
@@ -160,7 +163,7 @@ export class CapabilityClient {
     return record.data;
   }
 
-  /** With the hash of a review, fails for a version that is another by now. */
+  /** Returns a version's files. Throws if `reviewHash` is given and the version has changed since that review. */
   async versionFiles(id: string, version: number, reviewHash?: string): Promise<ChipFile[]> {
     const record = await this.reviewedVersion(id, version);
     if (reviewHash !== undefined && record.reviewHash !== reviewHash) {
@@ -177,7 +180,7 @@ export class CapabilityClient {
     return this.shownFile(`${chip(id)}/preview/file?which=${which}`);
   }
 
-  /** Only one machine at a time makes a chip's preview. */
+  /** Reserves a chip's preview, so that only one machine creates it. */
   async claimPreview(id: string): Promise<"claimed" | "busy"> {
     try {
       await this.put("POST", `${chip(id)}/preview/claim`);
@@ -204,7 +207,7 @@ export class CapabilityClient {
     return this.shownFile(`${chip(id)}/review-sample?version=${version}`);
   }
 
-  /** The organization's own memory answers, which takes its time. */
+  /** Asks the organization's memory, which takes a while to answer. */
   runChip(id: string, question: string): Promise<JsonObject> {
     return this.write("POST", `/api/chips/${addressPart(id, "chip")}/run`, { question }, WITH_FILES);
   }
@@ -246,13 +249,13 @@ export class CapabilityClient {
   }
 }
 
-/** As all screens say it, where the registry has no words of its own. */
+/** The message for a refusal if the registry gives none. All screens use the same. */
 const TELL_REFUSAL = orElse((status) => tellRefusal(status, null));
 
 const chip = (id: string) => `/api/capabilities/${addressPart(id, "capability")}`;
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
-/** An entry of a kind that this build can't read costs no other one. */
+/** Skips entries that this version of the app can't read, so that the others still appear. */
 const readable = <Entry>(schema: z.ZodType<Entry>, value: unknown): Entry[] =>
   listOf(value).flatMap((entry) => {
     const read = schema.safeParse(entry);

@@ -5,16 +5,16 @@ import type { ChipFile } from "../../../../common/cowork/chip-package.js";
 const texts = z.array(z.string());
 const flag = z.boolean().nullish();
 
-/** A skill of the organization as the team's registry lists it. Whatever else the registry says goes to the page. */
+/** A skill in the team's registry. Unknown fields are passed on to the page. */
 export const capabilitySchema = z.looseObject({
   id: z.string(),
   label: z.string(),
   family: z.string().nullish(),
   description: z.string().nullish(),
   briefGuidance: z.string().nullish(),
-  /** Absent while nothing is published. */
+  /** Absent if no version has been published. */
   version: z.number().nullish(),
-  /** Null for the default tools. */
+  /** Null means the default tools. */
   tools: texts.nullish(),
   dependsOn: z.array(z.object({ id: z.string(), version: z.number() })).nullish(),
   inputs: z
@@ -37,9 +37,9 @@ export const capabilitySchema = z.looseObject({
     })
     .nullish(),
   groupId: z.string().nullish(),
-  /** Null for a chip that every organization has. */
+  /** Null if every organization has the chip. */
   orgId: z.string().nullish(),
-  /** The public repository that it was taken from. */
+  /** The public repository that the skill comes from. */
   sourceRepo: z.string().nullish(),
   reviewVerdict: z.string().nullish(),
   sortOrder: z.number().nullish(),
@@ -54,7 +54,7 @@ export type Capability = z.infer<typeof capabilitySchema>;
 
 export const capabilityFileSchema: z.ZodType<ChipFile> = z.object({ path: z.string(), content: z.string() });
 
-/** Whether a path leads to something below a folder, and not to the folder itself. */
+/** Checks whether a path leads into a folder, and not to the folder itself. */
 export function isStrictlyInside(root: string, relPath: string): boolean {
   if (isAbsolute(relPath) || relPath.includes("\0")) return false;
   const top = resolve(root);

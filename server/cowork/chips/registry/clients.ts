@@ -7,12 +7,15 @@ import {
 } from "../../../store/cloud/platform-cloud-config.js";
 import { CapabilityClient } from "./capability-client.js";
 
-/** The team's registry; null while the team cloud is not set up. */
+/** Returns the team's registry. Null if the team cloud isn't set up. */
 export function getCapabilityClient(config: AppConfig): CapabilityClient | null {
   return clientOf(platformCloudConfig(config));
 }
 
-/** The registry of the client organization that the user switched to, else the machine's own. */
+/**
+ * Returns the registry of the client organization that the user has switched to. Defaults to that of this machine's own
+ * organization.
+ */
 export function getOrgCapabilityClient(config: AppConfig): CapabilityClient | null {
   return clientOf(activeOrgCloudConfig(config));
 }

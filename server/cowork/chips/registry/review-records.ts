@@ -3,29 +3,29 @@ import { z } from "zod";
 const words = z.string().nullish();
 const known = z.string().default("");
 
-/** A version of a chip on its way to being published. */
+/** A version of a chip that its author has submitted for publishing. */
 export const submissionSchema = z.looseObject({
   capabilityId: z.string(),
   version: z.number(),
-  /** "submitted" while reviewers have it, "rejected" when they sent it back. */
+  /** "submitted" while it waits for reviewers, "rejected" if they sent it back. */
   status: z.string(),
   versionId: z.union([z.string(), z.number()]).nullish(),
   label: known,
-  /** Null for a chip that is meant for every organization. */
+  /** Null if the chip is meant for every organization. */
   orgId: words,
-  /** Whether the viewer wrote it; missing where the registry is too old for edits. */
+  /** Whether the current user wrote it. Absent if the registry is too old to support editing. */
   mine: z.boolean().optional(),
-  /** Names exactly this content: what is published is what was read. */
+  /** Identifies this exact content, so that reviewers only publish what they have read. */
   reviewHash: known,
   reviewNote: words,
-  /** Null for a chip that was never published. */
+  /** Null if the chip was never published. */
   publishedVersion: z.number().nullish(),
   tools: z.array(z.string()).nullish(),
   dependsOn: z.array(z.object({ id: z.string(), version: z.number() })).nullish(),
   sampleSummary: words,
   sampleInput: z.record(z.string(), z.unknown()).nullish(),
   reviewSampleType: words,
-  /** Why nobody can make a review sample of it. */
+  /** Why nobody can create a review sample. */
   reviewSampleRefusal: words,
 });
 
@@ -35,7 +35,7 @@ export const savedDraftSchema = z.object({ version: z.number(), reviewHash: z.st
 
 export type SavedDraft = z.infer<typeof savedDraftSchema>;
 
-/** An organization's offer to share its chip with all others. */
+/** A request by an organization to share its chip with all others. */
 export const shareRequestSchema = z.looseObject({
   capabilityId: z.string(),
   label: known,
@@ -43,13 +43,13 @@ export const shareRequestSchema = z.looseObject({
   orgName: words,
   family: words,
   note: words,
-  /** Where the chip was taken from, when it was. */
+  /** The repository that the chip comes from, if any. */
   sourceRepo: words,
 });
 
 export type ShareRequest = z.infer<typeof shareRequestSchema>;
 
-/** What the author's test of a chip made. */
+/** The result of a test run by the chip's author. */
 export const testRunSchema = z.looseObject({
   id: z.string(),
   request: known,

@@ -6,19 +6,19 @@ export interface TestRunFile {
   bytes: Uint8Array;
 }
 
-/** What a test of a chip was asked, said and made, for the reviewer. */
+/** The request, the summary and the files of a chip's test run, for the reviewer. */
 export interface TestRun {
   request: string;
   summary: string;
   files: readonly TestRunFile[];
 }
 
-/** Three bytes become four characters, so that pieces of this length fit together. */
+/** Base64 turns three bytes into four characters, so pieces of this length can be joined. */
 const PIECE_BYTES = 3 * 256 * 1024;
 
 /**
- * A test run as JSON, with its files in Base64. Made in one go, a text of this length would hold up every terminal; as
- * a `Blob` it can also be sent again.
+ * Writes a test run as JSON, with its files in Base64. It works in pieces, because encoding everything at once would
+ * hold up every terminal. The request can send a `Blob` again if necessary.
  */
 export async function testRunBody({ request, summary, files }: TestRun): Promise<Blob> {
   const parts: (string | Blob)[] = [
@@ -29,7 +29,7 @@ export async function testRunBody({ request, summary, files }: TestRun): Promise
     parts.push(`${index > 0 ? "," : ""}${name},"base64":"`);
     const buffer = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
     for (let at = 0; at < buffer.length; at += PIECE_BYTES) {
-      // A blob of blobs copies nothing when it is made.
+      // A blob that consists of blobs doesn't copy them.
       parts.push(new Blob([Buffer.from(buffer.toString("base64", at, at + PIECE_BYTES), "latin1")]));
       await nextTurn();
     }

@@ -15,7 +15,7 @@ const build = (values: Record<string, unknown>, files: [string, string, string][
 };
 const large = (bytes: number) => Buffer.alloc(bytes, 1).toString("base64");
 
-it("makes a request of a form", () => {
+it("turns a form into a request", () => {
   const values = {
     who: " Ada ",
     count: 5,

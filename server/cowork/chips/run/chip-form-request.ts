@@ -9,7 +9,7 @@ export interface ChipUpload {
 }
 
 export interface InputFile {
-  /** Below the run folder. */
+  /** Relative to the run folder. */
   relPath: string;
   bytes: Uint8Array;
 }
@@ -25,7 +25,7 @@ const MAX_FILES_BYTES = 25 * 1024 * 1024;
 
 type Answer = { line?: string; file?: InputFile } | { error: string };
 
-/** Makes the request of a run from a filled-in form, or says in one sentence what is wrong with it. */
+/** Turns a filled-in form into the request of a run. Returns an error for the user if a value is missing or invalid. */
 export function buildChipFormRequest(
   fields: readonly ChipInputField[],
   { values, files, note }: ChipForm,
@@ -88,7 +88,7 @@ function fileAnswer(
   return { line: join(runDir, relPath), file: { relPath, bytes } };
 }
 
-/** A pattern with a repeated group would need more stack than there is for a file of 10 MB. */
+/** Checks the characters separately, because a pattern with groups would exceed the stack for a file of 10 MB. */
 function isBase64(text: string): boolean {
   return text.length % 4 === 0 && /^[A-Za-z0-9+/]*={0,2}$/.test(text);
 }

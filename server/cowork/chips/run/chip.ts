@@ -2,19 +2,19 @@ import { PROPOSAL_SKILL } from "../../../../common/cowork/proposals.js";
 import type { Capability } from "../registry/capability.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
 
-/** What a run needs of a chip, at one version. */
+/** What a run needs to know about one version of a chip. */
 export interface ChipSnapshot {
   id: string;
   version: number;
   label: string;
   description: string | null;
   briefGuidance: string | null;
-  /** Null for the default tools. */
+  /** Null means the default tools. */
   tools: string[] | null;
   dependsOn: { id: string; version: number }[];
 }
 
-/** Null when neither family of runnable chips has it. */
+/** Finds a chip that can be run. Null if there is none with this id. */
 export async function findChip(
   client: Pick<CapabilityClient, "list">,
   id: string,
@@ -25,7 +25,7 @@ export async function findChip(
   return marketing.find((chip) => chip.id === id) ?? null;
 }
 
-/** The documents of a proposal are all written with one skill, and their rows hold none of their own. */
+/** All documents of a proposal are written with the same skill, so add it to a chip that has none of its own. */
 function withSharedSkill(chip: Capability, family: readonly Capability[]): Capability {
   const { version } = family.find(({ id }) => id === PROPOSAL_SKILL) ?? {};
   const needsIt = chip.id !== PROPOSAL_SKILL && chip.hasSkill !== true && !chip.dependsOn?.length;

@@ -7,7 +7,7 @@ it.each([
   ["page", "gmail-draft", false],
   ["google-doc", "google-drive", false],
   ["google-doc", "gmail-draft", false],
-] as const)("asks for pictures within the file where a %s in %s shows them", (format, destination, shows) => {
+] as const)("asks for pictures inside the file if a %s in %s can show them", (format, destination, shows) => {
   const spec = { formats: [format], destinations: [destination], sections: [] };
   const lines = resultInstructions(spec, { format, destination }, undefined).join("\n");
   expect(lines.includes("as data: URLs")).toBe(shows);

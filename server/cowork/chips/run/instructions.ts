@@ -18,7 +18,7 @@ export interface RunInstructions {
   resultLines?: readonly string[];
 }
 
-/** What the agent of a chip is told. */
+/** Returns the prompt for the agent that runs a chip. */
 export function chipRunInstructions(run: RunInstructions): string {
   const { label, guidance, request, skills, brandDir, resultLines = [] } = run;
   const paragraphs = [
@@ -43,7 +43,7 @@ export function chipRunInstructions(run: RunInstructions): string {
   return paragraphs.filter(Boolean).join("\n\n");
 }
 
-/** What a mail program or a document drops is missing for the client, and here nobody sees it. */
+/** Mail programs and documents drop some pictures. We wouldn't notice, but the client would. */
 const IMAGES = {
   page: "Put images in as data: URLs or https links; a file next to the page won't show.",
   mail: "Put images in as https links only; mail programs show no others.",

@@ -14,7 +14,7 @@ import { chipRunDir, materializeChipSkills, writeBrandFolder, writeInputFiles } 
 
 export interface ChipRequest {
   chipId: string;
-  /** For a chip without a form. */
+  /** The typed request, for a chip without a form. */
   request?: string;
   values?: Record<string, unknown>;
   files?: ChipUpload[];
@@ -22,7 +22,7 @@ export interface ChipRequest {
   result?: { format: string; destination: string };
 }
 
-/** Lets an agent carry out a chip for a person. Everything is checked before anything is written. */
+/** Lets an agent run a chip for the user. Checks everything before it writes any file. */
 export async function runChip(ctx: CoworkContext, input: ChipRequest): Promise<ItemCard> {
   const client = getCapabilityClient(ctx.config);
   if (!client) throw noCloud(ctx.config, "Cloud sync is not configured, so chips cannot run.");

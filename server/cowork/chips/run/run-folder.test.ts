@@ -10,7 +10,7 @@ beforeEach(() => {
   openPlace({ apply: true });
 });
 
-it("writes nothing more of a skill once a file of it can't be written", async () => {
+it("stops writing a skill if one of its files can't be written", async () => {
   const paths = ["a", "a/b", ...Array.from({ length: 50 }, (_, index) => `c/${index}`)];
   const versionFiles = async () => paths.map((path) => ({ path, content: "" }));
   const folder = chipRunDir("run");
@@ -19,7 +19,7 @@ it("writes nothing more of a skill once a file of it can't be written", async ()
   expect(readdirSync(join(folder, "skills/plan"))).toEqual(["a"]);
 });
 
-it("gives a run the organization's voice, and no folder when there is none", async () => {
+it("gives a run the organization's writing rules, and creates no folder if there are none", async () => {
   const folder = chipRunDir("run");
   expect(await writeBrandFolder(folder)).toBeNull();
   const voice = { tone: "Warm.", bannedWords: [], bannedPhrases: [], rules: [] };

@@ -15,7 +15,7 @@ import type { CapabilityClient } from "../registry/capability-client.js";
 import type { ChipSnapshot } from "./chip.js";
 import type { InputFile } from "./chip-form-request.js";
 
-/** A skill as the agent finds it in the run folder. */
+/** A skill in the run folder, where the agent reads it. */
 export interface SkillEntry {
   id: string;
   version: number;
@@ -23,12 +23,15 @@ export interface SkillEntry {
   hasSkillMd: boolean;
 }
 
-/** The folder that holds what a run is given. Nothing is made yet. */
+/** Returns the path of a run's input folder. Doesn't create it yet. */
 export function chipRunDir(runId: string = randomUUID()): string {
   return join(getChipRunsDir(), assertPlainName(runId, "run"));
 }
 
-/** Writes the skill of a chip and those that it builds on, or none of them when one can't be had or is unsafe. */
+/**
+ * Writes the skill of a chip and the skills that it builds on. Writes none of them if one can't be fetched or is
+ * unsafe.
+ */
 export async function materializeChipSkills(
   client: Pick<CapabilityClient, "versionFiles">,
   { id, version, dependsOn }: Pick<ChipSnapshot, "id" | "version" | "dependsOn">,
@@ -49,7 +52,8 @@ export async function materializeChipSkills(
     files.map(({ path, content }) => ({ path: join(dir, path), content })),
   );
   if (files.length > 0) await ensureDir(runDir);
-  // One after the other: when one fails, the folder is removed, and none that is still under way may bring it back.
+  // Write one file after the other: if one fails, the folder is removed, and a write that is still running would create
+  // it again.
   for (const { path, content } of files) {
     await mkdir(dirname(path), { recursive: true });
     await writeWorkspaceFile(path, content);
@@ -60,7 +64,7 @@ export async function materializeChipSkills(
   }));
 }
 
-/** Writes how the organization wants to look and sound; null when it has not said so. */
+/** Writes the organization's brand guide and writing rules. Null if it has neither. */
 export async function writeBrandFolder(runDir: string): Promise<string | null> {
   const brand = currentBrand();
   const voice = brandVoiceLines(brand.voice);

@@ -8,14 +8,14 @@ import { getBundledSkillsDir, getCoworkerSkillsDir, getVendoredSkillsDir } from 
 import { MARKETING_PLAN } from "../skills/run-options.js";
 import { readSkillFolder, skillNames, skillsIn } from "../skills/skill-folder.js";
 
-/** A row of the registry, as it is first published. */
+/** A chip as it is first published to the registry. */
 export interface CapabilitySeed {
   record: {
     id: string;
     family: DocumentFamily;
     groupId: string | null;
     label: string;
-    /** The skill that does the work: the row's own, or one that the family shares. */
+    /** The skill that does the work: the chip's own, or one that the whole family uses. */
     skillRef: string;
     sortOrder: number;
     orgId: null;
@@ -26,11 +26,11 @@ export interface CapabilitySeed {
   files: ChipFile[];
 }
 
-/** The rows of a family, and where their skills are installed. */
+/** The chips of a family, and the folder where their skills are installed. */
 export interface SeedCatalog {
   family: DocumentFamily;
   folder: string;
-  /** The public repository that the skills were taken from; null for our own. */
+  /** The public repository that the skills come from. Null for our own skills. */
   sourceRepo: string | null;
   entries: readonly { id: string; label: string; groupId: string }[];
   sharedSkill: string | null;
@@ -58,13 +58,16 @@ export class EmptySkillsDirError extends Error {
   }
 }
 
-/** A catalog whose skills may lie in a folder of its own, which goes with `dispose`. */
+/** A catalog whose skills may be in a temporary folder. `dispose` removes that folder. */
 export interface StagedCatalog {
   catalog: SeedCatalog;
   dispose(): Promise<void>;
 }
 
-/** The skills of proposals are installed with the first text that an agent writes. Until then, the app's own counts. */
+/**
+ * Returns the catalog of proposals. Their skills are installed when an agent first writes a text. Until then, this uses
+ * the skill that ships with the app.
+ */
 export async function stageProposals(): Promise<StagedCatalog> {
   const installed = getCoworkerSkillsDir();
   const { folder, dispose } = (await skillNames(installed)).includes(PROPOSAL_SKILL)
@@ -89,7 +92,7 @@ export async function stageVendoredMarketingPlan(): Promise<StagedCatalog> {
   return { catalog: { family: "marketing", folder, sourceRepo: null, entries, sharedSkill: null }, dispose };
 }
 
-/** Puts a skill that ships with the app where installed skills lie, so that both are read alike. */
+/** Copies a skill that ships with the app into a temporary folder with the layout of installed skills. */
 async function stageSkill(from: string, name: string): Promise<{ folder: string; dispose(): Promise<void> }> {
   const folder = await mkdtemp(join(tmpdir(), "voxbury-seed-"));
   const dispose = () => rm(folder, { recursive: true, force: true });
@@ -102,7 +105,7 @@ async function stageSkill(from: string, name: string): Promise<{ folder: string;
   return { folder, dispose };
 }
 
-/** Reads the skills of a family. `missing` names those that the catalog has and this machine doesn't. */
+/** Reads the skills of a family. `missing` lists those that are in the catalog but not on this machine. */
 export async function collectSeedSkills(
   catalog: SeedCatalog,
 ): Promise<{ captured: CapabilitySeed[]; missing: string[] }> {

@@ -14,9 +14,9 @@ type Registry = Pick<CapabilityClient, "list" | "saveDraft">;
 
 interface DraftRequest {
   client: Registry;
-  /** The folder that holds the packages, each in a folder of its id. */
+  /** The folder with the packages. Each has a subfolder named after its id. */
   root: string;
-  /** All when empty. */
+  /** Empty means all packages. */
   ids: readonly string[];
   apply: boolean;
   log(line: string): void;
@@ -41,7 +41,7 @@ export async function listPackageIds(root: string): Promise<string[]> {
     .sort();
 }
 
-/** Saves packages as drafts of chips that the registry has. One that can't be saved keeps back all. */
+/** Saves packages as drafts of chips that are already in the registry. Saves none if one of them can't be saved. */
 export async function runChipsDraft(request: DraftRequest): Promise<{ ok: boolean }> {
   const { client, root, apply, log } = request;
   const available = await listPackageIds(root);

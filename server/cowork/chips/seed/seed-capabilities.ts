@@ -6,11 +6,11 @@ import { collectSeedSkills, EmptySkillsDirError, type SeedCatalog } from "./coll
 export interface SeedReport {
   families: { family: string; captured: number; missing: string[]; published: number }[];
   refused: { family: string; reason: string }[];
-  /** Ids that several families have. None of them is published then. */
+  /** Ids that appear more than once. If there are any, nothing is published. */
   duplicates: { id: string; families: string[] }[];
 }
 
-/** Publishes the skills of this machine as the registry's first ones. Without `apply` it only looks. */
+/** Publishes the skills of this machine to a new registry. Without `apply`, only reports what would be published. */
 export async function seedCapabilities({
   apply,
   client,
@@ -48,7 +48,7 @@ function duplicatesIn(rows: readonly { id: string; family: string }[]): SeedRepo
   return [...families].flatMap(([id, names]) => (names.length > 1 ? [{ id, families: names }] : []));
 }
 
-/** What somebody can do about a registry that refuses. */
+/** Explains to the user what to do if the registry refuses. */
 export function explainRegistryFailure(error: unknown): string {
   if (isRefusal(error, 404)) {
     return "The capability registry endpoint was not found at the configured Workers URL. The Worker is most likely deployed without it. Deploy the cloud Worker, then retry.";

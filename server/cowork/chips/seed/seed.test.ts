@@ -41,7 +41,7 @@ describe("the first skills of a registry", () => {
     return { ...(await seedCapabilities({ apply: true, client, catalogs })), sent };
   };
 
-  it("are those that are installed; a shared one stands behind all rows of its family", async () => {
+  it("are those that are installed, and all chips of a family can share one skill", async () => {
     const own = folderWith({ ".claude/skills/plan/a/b.md": "x", ".claude/skills/sow/.keep/x": "" });
     const { families, sent } = await seed(
       catalog("marketing", folderWith({ ".claude/skills/plan/SKILL.md": "x" })),
@@ -58,7 +58,7 @@ describe("the first skills of a registry", () => {
     ]);
   });
 
-  it("are not sent at all when two families have the same, and an empty family keeps back no other", async () => {
+  it("are not published if two families have the same id, but an empty family doesn't stop the others", async () => {
     const both = folderWith({ ".claude/skills/plan/SKILL.md": "x" });
     const twice = await seed(catalog("marketing", both), catalog("proposals", both));
     expect(twice.sent).toEqual([]);
@@ -79,7 +79,7 @@ describe("the first skills of a registry", () => {
     [403, { error: "Invalid API token" }, "token was rejected"],
     [401, {}, "token was rejected"],
     [500, {}, "Could not reach the capability registry: "],
-  ])("explain a registry that refuses with %d %j", (status, body, sentence) => {
+  ])("come with an explanation if the registry refuses with %d %j", (status, body, sentence) => {
     expect(explainRegistryFailure(refusedBy(status, body, false))).toContain(sentence);
   });
 });
@@ -106,7 +106,7 @@ describe("packages that ship with the app", () => {
     return { ok, lines, saved, last: lines.at(-1) };
   };
 
-  it("become drafts of the chips that the registry has", async () => {
+  it("become drafts of chips that are in the registry", async () => {
     const root = folderWith({
       "a/chip.json": manifest("a", { tools: ["Read"], sample: { summary: "For a bakery", input: {} } }),
       "a/skill/SKILL.md": "x",
@@ -130,7 +130,7 @@ describe("packages that ship with the app", () => {
     ]);
   });
 
-  it("are all kept back by one that can't be saved", async () => {
+  it("are not saved at all if one of them can't be saved", async () => {
     const root = folderWith({
       "a/chip.json": manifest("a"),
       "a/skill/SKILL.md": "x",

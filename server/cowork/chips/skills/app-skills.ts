@@ -8,14 +8,14 @@ import { ensureDir } from "../../../store/json-file.js";
 import { changeSkills, skillNames, skillsIn } from "./skill-folder.js";
 import { forgetResolved } from "./sync-skills.js";
 
-/** The names of all skills that the app knows, whether it ships them or not. */
+/** The names of all skills that the app knows, even if it doesn't ship them. */
 const MANIFEST = ".voxbury-manifest.json";
-/** Each skill as the app had it when it was copied. */
+/** The hash of each skill at the time when we copied it from the app. */
 const HASHES = ".voxbury-skill-hashes.json";
 
 /**
- * Copies the app's own skills into a folder, as far as they are missing there or have changed in the app. All other
- * skills stay as they are. False when the app ships none of them.
+ * Copies the app's own skills into a folder if they are missing there or have changed in the app. Leaves all other
+ * skills alone. False if the app ships none of the skills.
  */
 export async function placeAppSkills(
   folder: string,
@@ -36,7 +36,7 @@ export async function placeAppSkills(
     const changed = [...shipped].filter(([name, hash]) => !there.has(name) || known.get(name) !== hash);
     if (changed.length === 0) return;
     for (const [name] of changed) await replaceSkill(join(from, name), skillsIn(folder), name);
-    // The registry's versions of the same skills have to come on top again.
+    // The next sync must put the registry's versions of these skills on top again.
     await forgetResolved(folder);
     await writeFile(join(folder, MANIFEST), JSON.stringify(names.toSorted()));
     const hashes = Object.fromEntries([...known, ...changed]);
@@ -54,7 +54,7 @@ async function replaceSkill(from: string, skills: string, name: string): Promise
   await rename(copy, join(skills, name));
 }
 
-/** Null for a skill that isn't there. */
+/** Null if the skill doesn't exist. */
 async function hashOf(folder: string): Promise<string | null> {
   if (!(await isFolder(folder))) return null;
   const hash = createHash("sha256");

@@ -14,7 +14,7 @@ import {
   skillsIn,
 } from "./skill-folder.js";
 
-/** A skill of the registry with its files. */
+/** A skill from the registry with its files. */
 export interface SkillSource {
   record: { id: string };
   files: readonly ChipFile[];
@@ -23,8 +23,8 @@ export interface SkillSource {
 const markerOf = (folder: string) => join(folder, ".claude", ".capabilities-materialized.json");
 
 /**
- * Makes a folder's skills those of the registry. Skills that people added, or changed since they were written, stay;
- * those that left the registry go.
+ * Replaces a folder's skills with those of the registry. Keeps skills that users added or changed, and removes skills
+ * that are no longer in the registry.
  */
 export async function materializeCapabilities(folder: string, set: readonly SkillSource[]): Promise<void> {
   if (set.length === 0) {
@@ -62,7 +62,7 @@ function checkPaths(folder: string, set: readonly SkillSource[]): void {
   }
 }
 
-/** Skills that we wrote, that nobody has touched since, and that are no longer asked for. */
+/** Finds skills that we wrote, that nobody has changed, and that are no longer needed. */
 export async function untouchedSkills(folder: string, asked: ReadonlySet<string>): Promise<Set<string>> {
   const marker = parseJson(await readFile(markerOf(folder), "utf8").catch(() => ""));
   const gone = ownEntries(marker).filter(([id]) => isPlainName(id) && !asked.has(id));
@@ -85,7 +85,7 @@ async function copyOthers(from: string, to: string, isLeftOut: (name: string) =>
     if (isLeftOut(entry.name)) continue;
     const [source, target] = [join(from, entry.name), join(to, entry.name)];
     if (entry.isDirectory()) await copyDirRecursive(source, target);
-    // Both folders lie side by side, so that a link leads to the same place from either.
+    // Both folders have the same parent, so relative links stay valid.
     else if (entry.isSymbolicLink()) await copyLink(source, target);
     else if (entry.isFile()) await copyFile(source, target);
   }

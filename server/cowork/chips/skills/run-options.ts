@@ -12,7 +12,7 @@ import { placeAppSkills } from "./app-skills.js";
 import { skillNames } from "./skill-folder.js";
 import { dropFormerSkills, syncCapabilitySkills } from "./sync-skills.js";
 
-/** The app's skills that Cowork's agents may use, each with what it is for. */
+/** The app's skills that Cowork's agents may use, and the purpose of each. */
 export const COWORKER_SKILLS: readonly { name: string; purpose: string }[] = [
   { name: "dna", purpose: "designing distinctive websites, landing pages, and wireframes" },
   { name: "project-architect", purpose: "writing proposals, SOWs, specs, and estimates" },
@@ -24,18 +24,21 @@ export const COWORKER_SKILLS: readonly { name: string; purpose: string }[] = [
 
 export const MARKETING_PLAN = "marketing-plan";
 
-/** By folder: what is under way, or has brought skills. Without any the next call tries again. */
+/**
+ * The results by folder, including those still being prepared. Entries without skills are removed, so that the next
+ * call tries again.
+ */
 const ready = new Map<string, Promise<string | null>>();
 
-/** Another user may have another team, with other skills. */
+/** Call this when the user changes, because another team may have other skills. */
 export const forgetAppSkills = (): void => ready.clear();
 
 interface SkillSet {
   folder: string;
-  /** The app's own skills, and where it has them. */
+  /** The app's own skills, and the folder that they come from. */
   names: readonly string[];
   from: string;
-  /** The registry's skills that come on top. */
+  /** The family of the registry whose skills are added. */
   family: string;
 }
 
@@ -62,7 +65,7 @@ async function prepare(config: AppConfig, { folder, names, from, family }: Skill
   return syncCapabilitySkills(family, folder, client);
 }
 
-/** The folder with the skills of agents that write mails and proposals; null when there are none. */
+/** Returns the folder with the skills for agents that write mails and proposals. Null if there are none. */
 export function ensureCoworkerSkills(config: AppConfig): Promise<string | null> {
   return ensureSkills(config, {
     folder: getCoworkerSkillsDir(),
@@ -72,7 +75,7 @@ export function ensureCoworkerSkills(config: AppConfig): Promise<string | null> 
   });
 }
 
-/** The folder with the skill that marketing plans are made with; null when there is none. */
+/** Returns the folder with the skill for marketing plans. Null if it isn't available. */
 export function ensureMarketingPlanSkills(config: AppConfig): Promise<string | null> {
   return ensureSkills(config, {
     folder: getMarketingPlanSkillsDir(),
@@ -82,7 +85,7 @@ export function ensureMarketingPlanSkills(config: AppConfig): Promise<string | n
   });
 }
 
-/** What a text-writing agent is started with, so that it finds the skills that there are. */
+/** Returns the options for an agent that writes texts, so that it can use the available skills. */
 export async function appSkillRunOptions(
   config: AppConfig,
   system: string,
@@ -96,12 +99,12 @@ export async function appSkillRunOptions(
     "You have specialized skills available via the Skill tool. Use one when it fits the task:",
     ...purposes,
   ];
-  // Without any of the app's own, the agent still knows the others by their descriptions.
+  // If none of the app's own skills is available, the agent still knows the others from their descriptions.
   const addition = purposes.length > 0 ? `\n\n${lines.join("\n")}` : "";
   return { system: system + addition, tools: [...tools, "Skill"], cwd };
 }
 
-/** The same for an agent that writes a marketing plan. */
+/** Returns the options for an agent that writes a marketing plan. */
 export async function skillRunOptions(
   config: AppConfig,
   system: string,

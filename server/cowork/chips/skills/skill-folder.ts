@@ -8,16 +8,16 @@ import { STATE_FILE_LOCK } from "../../../lib/file-lock.js";
 import { withNamedLock } from "../../../store/named-lock.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
 
-/** Where an agent that works in a folder finds its skills. */
+/** The folder in which an agent looks for its skills. */
 export const skillsIn = (folder: string) => join(folder, ".claude", "skills");
 
 const BUILD = ".skills-tmp-";
 const PARKED = ".skills-old-";
 
-/** Whoever comes second waits until all skills of the first are copied. */
+/** Waits long enough for another process to copy all skills. */
 const LOCK = { ...STATE_FILE_LOCK, patienceMs: 60_000 };
 
-/** Changes a folder's skills, after whatever an earlier change was killed in is put in order. One at a time. */
+/** Changes a folder's skills while holding their lock. First repairs what an interrupted change left behind. */
 export function changeSkills<T>(folder: string, change: () => Promise<T>): Promise<T> {
   return withNamedLock(
     `skills-${createHash("sha256").update(folder).digest("hex")}`,
@@ -29,7 +29,7 @@ export function changeSkills<T>(folder: string, change: () => Promise<T>): Promi
   );
 }
 
-/** A change that was cut off between its two renames has left all skills under the name of the old ones. */
+/** A change that was interrupted between its two renames leaves all skills in a folder with the prefix `PARKED`. */
 async function repair(folder: string): Promise<void> {
   const parent = join(folder, ".claude");
   const names: string[] = await readdir(parent).catch(() => []);
@@ -43,7 +43,7 @@ async function repair(folder: string): Promise<void> {
   for (const path of [...parked, ...unfinished]) await rm(path, { recursive: true, force: true });
 }
 
-/** Puts a new folder in the place of all skills. `fill` makes it; when anything fails, the old one stays. */
+/** Replaces the folder with all skills. `fill` creates the new content. If anything fails, the old folder stays. */
 export async function replaceSkills(folder: string, fill: (build: string) => Promise<void>): Promise<void> {
   const mark = `${process.pid}-${randomBytes(6).toString("hex")}`;
   const live = skillsIn(folder);
@@ -70,20 +70,20 @@ export async function replaceSkills(folder: string, fill: (build: string) => Pro
   }
 }
 
-/** The skills of a folder by name; none where there is no such folder. */
+/** Returns the names of a folder's skills. Empty if the folder doesn't exist. */
 export async function skillNames(folder: string): Promise<string[]> {
   const entries = await readdir(skillsIn(folder), { withFileTypes: true }).catch(() => []);
   return entries.filter((entry) => entry.isDirectory() || entry.isSymbolicLink()).map(({ name }) => name);
 }
 
 export interface SkillContent {
-  /** Their text, as far as they have any. */
+  /** The ordinary files, read as text. */
   files: ChipFile[];
-  /** Whether there are also links and the like. */
+  /** Whether the skill also contains links or other special files. */
   hasOthers: boolean;
 }
 
-/** Reads a skill with all folders in it. */
+/** Reads all files of a skill, including those in subfolders. */
 export async function readSkillFolder(folder: string): Promise<SkillContent> {
   const entries = await entriesBelow(folder);
   const files = entries.filter(({ entry }) => entry.isFile());
@@ -106,7 +106,7 @@ async function entriesBelow(folder: string, prefix = ""): Promise<{ path: string
   return found;
 }
 
-/** Tells whether a skill is still as it was written. */
+/** Returns a hash that shows whether a skill has changed since it was written. */
 export function capabilityFilesHash(files: readonly ChipFile[]): string {
   const hash = createHash("sha256");
   for (const { path, content } of files.toSorted((one, other) => one.path.localeCompare(other.path))) {

@@ -38,7 +38,7 @@ function write(path: string, content: string): void {
 }
 
 describe("the skills of a folder", () => {
-  it("become the registry's, but for those that people added or changed", async () => {
+  it("become those of the registry, except for skills that users added or changed", async () => {
     await materializeCapabilities(folder, [skill("a"), skill("b"), skill("linked")]);
     write(".claude/skills/b/SKILL.md", "mine");
     write(".claude/skills/c/SKILL.md", "mine too");
@@ -63,13 +63,13 @@ describe("the skills of a folder", () => {
     ["an id that leads out", [skill("b"), skill("..")], "unsafe capability id: .."],
     ["a path that leads out", [skill("b", "x", "../a")], "unsafe path in capability b: ../a"],
     ["the path of the folder", [skill("b", "x", "")], "unsafe path in capability b: "],
-  ])("stay as they are when the registry has %s", async (_, set, refusal) => {
+  ])("stay unchanged if the registry has %s", async (_, set, refusal) => {
     write(".claude/skills/a/SKILL.md", "a");
     await expect(materializeCapabilities(folder, set)).rejects.toThrow(refusal);
     expect(names()).toEqual(["a"]);
   });
 
-  it("come back after a run that was killed between its two renames", async () => {
+  it("are restored after a run that was killed between its two renames", async () => {
     write(".claude/skills/mine/SKILL.md", "x");
     renameSync(join(folder, ".claude/skills"), join(folder, ".claude/.skills-old-1-ab"));
     write(".claude/.skills-tmp-1-ab/half/SKILL.md", "x");
@@ -77,7 +77,7 @@ describe("the skills of a folder", () => {
     expect([readdirSync(join(folder, ".claude")), names()]).toEqual([["skills"], ["mine"]]);
   });
 
-  it("hold what every one of several runs at once has written", async () => {
+  it("survive several runs at the same time", async () => {
     write(".claude/skills/mine/SKILL.md", "x");
     await Promise.all(["a", "b", "c"].map((id) => materializeCapabilities(folder, [skill(id)])));
     expect(names()).toHaveLength(2);
@@ -94,7 +94,7 @@ describe("a family of the registry", () => {
     },
   });
 
-  it("is fetched again only when its list has changed", async () => {
+  it("is only fetched again if its list has changed", async () => {
     const asked: string[] = [];
     const sync = (versions: Record<string, number | null>) =>
       syncCapabilitySkills("proposals", folder, client(versions, asked));
@@ -105,14 +105,14 @@ describe("a family of the registry", () => {
     expect([asked.length, names(), text("a")]).toEqual([3, ["a"], "a 2"]);
   });
 
-  it("that can't be read leaves what is there, and null where nothing is", async () => {
+  it("that can't be read leaves existing skills alone, and returns null if there are none", async () => {
     const broken = { ...client({}), list: () => Promise.reject(new Error("returned 500")) };
     expect(await syncCapabilitySkills("proposals", folder, broken)).toBeNull();
     write(".claude/skills/a/SKILL.md", "x");
     expect(await syncCapabilitySkills("proposals", folder, broken)).toBe(folder);
   });
 
-  it("gives way to that of another organization, whatever both call it, and whether it can be read", async () => {
+  it("replaces that of another organization, even if their skills have the same names or the new one can't be read", async () => {
     const [former, present] = ["https://former.example", "https://present.example"];
     const of = (workersUrl: string) => ({
       ...client({ a: 1 }),
@@ -129,7 +129,7 @@ describe("a family of the registry", () => {
     expect(names()).toEqual(["mine"]);
   });
 
-  it("comes on top of the app's own skills again when the app has better ones", async () => {
+  it("is put on top of the app's own skills again after the app has updated them", async () => {
     const app = join(filePlace().tmpDir, `app${count}`);
     const ship = (name: string, content: string) => {
       mkdirSync(join(app, name), { recursive: true });
@@ -164,7 +164,7 @@ describe("an agent that writes texts", () => {
     forgetAppSkills();
   });
 
-  it("is told of the skills that there are, and of no other", async () => {
+  it("is told which skills are available", async () => {
     const { system, tools, cwd = "" } = await appSkillRunOptions(defaultConfig(), "Write.", ["Read"]);
     expect(system).toMatch(
       /^Write\.\n\nYou have specialized skills .*\n- writing proposals, SOWs, specs, and estimates$/,
@@ -175,7 +175,7 @@ describe("an agent that writes texts", () => {
     expect(existsSync(join(plan.cwd ?? "", ".claude/skills/marketing-plan/SKILL.md"))).toBe(true);
   });
 
-  it("works without any, and gets them as soon as there are some", async () => {
+  it("works without skills, and gets them as soon as there are some", async () => {
     const harness = join(filePlace().tmpDir, "harness");
     vi.stubEnv("PLENARA_HARNESS_DIR", harness);
     const options = () => appSkillRunOptions(defaultConfig(), "Write.", ["Read"]);

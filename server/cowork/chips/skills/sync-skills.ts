@@ -9,11 +9,11 @@ import type { CapabilityClient } from "../registry/capability-client.js";
 import { materializeCapabilities, untouchedSkills } from "./materialize.js";
 import { changeSkills, skillNames, skillsIn } from "./skill-folder.js";
 
-/** The list of skills that a folder's were last made from. */
+/** The registry's list from which a folder's skills were last written. */
 const resolvedSchema = z.object({
   family: z.string(),
   entries: z.array(z.object({ id: z.string(), version: z.number().nullable() })),
-  /** The address of the team cloud whose registry it is. */
+  /** The address of the team cloud with the registry. */
   cloud: z.string().optional(),
 });
 
@@ -21,14 +21,14 @@ type Resolved = z.infer<typeof resolvedSchema>;
 
 const resolvedPath = (folder: string) => join(folder, ".claude", ".capabilities-resolved.json");
 
-/** The next sync then writes the registry's skills again. */
+/** Makes the next sync write the registry's skills again. */
 export const forgetResolved = (folder: string) => rm(resolvedPath(folder), { force: true });
 
 type Registry = Pick<CapabilityClient, "list" | "files"> & Partial<Pick<CapabilityClient, "workersUrl">>;
 
 /**
- * Takes away what another organization's registry has brought, also while the present one can't be read. The app's own
- * skills may be among it, and have to be placed again.
+ * Removes skills from another organization's registry, even if the current registry can't be read. Some of them may
+ * have replaced the app's own skills, which must then be copied again.
  */
 export async function dropFormerSkills(folder: string, cloud: string | undefined): Promise<void> {
   const known = (await readResolved(folder))?.cloud;
@@ -42,8 +42,8 @@ export async function dropFormerSkills(folder: string, cloud: string | undefined
 }
 
 /**
- * Brings a folder's skills in step with a family of the registry. When that can't be read, those that are there have
- * to do. Null for a folder that ends up without any.
+ * Updates a folder with the skills of a family. If the registry can't be read, the existing skills stay. Null if the
+ * folder has no skills in the end.
  */
 export async function syncCapabilitySkills(
   family: string,
@@ -51,7 +51,7 @@ export async function syncCapabilitySkills(
   client: Registry | null,
 ): Promise<string | null> {
   try {
-    // Also without a registry the skills that a killed run has parked come back.
+    // Even without a registry, this restores skills that an interrupted change left behind.
     await changeSkills(folder, async () => {});
     if (client && (await syncFamily(family, folder, client))) return folder;
   } catch (error) {
@@ -64,7 +64,7 @@ export async function syncCapabilitySkills(
   return (await skillNames(folder)).length > 0 ? folder : null;
 }
 
-/** False for a family without skills. */
+/** False if the family has no skills. */
 async function syncFamily(family: string, folder: string, client: Registry): Promise<boolean> {
   const capabilities = await client.list(family);
   if (capabilities.length === 0) return false;
@@ -92,7 +92,9 @@ async function readResolved(folder: string): Promise<Resolved | null> {
   return resolvedSchema.safeParse(parseJson(text)).data ?? null;
 }
 
-/** What has no published version may change without a sign. */
+/**
+ * Skills without a published version always count as changed, because their content can change without a new version.
+ */
 function isSame(known: Resolved | null, { family, entries, cloud }: Resolved): boolean {
   return (
     known?.family === family &&

@@ -6,19 +6,19 @@ import { getPreviewClaimsPath } from "../../../store/paths.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
 import { getCapabilityClient } from "../registry/clients.js";
 
-/** A chip's preview that this machine makes, so that no other one may. */
+/** A preview that this machine has reserved, so that no other machine creates it. */
 interface PreviewClaim {
   chipId: string;
-  /** The cloud that gave it. */
+  /** The team cloud that granted the claim. */
   workersUrl: string;
-  /** An ISO time. */
+  /** ISO time. */
   since: string;
 }
 
 const isOf = (client: CapabilityClient, chipId: string) => (claim: PreviewClaim) =>
   claim.chipId === chipId && claim.workersUrl === client.workersUrl;
 
-/** A server that is killed can't give a claim back: the next one does. */
+/** Stores a claim. If this server is killed, the next one can then release it. */
 export async function noteClaim(client: CapabilityClient, chipId: string): Promise<void> {
   const claim = { chipId, workersUrl: client.workersUrl, since: new Date().toISOString() };
   await updateJsonFile<PreviewClaim[]>(getPreviewClaimsPath(), (claims) => [...(claims ?? []), claim]);
@@ -31,7 +31,7 @@ export async function forgetClaim(client: CapabilityClient, chipId: string): Pro
   );
 }
 
-/** Gives back what an earlier server has claimed. What its cloud doesn't hear now stays for the next start. */
+/** Releases the claims of earlier servers. If the cloud can't be reached, the next start tries again. */
 export async function releaseLeftClaims(config: AppConfig, serverStart: Date): Promise<void> {
   const client = getCapabilityClient(config);
   const { value: claims } = await readStateFile<PreviewClaim[]>(getPreviewClaimsPath());

@@ -13,7 +13,7 @@ import { runChipUnattended } from "./run-unattended.js";
 import { sampleOf, sampleRequestText } from "./sample.js";
 
 export interface ChipPreview {
-  /** Made in the organization's own brand. */
+  /** The preview in the organization's own brand. */
   own: { status: "ready" | "making" | "failed"; stale: boolean } | null;
   sample: ChipSample | null;
   reviewSample: { seconds: number | null } | null;
@@ -26,7 +26,7 @@ const ownSchema = z.object({
 });
 const reviewSampleSchema = z.object({ seconds: z.number().nullable().catch(null) });
 
-/** What the registry says of a chip's preview, and whether this machine could make one. */
+/** Returns the state of a chip's preview, and whether this machine can create one. */
 export async function previewOf(client: CapabilityClient, id: string): Promise<ChipPreview> {
   const [state, chip] = await Promise.all([client.previewState(id), findChip(client, id)]);
   const canMake = chip !== null && !isChipTurnedOff(chip) && chip.hasSkill === true;
@@ -39,7 +39,7 @@ export async function previewOf(client: CapabilityClient, id: string): Promise<C
   };
 }
 
-/** Makes a chip's preview behind the answer, unless another machine is at it. */
+/** Starts to create a chip's preview, unless another machine is doing that. Doesn't wait for the result. */
 export async function startPreviewRun(
   client: CapabilityClient,
   id: string,
@@ -55,7 +55,7 @@ export async function startPreviewRun(
   const note = () =>
     noteClaim(client, id).catch((error: unknown) => logFailure("preview", `${id} is not noted`, error));
   const claim = await client.claimPreview(id).catch(async (error: unknown) => {
-    // The claim may be this machine's, and nobody else could give it back.
+    // The registry may have granted the claim to this machine, and no other machine could release it.
     if (mayHaveHappened(error)) {
       await note();
       void beforeServerStops(giveBack(client, id));
@@ -68,7 +68,7 @@ export async function startPreviewRun(
   return "started";
 }
 
-/** Whatever comes of it, the registry learns of it: else no other machine could ever try. */
+/** Creates the preview. Reports failures to the registry as well, otherwise no other machine could ever try. */
 async function makePreview(
   client: CapabilityClient,
   chip: Capability,
@@ -100,11 +100,11 @@ async function giveBack(client: CapabilityClient, id: string): Promise<void> {
     await client.failPreview(id);
     await dropNote(client, id);
   } catch (error) {
-    // The next start tries again.
+    // The next start of the server tries again.
     logWarning("preview", `${id} could not be marked failed: ${errorMessage(error)}`);
   }
 }
 
-/** Giving a claim back twice does no harm. */
+/** If this fails, the claim is released twice, which does no harm. */
 const dropNote = (client: CapabilityClient, id: string) =>
   forgetClaim(client, id).catch((error: unknown) => logFailure("preview", `${id} stays noted`, error));

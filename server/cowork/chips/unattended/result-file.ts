@@ -13,7 +13,7 @@ export type ProducedResult = { file: ProducedFile } | { reason: string };
 
 const NO_RESULT = "The run finished without a result in output/.";
 
-/** The one file that shows what a run made, from its `output` folder. */
+/** Returns the one file in a run's `output` folder that shows its result best. */
 export async function readResultFile(output: string): Promise<ProducedResult> {
   const folder = await lstat(output).catch(() => null);
   if (!folder?.isDirectory()) return { reason: NO_RESULT };

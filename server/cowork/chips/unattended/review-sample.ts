@@ -9,10 +9,10 @@ import { type ChipSnapshot, findChip } from "../run/chip.js";
 import { runChipUnattended, type UnattendedRun } from "./run-unattended.js";
 import { sampleRequestText } from "./sample.js";
 
-/** What this process knows of the samples that it makes for reviewers. A restart forgets it. */
+/** The state of a chip's review sample. Kept in memory only, so a restart forgets it. */
 interface SampleState {
   savedVersions: Set<number>;
-  /** Counts the drafts that were saved. */
+  /** The number of drafts saved so far. */
   generation: number;
   isMaking: boolean;
   isDone: boolean;
@@ -48,7 +48,7 @@ export function reviewSampleStatus(id: string): { making: boolean; error: string
 
 const refused = (sentence: string) => new RpcError("PRECONDITION_FAILED", sentence);
 
-/** Shows reviewers what a chip makes that is not published yet. The run goes on behind the answer. */
+/** Starts to create a sample result of an unpublished chip, for its reviewers. Doesn't wait for the result. */
 export async function makeReviewSample(
   client: CapabilityClient,
   id: string,

@@ -22,7 +22,7 @@ const chip = {
   dependsOn: [],
 };
 
-/** The agent carries out the orders that it finds in the request. */
+/** The agent's stand-in follows the orders in the request. */
 const run = (orders: string[], { tools = null as string[] | null, timeoutMs = 15_000 } = {}) => {
   const request = orders.join("\n");
   return runChipUnattended(
@@ -37,7 +37,7 @@ const leftOvers = () =>
     return existsSync(folder) ? readdirSync(folder) : [];
   });
 
-it("takes the first file that people can look at, unless there is a result by name", async () => {
+it("returns `output/result.md` if it exists, and otherwise the first file that users can view", async () => {
   const others = ["write: output/notes.txt x", "write: output/b/chart.md chart"];
   const base64 = (text: string) => Buffer.from(text).toString("base64");
   const file = (text: string) => ({ contentType: "text/markdown", base64: base64(`${text}\n`) });
@@ -46,7 +46,7 @@ it("takes the first file that people can look at, unless there is a result by na
   expect(leftOvers()).toEqual([]);
 });
 
-it("says why there is no result, and leaves neither folder nor agent behind", async () => {
+it("explains why there is no result, and leaves neither a folder nor an agent behind", async () => {
   expect(await run(["run: mkdir output && ln -s /etc/hostname output/result.md"])).toMatchObject({
     reason: "The result file is a link, so it wasn't read.",
   });

@@ -36,7 +36,10 @@ interface Options {
 }
 
 const UNATTENDED_TIMEOUT_MS = 1_500_000;
-/** The runner ends the agent at the limit. Until it has, the agent would write into a folder that is being removed. */
+/**
+ * The agent is ended at the time limit. Wait a moment longer, otherwise it could still write into the folder that we
+ * remove.
+ */
 const END_GRACE_MS = 2_000;
 
 const UNATTENDED_RULES = [
@@ -48,7 +51,7 @@ const UNATTENDED_RULES = [
 
 const nothing = (reason: string, seconds = 0): UnattendedRunResult => ({ file: null, seconds, reason });
 
-/** Lets an agent carry out a chip with nobody to ask, in a folder that is gone afterwards. */
+/** Lets an agent run a chip without a user to ask, in a temporary folder. */
 export async function runChipUnattended(run: UnattendedRun, options: Options): Promise<UnattendedRunResult> {
   const { tools: listed } = run.chip;
   const tools = (listed ?? DEFAULT_CHIP_TOOLS).filter((tool) => !ACCOUNT_TOOLS.includes(tool));

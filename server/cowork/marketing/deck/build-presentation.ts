@@ -10,7 +10,7 @@ import { renderPresentationPage } from "./render-page.js";
 
 type Context = Pick<CoworkContext, "getCoworkerStore">;
 
-/** A new look with each build. The one before comes back too, for whoever liked it better. */
+/** Builds a plan's presentation with a new look. Also returns the former look, in case the user prefers it. */
 export async function buildPresentation(
   ctx: Context,
   { itemId, choices }: { itemId: string; choices: PresentationChoices },
@@ -34,7 +34,7 @@ export async function restorePresentation(
   return { html: renderPresentationPage(planForClient(output), presentation) };
 }
 
-/** The last build with all that has come into the plan since; null when there is none. */
+/** Returns the last presentation, with everything that was added to the plan since. Null if there is none. */
 export async function presentationHtml(
   ctx: Context,
   { itemId }: { itemId: string },
@@ -44,13 +44,13 @@ export async function presentationHtml(
   return html === null ? null : { html };
 }
 
-/** Null for a plan that was never presented. */
+/** Returns the plan's presentation. Null if it was never built. */
 export function deckOf(output: unknown): string | null {
   const look = hasPlan(output) ? storedLook(output) : null;
   return look && renderPresentationPage(planForClient(output), look);
 }
 
-/** The look of the last build. */
+/** Returns the look of the last presentation. Null if there is none. */
 export function storedLook({ presentation }: JsonObject): Presentation | null {
   return presentationSchema.safeParse(presentation).data ?? null;
 }

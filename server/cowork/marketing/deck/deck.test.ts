@@ -21,19 +21,19 @@ function render(output: object, dna: Partial<PresentationDna> = {}, depth: Depth
   return renderPlanSections(readPlan(output), { ...pickPresentationDna("a", choices), ...dna }, depth).text;
 }
 
-/** "name mode" of each slide. */
+/** Returns the name and colour mode of each slide, such as "hero dark". */
 const slidesOf = (html: string) =>
   [...html.matchAll(/<section class="slide" data-section="([\w-]+)"[^>]*? data-mode="(\w+)"/g)].map(
     ([, name, mode]) => `${name} ${mode}`,
   );
 
 describe("a deck", () => {
-  it("tells the plan in the order of its look, and takes the colours in turn", () => {
+  it("shows its sections in the order of its look, and alternates the colours", () => {
     const light = slidesOf(render(SAMPLE_PLAN, { narrativeArc: "classic", colorMode: "light-led" }));
     expect(light.slice(0, 6)).toEqual([
       ...["hero dark", "summary light", "why light", "personas tint", "journey light", "journey light"],
     ]);
-    // Three stages count as one place, so that the next section begins where the second stage stood.
+    // The three slides of the funnel count as one section, so the next one gets the colours of the second slide.
     const dark = { narrativeArc: "strategy-first", colorMode: "dark-led" } as const;
     expect(slidesOf(render({ ...SAMPLE_PLAN, portal: { preparedFor: "A" } }, dark)).slice(1, 7)).toEqual([
       ...[
@@ -47,7 +47,7 @@ describe("a deck", () => {
     ]);
   });
 
-  it("is short as a pitch, and leaves out what there is nothing of", () => {
+  it("is shorter as a pitch, and leaves out empty sections", () => {
     const pitch = slidesOf(render(SAMPLE_PLAN, { narrativeArc: "outcomes-first" }, "pitch"));
     expect(pitch.map((slide) => slide.split(" ")[0])).toEqual([
       ...["hero", "summary", "kpis", "budget", "personas", "journey", "journey", "journey", "pillars", "why"],
@@ -58,7 +58,7 @@ describe("a deck", () => {
     expect(bare).toContain('href="#">Book a strategy call');
   });
 
-  it("leads nowhere but to pages, mails and calls", () => {
+  it("only links to pages, mails and calls", () => {
     const address = (url: string) =>
       /class="cta" href="([^"]*)"/.exec(render({ cta: { label: "Go", url } }))?.[1];
     expect(["mailto:a@b.test", "javascript:alert(1)", " java\nscript:alert(1)", "/x"].map(address)).toEqual([
@@ -68,7 +68,7 @@ describe("a deck", () => {
     expect(hero).toContain("--hero-img:url(&quot;https://a.test/a%27%28b%29%5Cc%20d.png&quot;)");
   });
 
-  it("has keys only where it is a deck, and numbers that count only where it moves", () => {
+  it("handles keys only in the deck format, and counts numbers up only if it has motion", () => {
     const scripts = (dynamism: "imagery" | "full", format: "scroll" | "deck") =>
       deckScripts(pickPresentationDna("a", { ...choices, dynamism }), { ...choices, format });
     expect(scripts("full", "deck")).toMatch(/data-count[\s\S]*keydown/);
@@ -77,7 +77,7 @@ describe("a deck", () => {
 });
 
 describe("a look", () => {
-  it.each(DNA_TRAITS.palette)("can be read in %s", (palette) => {
+  it.each(DNA_TRAITS.palette)("is readable in %s", (palette) => {
     const colors = pageColors(palette);
     const grounds = { "": ["paper", "tint"], "dark-": ["dark-bg"] };
     for (const [prefix, names] of Object.entries(grounds)) {
@@ -90,12 +90,12 @@ describe("a look", () => {
     }
   });
 
-  it("takes no more ink than it needs", () => {
+  it("darkens a colour only as much as necessary", () => {
     expect(pageColors("sand-oxblood")["accent-text"]).toBe("#a41e22");
     expect(["#fff", "#000000", "#2E5BFF"].map(contrastInk)).toEqual(["#111111", "#ffffff", "#ffffff"]);
   });
 
-  it("asks for its typefaces as their service wants it", () => {
+  it("requests its typefaces in the form that their service expects", () => {
     expect(typefaceStylesheet("warm-serif")).toBe(
       "https://fonts.googleapis.com/css2?family=Fraunces:opsz,wght@9..144,500;9..144,700&family=Sora:wght@400;600&family=IBM+Plex+Mono:wght@500&display=swap",
     );

@@ -8,7 +8,7 @@ import type { CoworkContext } from "../../context.js";
 
 const PDF_LIMIT_MS = 90_000;
 
-/** A page as the team cloud prints it. */
+/** Lets the team cloud print a page as a PDF. */
 export async function planPdf(
   ctx: Pick<CoworkContext, "getCloudConfig">,
   { html }: { html: string },

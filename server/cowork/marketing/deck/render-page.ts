@@ -6,7 +6,7 @@ import { renderPlanSections } from "./sections/render-sections.js";
 import { pageStyle } from "./style/page-style.js";
 import { FONT_HOSTS, typefaceStylesheet } from "./style/typefaces.js";
 
-/** The presentation of a plan: one page that needs nothing but its typefaces, pictures and films. */
+/** Returns the presentation of a plan as a single page, which only loads typefaces, pictures and films. */
 export function renderPresentationPage(plan: PlanOutput, look: Presentation): string {
   return renderPage({
     title: plan.title,
@@ -19,17 +19,17 @@ export interface Page {
   title: string;
   look: Presentation;
   body: Content;
-  /** More rules for the style sheet. */
+  /** Additional rules for the style sheet. */
   style?: string;
-  /** Stands behind the style sheet. */
+  /** Inserted after the style sheet. */
   head?: Content;
-  /** Run after those of the deck. */
+  /** Run after the scripts of the presentation. */
   scripts?: readonly string[];
 }
 
 /**
- * Browsers draw nothing that stands behind a style sheet which has not come. The typefaces may take for ever, so they are
- * last. Whoever prints the page waits until it has loaded, and has them.
+ * Renders a page. The typefaces come last, because browsers show nothing that follows a style sheet until it has
+ * loaded. Printing waits until the whole page has loaded, so it has the typefaces.
  */
 export function renderPage({ title, look, body, style, head, scripts = [] }: Page): string {
   const { dna, choices } = look;

@@ -8,12 +8,12 @@ import { getPresentationLooksPath } from "../../../store/paths.js";
 import { pickPresentationDna, traitDistance, traitsOf } from "./draw-look.js";
 
 const CANDIDATES = 16;
-/** Two decks with so many different traits look like the work of two designers. */
+/** If two presentations differ in this many traits, they look like the work of two designers. */
 const FAR_ENOUGH = 4;
 
 const choosing = new KeyedQueue();
 
-/** Draws a look that is unlike those of earlier presentations, and remembers it. */
+/** Picks a look that differs from those of earlier presentations, and stores it. */
 export function choosePresentationDna(
   seedKey: string,
   choices: PresentationChoices,
@@ -24,7 +24,7 @@ export function choosePresentationDna(
       return await chooseAndRemember(path, seedKey, choices);
     } catch (error) {
       if (!(error instanceof UnreadableFileError)) throw error;
-      // It only keeps decks apart: that must not cost anybody theirs.
+      // These looks only serve to make presentations different, so an unreadable file must not stop the user.
       const aside = `${path}.unreadable-${Date.now()}`;
       await rename(path, aside);
       logWarning("presentation", `${error.message} It was renamed to ${aside}.`);
@@ -48,7 +48,10 @@ async function chooseAndRemember(
   return chosen;
 }
 
-/** The first draw that is far enough from all earlier looks, else the one that is farthest. */
+/**
+ * Returns the first look that differs enough from all earlier ones. If there is none, returns the one that differs
+ * most.
+ */
 function unlikeEarlier(
   seedKey: string,
   choices: PresentationChoices,
@@ -62,7 +65,7 @@ function unlikeEarlier(
     const traits = traitsOf(candidate);
     let distance = Number.POSITIVE_INFINITY;
     for (const other of known) {
-      // It can't win any more, and there may be thousands of others.
+      // This look can't become the best one any more, and there may be thousands to compare.
       if (distance <= Math.max(bestDistance, 0)) break;
       distance = traitDistance(traits, other, distance);
     }

@@ -12,7 +12,7 @@ import type { JsonObject } from "../../../../common/json.js";
 
 type Leaning = "typePairing" | "palette" | "colorMode" | "layoutSystem" | "motionStyle" | "heroTreatment";
 
-/** What suits each mood. The orders count, as those of the traits do. */
+/** The traits that suit each mood. Don't change their order, because looks are picked by index. */
 const LEANINGS: Record<Mood, { [Name in Leaning]: readonly TraitValue<Name>[] }> = {
   editorial: {
     typePairing: ["editorial-serif", "warm-serif", "elegant-contrast"],
@@ -56,7 +56,7 @@ const LEANINGS: Record<Mood, { [Name in Leaning]: readonly TraitValue<Name>[] }>
   },
 };
 
-/** The look that a key and some choices give. It is the same each time. */
+/** Returns the look for a key and the user's choices. The same input always returns the same look. */
 export function pickPresentationDna(
   seedKey: string,
   { mood, dynamism }: Pick<PresentationChoices, "mood" | "dynamism">,
@@ -64,7 +64,7 @@ export function pickPresentationDna(
   const random = mulberry32(seedOf(`${seedKey}|${mood}`));
   const pick = <T>(values: readonly T[]): T => pickAt(values, random());
   const lean = LEANINGS[mood];
-  // One draw for each, in this order.
+  // Don't change the order of these lines, because each takes the next random number.
   const typePairing = pick(lean.typePairing);
   const palette = pick(lean.palette);
   const colorMode = pick(lean.colorMode);
@@ -101,7 +101,7 @@ function pickAt<T>(values: readonly T[], fraction: number): T {
   return value;
 }
 
-/** A text as 32 bits. */
+/** Returns a hash of 32 bits. */
 export function seedOf(text: string): number {
   let hash = 0x6a09e667 ^ text.length;
   for (let index = 0; index < text.length; index += 1) {
@@ -111,7 +111,7 @@ export function seedOf(text: string): number {
   return hash >>> 0;
 }
 
-/** The published generator of that name: fractions in [0, 1). */
+/** Returns a generator of random numbers from 0 to 1. The algorithm is published under this name. */
 export function mulberry32(seed: number): () => number {
   let state = seed;
   return () => {
@@ -128,8 +128,8 @@ const COMPARED: readonly Trait[] = [
 ];
 
 /**
- * What looks are compared by. Made once for each look: sorting for each comparison would hold up everything else once
- * there are thousands of decks.
+ * Returns the traits by which looks are compared. Call it only once per look, because with thousands of presentations,
+ * sorting in each comparison would hold up the server.
  */
 export function traitsOf(dna: Readonly<JsonObject>): unknown[] {
   const [one, other] = (Array.isArray(dna.mutations) ? dna.mutations : []).map(String);
@@ -137,7 +137,7 @@ export function traitsOf(dna: Readonly<JsonObject>): unknown[] {
   return [...COMPARED.map((trait) => dna[trait]), mutations];
 }
 
-/** How many traits differ. Nobody counts further than to the limit. */
+/** Counts the traits that differ. Stops at `limit`. */
 export function traitDistance(
   one: readonly unknown[],
   other: readonly unknown[],

@@ -18,7 +18,7 @@ beforeEach(() => void openPlace({ apply: true }));
 
 const history = () => JSON.parse(readFileSync(getPresentationLooksPath(), "utf8"));
 
-it("draws the same look from the same words on every machine", async () => {
+it("picks the same look for the same key on every machine", async () => {
   expect(seedOf("abc")).toBe(50696745);
   const random = mulberry32(50696745);
   const fractions = [random(), random(), random()].map((fraction) => fraction.toFixed(10));
@@ -47,7 +47,7 @@ it("draws the same look from the same words on every machine", async () => {
   expect(dnaDistance(first, { ...first, mutations: first.mutations.toReversed() })).toBe(0);
 });
 
-it("gives each build a look of its own, also two at once", async () => {
+it("gives each build its own look, even if several run at the same time", async () => {
   const looks = await Promise.all([1, 2, 3].map(() => choosePresentationDna("abc", choices)));
   expect(history()).toEqual(looks);
   const [one, two, three] = looks;
@@ -61,10 +61,10 @@ it("gives each build a look of its own, also two at once", async () => {
   }
 });
 
-it("takes the earliest of the farthest when everything was there before", async () => {
+it("takes the first of those that differ most if no look is new enough", async () => {
   const drawn = Array.from({ length: 16 }, (_, attempt) => pickPresentationDna(`abc#${attempt}`, choices));
   mkdirSync(dirname(getPresentationLooksPath()), { recursive: true });
-  // Two traits away from the fifth and the ninth, none from the others.
+  // The fifth and the ninth look differ in two traits, the others in none.
   const near = drawn.map((dna, index) =>
     index === 4 || index === 8 ? { ...dna, personaTreatment: "x", budgetViz: "x" } : dna,
   );
@@ -73,7 +73,7 @@ it("takes the earliest of the farthest when everything was there before", async 
   expect(history()).toHaveLength(17);
 });
 
-it.each(["[{", "{}"])("puts a history of %s aside, and the deck is built", async (text) => {
+it.each(["[{", "{}"])("puts an unreadable history (%s) aside and still picks looks", async (text) => {
   const path = getPresentationLooksPath();
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, text);

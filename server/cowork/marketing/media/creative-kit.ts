@@ -13,7 +13,7 @@ import { PaidRuns } from "./paid-runs.js";
 export interface KitRequest {
   itemId: string;
   brief: string;
-  /** Keys of formats; all of them when it is empty. */
+  /** Keys of the formats. Empty means all of them. */
   formats?: string[];
 }
 
@@ -27,7 +27,10 @@ const UNWANTED = "people, crowds, faces, text, watermark, logo, cartoon, illustr
 
 const runs = new PaidRuns<Kit>();
 
-/** Makes the grounds of advertisements, and gives the client's page with them; null when it has no look yet. */
+/**
+ * Creates the backgrounds of advertisements. Also returns the client's page with them, or null if that page has no look
+ * yet.
+ */
 export async function generateCreativeKit(
   ctx: CoworkContext,
   { itemId, brief, formats: keys = [] }: KitRequest,

@@ -3,7 +3,7 @@ import { fetchOutside } from "../../../lib/outside-fetch.js";
 const MAX_ASSET_BYTES = 100 * 1024 * 1024;
 const DOWNLOAD_LIMIT_MS = 600_000;
 
-/** What the design studio has made. */
+/** Downloads a file that the design studio has created. */
 export async function fetchAssetBytes(
   address: string,
   maxBytes = MAX_ASSET_BYTES,

@@ -10,7 +10,7 @@ export function requireStudio({ planMedia }: Pick<CoworkContext, "planMedia">): 
   return studio;
 }
 
-/** Makes something, and keeps it where published pages can show it. */
+/** Creates pictures and films, and stores them where published pages can show them. */
 export interface MediaServices {
   cloud: CloudAccess;
   studio: StudioJobs;
@@ -23,7 +23,7 @@ export function requireMediaServices(ctx: CoworkContext): MediaServices {
   return { cloud, studio: requireStudio(ctx), upload: ctx.planMedia.uploadPlanAsset };
 }
 
-/** Tells the names of successive runs apart. */
+/** Returns the time as a short text, so that the files of each run get new names. */
 export function timeKey(): string {
   return Date.now().toString(36);
 }

@@ -1,10 +1,10 @@
 /**
- * Work for an item that runs for minutes and costs money. A further call with the same input joins the run under way:
- * whoever closed the screen and came back pays once.
+ * Runs work for an item that takes minutes and costs money. A second call with the same input joins the first, so that
+ * a user who closes the screen and returns pays only once.
  */
 export class PaidRuns<T> {
   private readonly runs = new Map<string, Promise<T>>();
-  /** By item: the runs that still have something to make. */
+  /** The unfinished runs by item. */
   private readonly busy = new Map<string, Set<string>>();
 
   join(itemId: string, input: unknown, start: (status: EndStatus) => Promise<T>): Promise<T> {
@@ -23,5 +23,7 @@ export class PaidRuns<T> {
   }
 }
 
-/** Asked by a run that ends: how the item stands now. It goes on generating while another run does. */
+/**
+ * Called by a run when it ends. Returns the item's new status, which remains "generating" while another run continues.
+ */
 export type EndStatus = (status: "ready" | "failed") => "ready" | "failed" | "generating";

@@ -9,10 +9,10 @@ import { requireStudio } from "./media-services.js";
 
 const IMAGE_TIMES = { timeoutMs: 300_000, pollMs: 3_000 };
 
-/** Items whose pictures are being made. */
+/** Items whose pictures are being created. */
 const underWay = new Set<string>();
 
-/** Begins to make the pictures of a plan, and gives the item as it was. */
+/** Starts to create the pictures of a plan. Returns the item as it was before. */
 export async function generatePlanImages(
   ctx: CoworkContext,
   { itemId }: { itemId: string },
@@ -65,7 +65,7 @@ async function makeImages(
   }
 }
 
-/** A channel without a new picture keeps the one that it has. */
+/** Adds the new pictures. A channel without a new one keeps its old one. */
 function withPictures(channels: unknown, pictures: ReadonlyMap<Channel, string | undefined>): unknown {
   if (!isObject(channels)) return channels;
   const changed = [...pictures].flatMap(([channel, imageUrl]) => {

@@ -9,7 +9,7 @@ import { PaidRuns } from "./paid-runs.js";
 
 export interface SceneRequest {
   itemId: string;
-  /** Behind which slide it moves. */
+  /** The slide that has the film as its background. */
   slot: "hero" | "close";
   prompt: string;
   model?: string;
@@ -29,7 +29,7 @@ const MOTION =
 
 const runs = new PaidRuns<Scene & { html: string | null }>();
 
-/** Makes the film behind a slide, and gives the deck with it; null for a plan that was never presented. */
+/** Creates the film behind a slide. Also returns the presentation with it, or null if there is none yet. */
 export async function generatePresentationAsset(
   ctx: CoworkContext,
   { itemId, slot, prompt, model: wanted }: SceneRequest,

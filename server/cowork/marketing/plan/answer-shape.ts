@@ -1,6 +1,6 @@
 import type { Channel } from "../../../../common/cowork/plans/marketing-plan.js";
 
-/** What the agent has to write about each channel. */
+/** The format in which the agent describes each channel. */
 const CHANNEL_SHAPES: Record<Channel, string> = {
   social:
     '"social": { "strategy": string, "platforms": string[], "cadence": string, "samplePosts": string[], "imagePrompt": string }',
@@ -12,7 +12,7 @@ const CHANNEL_SHAPES: Record<Channel, string> = {
 interface Key {
   shape: string;
   guidance?: string;
-  /** Asked for only with this channel. */
+  /** Only requested together with this channel. */
   channel?: Channel;
 }
 
@@ -80,7 +80,7 @@ const KEYS: Readonly<Record<string, Key>> = {
   heroImagePrompt: { shape: "string" },
 };
 
-/** A line for each key of the answer, in an order that reads like a plan. */
+/** Returns a line for each key of the answer, in an order that reads like a plan. */
 export function answerShape(channels: readonly Channel[]): string[] {
   return Object.entries(KEYS).flatMap(([key, { shape, guidance, channel }]) => {
     if (channel && !channels.includes(channel)) return [];

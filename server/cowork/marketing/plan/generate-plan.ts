@@ -15,8 +15,8 @@ const ATTEMPTS = 3;
 const ATTEMPT_LIMIT_MS = 240_000;
 
 /**
- * Has an agent write a plan; null when it gave none, or when the server stops before it could. Fails with the reason of
- * an agent that can't answer.
+ * Lets an agent write a plan. Null if it didn't return one, or if the server is stopping. Throws if the agent can't
+ * answer.
  */
 export async function generateMarketingPlan(
   ctx: Pick<CoworkContext, "config" | "isClosing">,
@@ -25,14 +25,14 @@ export async function generateMarketingPlan(
 ): Promise<JsonObject | null> {
   const { system, cwd } = await skillRunOptions(ctx.config, planSystemPrompt(currentBrand(), profile), []);
   const prompt = planUserPrompt(intake, profile);
-  // The end of the server ends each run, which is no reason to begin another.
+  // A server that is stopping ends the running agent. Don't start another one then.
   for (let attempt = 1; attempt <= ATTEMPTS && !ctx.isClosing; attempt += 1) {
     const run = await runHeadlessClaude(system, prompt, ATTEMPT_LIMIT_MS, {
       extraArgs: ["--model", WRITING_MODEL],
       ...(cwd && { cwd, appSkills: true }),
     });
     if (ctx.isClosing) return null;
-    // Whoever refuses once, since a limit is reached, refuses again.
+    // This throws if the agent refuses, for example because a limit is reached. Trying again wouldn't help.
     const plan = extractJson(answerOf(run));
     if (isPlan(plan)) return completed(plan, intake);
     log("coworker.generateMarketingPlan", `unparseable plan JSON (attempt ${attempt})`, "error");
@@ -48,7 +48,10 @@ function isPlan(answer: JsonObject | null): answer is Answer {
   return typeof title === "string" && typeof positioning === "string" && isObject(channels);
 }
 
-/** What a plan is made of later. An answer that has it already would show the client what nobody here has made. */
+/**
+ * Values that are added to the plan later. If the agent's answer contained them, the client would see things that
+ * nobody has created.
+ */
 const NOT_THE_AGENTS = [
   ...["portal", "presentation", "proposal", "proposalDraft", "polishedFrom", "landingUrl", "radioScript"],
   ...["imagesStatus", "heroImageUrl", "assetStatus", "creativeStatus", "creativeAssets"],

@@ -49,7 +49,7 @@ export function planUserPrompt(intake: MarketingIntake, profile: ClientBrand | n
   ].join("\n");
 }
 
-/** Those that a plan knows, in the order in which they were chosen. */
+/** Returns the chosen channels that a plan can contain, in the order in which the user chose them. */
 function requestedChannels({ channels }: MarketingIntake): Channel[] {
   const known = [...new Set(channels)].map((name) => CHANNELS.find((channel) => channel === name));
   return known.filter((channel) => channel !== undefined);

@@ -36,7 +36,7 @@ const stored = async (id: string) => (await ctx.getCoworkerStore()).get(id);
 const settled = (id: string) =>
   expect.poll(async () => (await stored(id))?.status, { timeout: 30_000 }).not.toBe("working");
 
-it("takes the second answer when the first is prose, and shows what it can of it", async () => {
+it("tries again if the first answer is prose, and shows what it can of the second", async () => {
   const app = createAppCaller(ctx);
   steerAgent(place.agentDir, { printAnswers: [{ orders: ["until: read"], answer: "Sure! Which tone?" }] });
   const item = await app.coworker.runMarketingPlan(intake);
@@ -78,7 +78,7 @@ it("gives up after three answers without a plan", async () => {
   expect(starts()).toBe(3);
 });
 
-it("tells why Claude refuses, and asks it only once", async () => {
+it("reports why Claude refuses, and asks it only once", async () => {
   steerAgent(place.agentDir, { printAnswers: [{ fail: "You've hit your limit · resets 3pm" }] });
   const { id } = await createAppCaller(ctx).coworker.runMarketingPlan(intake);
   await settled(id);
@@ -97,7 +97,7 @@ it("starts no further agent once the server stops", async () => {
   expect(starts()).toBe(1);
 });
 
-it("says after the next start what the last one has cut off", async () => {
+it("explains after a restart which work was interrupted", async () => {
   const items = await ctx.getCoworkerStore();
   const create = (input: object, status: string, output?: object) =>
     items.create({ type: "marketing-plan", title: "Plan", input, status, output });
@@ -115,7 +115,7 @@ it("says after the next start what the last one has cut off", async () => {
   });
 });
 
-it("asks for what was chosen, and for no channel that a plan doesn't know", () => {
+it("requests the chosen channels, and ignores those that a plan can't contain", () => {
   const profile = clientBrandSchema.parse({ client_slug: "acme", target_audience: "Builders" });
   const some = planUserPrompt({ ...intake, channels: ["social", "constructor"], audience: " " }, profile);
   expect(some).toContain("Audience: Builders\nRequested channels: social\nBuild a full");
@@ -144,7 +144,7 @@ it("asks for what was chosen, and for no channel that a plan doesn't know", () =
     expect(full).toContain(`"${key}":`);
 });
 
-it("keeps what the client's page needs of the intake", () => {
+it("keeps what the client's page needs from the intake", () => {
   setCurrentBrand({ companyName: "", emailSendPolicy: "draft_only" });
   expect(portalRecord(intake)).toBeNull();
   const blank = portalRecord({ ...intake, preparedByName: "  " });

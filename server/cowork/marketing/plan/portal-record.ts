@@ -5,12 +5,12 @@ import { TO_CONFIRM } from "../../../../common/cowork/plans/to-confirm.js";
 import { hasIdentity, type OrgBrand } from "../../../../common/org-brand.js";
 import { currentBrand } from "../../../store/brand/current-brand.js";
 
-/** As the agency signs what it gives to clients. */
+/** Returns the name with which the agency signs documents for clients. */
 export function agencyName(brand: Readonly<OrgBrand> = currentBrand()): string {
   return brand.legalName?.trim() || (hasIdentity(brand) ? brand.companyName : TO_CONFIRM);
 }
 
-/** The head of the client's page; null when the intake says nothing for it. */
+/** Returns the head of the client's page. Null if the intake contains nothing for it. */
 export function portalRecord(intake: MarketingIntake): PlanPortal | null {
   const { preparedByName, preparedByTitle, clientLegalName, clientContact, clientLogoUrl, clientAccent } =
     intake;

@@ -10,7 +10,7 @@ import { generateMarketingPlan } from "./generate-plan.js";
 
 const NO_PLAN = "Couldn't produce the marketing plan. Try rephrasing the task.";
 
-/** Gives the item at once; the plan comes into it minutes later. */
+/** Returns the item at once. The plan is added to it minutes later. */
 export async function runMarketingPlan(
   ctx: CoworkContext,
   intake: MarketingIntake,
@@ -27,7 +27,7 @@ export async function runMarketingPlan(
   return item;
 }
 
-/** A plan without the client's own words is better than none. */
+/** Returns the client's brand profile. Null if it can't be read, because a plan without it is better than none. */
 async function clientProfile(ctx: CoworkContext, slug: string | undefined): Promise<ClientBrand | null> {
   if (!slug) return null;
   try {
@@ -57,7 +57,7 @@ async function writePlan(
       await fail(NO_PLAN);
     }
   } catch (error) {
-    // What the end of the server has cut off did not fail: the next start says what happened.
+    // Work that was interrupted by the end of the server hasn't failed. The next start explains what happened.
     if (!ctx.isClosing) await fail(errorMessage(error) || "Marketing plan run failed");
   }
 }

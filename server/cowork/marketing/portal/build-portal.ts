@@ -10,7 +10,7 @@ import { renderPortalPage } from "./render-portal.js";
 
 type Context = Pick<CoworkContext, "getCoworkerStore">;
 
-/** The client's page in the look of the plan's presentation, which it never changes. */
+/** Builds the client's page in the look of the plan's presentation. Never changes that look. */
 export async function buildPortal(
   ctx: Context,
   { itemId, choices }: { itemId: string; choices: PresentationChoices },
@@ -22,19 +22,19 @@ export async function buildPortal(
 
 async function firstLook(ctx: Context, itemId: string, choices: PresentationChoices): Promise<Presentation> {
   const presentation = { dna: await choosePresentationDna(itemId, choices), choices };
-  // A build that has come meanwhile keeps its look.
+  // If a presentation was built in the meantime, its look stays.
   const { output } = await extendOutput(ctx, itemId, (stored) =>
     storedLook(stored) ? {} : { presentation },
   );
   return storedLook(output) ?? presentation;
 }
 
-/** The page of a plan, or of a proposal without one. */
+/** Returns the client's page of a plan, or of a proposal without a plan. */
 export function portalOf(item: PlanItem, look: Presentation): string {
   const { output } = item;
   const proposal = offerOf(item) ?? undefined;
   if (hasPlan(output)) return renderPortalPage({ ...planForClient(output), proposal }, look);
-  // What somebody has called the item in their list is nobody else's business.
+  // The item's title is only for the user, so don't show it to the client.
   const client = clientOf(item);
   const title = client ? `Proposal for ${client}` : "Proposal";
   return renderPortalPage({ ...planForClient(output, client), proposal, title }, look);

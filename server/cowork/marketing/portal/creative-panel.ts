@@ -1,7 +1,7 @@
 import type { CreativeAsset, PlanOutput } from "../../../../common/cowork/plans/marketing-plan.js";
 import { html, type Markup } from "../markup.js";
 
-/** The advertisements in their sizes, and what is read aloud on the radio. */
+/** Renders the advertisements in their sizes, and the radio script. */
 export function renderCreativeKit({ creativeAssets, radioScript, portal }: PlanOutput): Markup {
   const radio =
     radioScript &&
@@ -16,7 +16,7 @@ function figure({ label, iabSize, url }: CreativeAsset, logo: string | undefined
   return html`<figure><div class="ad" style="aspect-ratio:${width}/${height}"><img src="${url}" alt="${label} creative" loading="lazy">${logo && html`<img class="ad-logo" src="${logo}" alt="">`}</div><figcaption>${label} <span class="mono soft">${iabSize}</span></figcaption></figure>`;
 }
 
-/** What a client sees of something that isn't there yet. */
+/** Renders a note for the client that something isn't finished yet. */
 export function inProduction(title: string): Markup {
   return html`<div class="in-production"><h2 class="section-title">${title}</h2><p class="lead">In production.</p></div>`;
 }

@@ -1,6 +1,6 @@
 import { SLIDES_SHOWN } from "../deck/deck-scripts.js";
 
-/** The address says which tab is open, so that a link can lead to each, and the way back works. */
+/** Keeps the open tab in the page's address, so that links can lead to each tab and the back button works. */
 export const TAB_SCRIPT = `
 (() => {
   const VIEWS = ["proposal", "landing", "creative"];
@@ -31,7 +31,7 @@ export const TAB_SCRIPT = `
 })();
 `;
 
-/** Works where the team cloud serves the page: the address says which plan is approved. */
+/** Lets the client approve the plan. Only works on the published page, because its address identifies the plan. */
 export const APPROVAL_SCRIPT = `
 (() => {
   const box = document.querySelector("[data-approval]");

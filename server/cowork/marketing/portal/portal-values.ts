@@ -16,7 +16,10 @@ export async function setPortalLanding(
   return { ok: true };
 }
 
-/** Where the button leads that closes a plan. An empty text leaves that to the plan and the organization's own site. */
+/**
+ * Sets the address of the button at the end of a plan. If it is empty, the button uses the plan's address or the
+ * organization's own site.
+ */
 export async function setPlanButton(
   ctx: Context,
   { itemId, buttonUrl }: { itemId: string; buttonUrl: string },
@@ -29,7 +32,7 @@ export async function setPlanButton(
   return { ok: true };
 }
 
-/** An empty text takes the script out of the client's page. */
+/** Sets the radio script. An empty text removes it from the client's page. */
 export async function setCreativeRadio(
   ctx: Context,
   { itemId, script }: { itemId: string; script: string },

@@ -8,14 +8,14 @@ import { editionOf } from "./edition.js";
 
 interface Section {
   key: string;
-  /** In the bar of links. */
+  /** The name in the bar of links. */
   name: string;
   title: string;
   lead?: Content;
   body?: Content;
 }
 
-/** A polished proposal, a slide for each part, under a bar that leads to them. */
+/** Renders a polished proposal: a slide for each part, below a bar with links to them. */
 export function renderProposalSections(
   proposal: Proposal,
   { motionStyle, layoutSystem }: PresentationDna,
@@ -43,7 +43,7 @@ const COMMA = html`, `;
 
 function table(columns: readonly string[], rows: readonly (readonly Markup[])[]): Markup {
   const head = columns.map((column) => html`<th scope="col">${column}</th>`);
-  // On a narrow screen each value stands under its column's name, which two columns can do without.
+  // On a narrow screen, each value is shown with its column's name. Tables with two columns don't need that.
   const label = (index: number) => columns.length > 2 && html` data-label="${columns[index]}"`;
   const body = rows.map(
     (cells) => html`<tr>${cells.map((cell, index) => html`<td${label(index)}>${cell}</td>`)}</tr>`,

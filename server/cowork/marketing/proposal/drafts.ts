@@ -12,16 +12,16 @@ import { enhanceProposalNarratives } from "./enhance-narratives.js";
 type Context = Pick<CoworkContext, "getCoworkerStore">;
 
 export interface DraftToSave {
-  /** Absent until a first save has been answered. */
+  /** Absent until the first save has returned. */
   itemId?: string;
   /**
-   * Chosen by whoever writes. A save without an item id joins the item that this intake has made before, and so does one
-   * whose item has been deleted elsewhere: what is typed outlives that.
+   * Identifies the form that the user is typing into. A save without `itemId` uses it to find the item of an earlier
+   * save. If the item was deleted elsewhere, the text is saved in a new one.
    */
   intakeKey?: string;
   title?: string;
   content: ProposalDraft;
-  /** What the editing began from: what others have changed since then stays. */
+  /** The draft from which the user's editing started. Changes that others have made since then stay. */
   began?: ProposalDraft;
 }
 
@@ -47,7 +47,7 @@ export async function saveProposalDraft(
     return { itemId: id };
   };
   if (!intakeKey) return create();
-  // The answer of its first save may be lost, or not there yet when the page closes.
+  // The response to the first save may be lost, or may come after the page has closed.
   return intakes.run(intakeKey, async () => {
     const made = (await items.readAll()).find(({ links }) => links?.intakeKey === intakeKey);
     if (!made) return create();
@@ -58,7 +58,7 @@ export async function saveProposalDraft(
 
 const saves = new KeyedQueue();
 
-/** The client's name is the item's title, unless somebody has renamed the item since it was typed. */
+/** Stores a draft. If the client's name has changed, it becomes the item's title. */
 async function storeDraft(
   ctx: Context,
   { id, kind }: Readonly<CoworkItem>,
@@ -76,7 +76,8 @@ async function storeDraft(
       return {
         output: extended(output, ({ portalUrl, publishedProposal }) => ({
           proposalDraft: content,
-          // Of a page from before this was noted, it is for whoever was named until now, unless the page says otherwise.
+          // Older versions didn't record whom a page is for. Assume the client's name from before this save, until
+          // `learnWhosePage` has read the page itself.
           publishedProposal:
             publishedProposal ??
             (portalUrl ? { client: clientOf({ title, output }), isAssumed: true } : undefined),
@@ -95,7 +96,7 @@ export async function getProposalDraft(
   return { content: item?.type === "marketing-plan" ? draftOf(item) : null };
 }
 
-/** Has an agent polish the wording of a draft. The facts stay as they were typed. */
+/** Lets an agent polish the wording of a draft. The facts stay as the user typed them. */
 export async function professionalizeProposal(
   ctx: Context,
   { itemId }: { itemId: string },
@@ -109,7 +110,7 @@ export async function professionalizeProposal(
   const proposal = await enhanceProposalNarratives(draft);
   await (await ctx.getCoworkerStore()).update(itemId, ({ output }) => ({
     output: extended(output, { proposal, polishedFrom: wordingOf(draft) }),
-    // Nothing else will finish the item of a proposal. That of a plan waits for the plan.
+    // The item of a proposal is now finished. That of a plan still waits for the plan.
     ...(item.kind !== "marketing-plan" && { status: "ready", error: undefined }),
   }));
   return { proposal };

@@ -7,7 +7,7 @@ import { readPrintAnswer, withoutFence } from "../../../agents/text-jobs/answer.
 import { WRITING_MODEL } from "../../../agents/text-jobs/enhance-cowork-prompt.js";
 import { currentBrand } from "../../../store/brand/current-brand.js";
 
-/** Has an agent rewrite the prose of a proposal. Everything else stays as it was typed. */
+/** Lets an agent rewrite the prose of a proposal. Everything else stays as the user typed it. */
 export async function enhanceProposalNarratives(draft: Proposal): Promise<Proposal> {
   const { overview, market, strategy, creative } = draft;
   const failure = "Failed to invoke claude for proposal enhancement";
@@ -32,7 +32,7 @@ function readRewrites(result: string): (key: string, draft: string) => string {
   if (!isObject(answer)) throw new Error("Claude's proposal enhancement result is not a JSON object");
   return (key, draft) => {
     const rewrite = answer[key];
-    // Where nothing was given, anything that the agent writes is invented.
+    // If the user typed nothing here, the agent has invented its text.
     if (!draft.trim() || typeof rewrite !== "string") return draft;
     return rewrite.trim() || draft;
   };

@@ -15,23 +15,23 @@ export interface RedirectConflict {
 
 export interface MapAnalysis {
   read: { name: string; format: ReadFile["format"]; rules: number }[];
-  /** Without those that say the same twice. */
+  /** The number of rules without duplicates. */
   total: number;
-  /** The first of them. */
+  /** The first unreadable lines. `unreadableCount` counts all of them. */
   unreadable: UnreadableLine[];
   unreadableCount: number;
   counts: IssueCounts;
   autoFixed: number;
-  /** What no export could mend, as far as nothing of it has to be decided first. */
+  /** What the user has to change by hand, apart from conflicts that still need a decision. */
   byHand: LeftByHand;
-  /** Whether that is all: each line could be read, and tried on the pages that it may be for. */
+  /** Whether `byHand` is complete: all lines could be read, and could be tried on the pages that they may affect. */
   areLinesJudged: boolean;
   conflicts: RedirectConflict[];
 }
 
 const SHOWN_UNREADABLE = 500;
 
-/** Reads the files as one map, and gives what only a person can decide. */
+/** Reads the files as one map. Returns its problems, and the conflicts that only the user can resolve. */
 export function analyseMap({
   files,
   siteUrl,
@@ -51,7 +51,7 @@ export function analyseMap({
     .filter(({ kind }) => kind === "conflicting-source")
     .map(({ id, source, evidence }): RedirectConflict => {
       const all = new Set(groups.get(source)?.map(({ destination }) => destination));
-      // Nobody should send a page to itself.
+      // Don't offer to redirect a page to itself.
       const destinations = [...all].filter((destination) => destination !== "" && destination !== source);
       const choice = recommendDestination(source, destinations);
       const candidates = destinations.map((destination) =>
@@ -77,7 +77,7 @@ export function analyseMap({
   };
 }
 
-/** The page exports the longest file that can be imported again. */
+/** Corrects the longest file that can be imported again, because that is the one that the page exports. */
 function correctedExport(
   files: readonly MapFile[],
   read: readonly ReadFile[],

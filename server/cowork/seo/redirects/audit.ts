@@ -15,7 +15,7 @@ export const FINDING_KINDS = [
 export type FindingKind = (typeof FINDING_KINDS)[number];
 
 export interface RedirectFinding {
-  /** Not unique: one source can be found twice for the same fault. */
+  /** Not unique: a source can have the same problem twice. */
   id: string;
   kind: FindingKind;
   source: string;
@@ -42,7 +42,7 @@ export function rulesBySource(rules: readonly RedirectRule[]): Map<string, Redir
   return groups;
 }
 
-/** What costs a relaunched site its visitors. */
+/** Finds redirects that make a relaunched site lose visitors. */
 export function auditRedirects(
   rules: readonly RedirectRule[],
   { catchAlls = DEFAULT_CATCH_ALLS }: { catchAlls?: readonly string[] } = {},
@@ -53,7 +53,7 @@ export function auditRedirects(
   const next = nextRules(rules, isOpen);
   const circles = findCircles(next);
   const isInCircle = new Set(circles.flat());
-  /** Also from beside it: there is no end to point at. */
+  /** Whether a rule leads into a circle. Such a chain has no end to which the rule could point. */
   const leadsIntoCircle = ({ source }: RedirectRule) => {
     const visited = new Set<string>();
     for (
@@ -86,7 +86,7 @@ export function auditRedirects(
   ];
 }
 
-/** What the findings say of them, without the rules that lead to themselves. */
+/** Returns the descriptions of all circles. Leaves out rules that lead to themselves. */
 export function circlesOf(rules: readonly RedirectRule[], findings: readonly RedirectFinding[]): string[] {
   const own = new Set(
     rules.filter(({ source, destination }) => source === destination).map(({ source }) => source),

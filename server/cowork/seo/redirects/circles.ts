@@ -1,6 +1,6 @@
 import type { RedirectRule } from "./rule.js";
 
-/** Where each address leads that has one answer. A rule that leads to itself is dropped, and leads nowhere. */
+/** Returns the rule for each address. Leaves out undecided addresses, and rules that lead to themselves. */
 export function nextRules(
   rules: readonly RedirectRule[],
   isOpen: (source: string) => boolean,
@@ -13,7 +13,9 @@ export function nextRules(
   return next;
 }
 
-/** Addresses that lead to each other, each circle once: visitors get nowhere, and only a person knows where they belong. */
+/**
+ * Finds addresses that lead to each other. Returns each circle once. Only the user knows where their visitors belong.
+ */
 export function findCircles(next: ReadonlyMap<string, RedirectRule>): string[][] {
   const circles: string[][] = [];
   const seen = new Set<string>();

@@ -12,7 +12,7 @@ const PAGES = ["current url", "url", "target url", "page", "landing page"];
 const LINK_METRICS = ["domain rating", "dr", "referring domains"];
 const SHOWN_HEADERS = 6;
 
-/** Tells a well-known export by its columns. */
+/** Recognizes known exports by their columns. */
 export function classifyHeaders(cells: readonly string[]): { kind: ExportKind; reason: string } {
   const headers = new Set(cells.map((cell) => cell.trim().toLowerCase()).filter((cell) => cell !== ""));
   const hasAny = (names: readonly string[]) => names.some((name) => headers.has(name));

@@ -1,11 +1,11 @@
 import { tryablePattern } from "./patterns.js";
 
-/** What has to hold for the next rule of an Apache file. */
+/** A condition for the next rule in an Apache file. */
 export interface Condition {
   isOnHost: boolean;
   pattern: string;
   ignoresCase: boolean;
-  /** It, or the next one. */
+  /** Whether it is enough that this condition or the next one holds. */
   isEither: boolean;
 }
 
@@ -19,10 +19,10 @@ export function readCondition([subject = "", pattern = "", ...rest]: readonly st
   };
 }
 
-/** Null where only the request can tell. */
+/** Null if it depends on the request. */
 type Answer = boolean | null;
 
-/** Whether a rule with these conditions is for visitors of the site, which answers with "www." and without. */
+/** Whether a rule with these conditions applies to visitors of the site, with or without "www.". */
 export function holdForSite(conditions: readonly Condition[], siteHost: string | null): Answer {
   if (conditions.length === 0) return true;
   const answers = [siteHost, siteHost && `www.${siteHost}`].map((host) => hold(conditions, host));

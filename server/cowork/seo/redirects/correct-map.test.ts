@@ -25,7 +25,7 @@ const exportOf = (redirects: readonly Redirect[]) =>
     ),
   ]);
 
-/** As the script that ships with the app does it, and then the plugin. */
+/** Imports corrections in the same way as our script and then the plugin. */
 function importInto(
   redirects: readonly Redirect[],
   correctionsCsv: string,
@@ -50,7 +50,7 @@ const page = (path: string) => `/${path.replace(/^https?:\/\/[^/]+/, "").replace
 const pageOf = (destination: string) => normaliseDestination(destination, SITE);
 type Lead = Map<string, Set<string>>;
 
-/** Where each address may lead, as "code destination". */
+/** Returns where each address may lead, as "code destination". */
 function leads(redirects: readonly Redirect[]): Lead {
   const all: Lead = new Map();
   for (const { sources, matching, destination, type, status } of redirects) {
@@ -104,7 +104,7 @@ function randomMap(pick: (below: number) => number) {
   return { redirects, decisions, other };
 }
 
-/** What the map should do, worked out address by address. Null: nobody has decided. "": nothing. */
+/** Works out what each address should do. Null if nobody has decided, "" if it should do nothing. */
 function expectedLeads({ redirects, decisions, other }: ReturnType<typeof randomMap>) {
   const before = leads(redirects);
   const [, from, to] = /301 (\S+) (\S+)/.exec(other) ?? [];
@@ -128,7 +128,7 @@ function expectedLeads({ redirects, decisions, other }: ReturnType<typeof random
     let last = end;
     for (let next = direct.get(pageOf(last)); next && next !== "410"; next = direct.get(pageOf(last))) {
       const place = pageOf(next);
-      // One that leads to itself is dropped, and one that leads into a circle stays.
+      // A redirect to itself is dropped, and one that leads into a circle stays.
       if (place === pageOf(last)) break;
       if (seen.has(place)) return end;
       seen.add(place);
@@ -166,22 +166,22 @@ it("leads each address of a corrected map where it should, and leaves all others
   expect(corrected).toBeGreaterThan(5_000);
 });
 
-/** A line beside the export, and what a server does with it. */
+/** A line in a file beside the export, and what a server does with it. */
 interface ServerLine {
   text: string;
-  /** As it is named to people. */
+  /** The line's name in messages. */
   name: string;
-  /** Undefined for a page that it leaves alone; empty for one that is gone. */
+  /** Undefined if the line leaves the page alone, empty if the page is gone. */
   leads: (page: string) => string | undefined;
-  /** The page that it names, and where that is to lead. */
+  /** The page that the line names, and its destination. */
   rule?: { from: string; to: string };
-  /** Whether it takes the page to a place of its own, as with a folder that has moved. */
+  /** Whether the page moves to an address of its own, as with a moved folder. */
   isMove?: (page: string) => boolean;
 }
 
 const REWRITE_HOST = ["^www\\.shop\\.example$", "^old\\-shop\\.example$"];
 
-/** As people, guides and hosting panels write them. */
+/** Returns a random line, as people, guides and hosting panels write them. */
 function serverLine(pick: (below: number) => number, pages: readonly string[]): ServerLine {
   const isPlain = pick(2) === 0;
   const [from = "", to = ""] = [pages[pick(pages.length)], pages[pick(pages.length)]];
@@ -189,7 +189,7 @@ function serverLine(pick: (below: number) => number, pages: readonly string[]): 
   const leadsOne = (page: string) => (page === from ? to : undefined);
   const leadsBelow = (page: string) =>
     page.startsWith(`${from}/`) ? to + page.slice(from.length) : undefined;
-  // Visitors also come to "blog/".
+  // Visitors also open "blog/".
   const toNews = (page: string) =>
     page.startsWith("blog/") || (isPlain && page === "blog") ? page.replace("blog", "news") : undefined;
   switch (pick(9)) {
@@ -215,7 +215,7 @@ function serverLine(pick: (below: number) => number, pages: readonly string[]): 
       const text = [...lines, `RewriteRule ^${from}\\/?$ "https\\:\\/\\/${SITE}\\/${to}" [R=301,L]`].join(
         "\n",
       );
-      // Where the path stays, it changes the host alone.
+      // If the path stays the same, the line only changes the host.
       if (!isPlain || from === to) return { text, name: "", leads: () => undefined };
       return { ...single, text, leads: leadsOne };
     }
@@ -243,7 +243,7 @@ function serverLine(pick: (below: number) => number, pages: readonly string[]): 
   }
 }
 
-/** Null for a way that leads in a circle. */
+/** Null if the redirects form a circle. */
 function endOfWay(start: string, next: ReadonlyMap<string, string>): string | null {
   const visited = new Set<string>();
   let at = start;
@@ -255,7 +255,7 @@ function endOfWay(start: string, next: ReadonlyMap<string, string>): string | nu
   return at;
 }
 
-it("names each line of other files that keeps a visitor from where they should get, and no other", () => {
+it("names each line of other files that keeps visitors from the right page, and no other", () => {
   const pages = ["a", "b", "blog", "blog/a", "blog/b", "news/a"];
   let named = 0;
   for (let seed = 1; seed <= 3_000; seed += 1) {
@@ -295,7 +295,7 @@ it("names each line of other files that keeps a visitor from where they should g
       ]),
     );
 
-    /** What the page says of each line. */
+    /** The message about each line. */
     const notes = new Map<ServerLine, { own?: string; pages: string[] }>();
     for (const note of plan.otherFiles) {
       const line = lines.find(
@@ -307,7 +307,7 @@ it("names each line of other files that keeps a visitor from where they should g
       notes.set(line, { ...(own && { own: own[1] ?? "" }), pages: along.map((each) => each.slice(1)) });
     }
     named += notes.size;
-    /** Whether all visitors get there once these lines are as the page wants them. */
+    /** Returns the pages whose visitors don't arrive, once these lines were changed as the messages say. */
     const lost = (changed: ReadonlySet<ServerLine>) => {
       const next = (at: string): { to: string; isMove: boolean } | undefined => {
         for (const line of lines) {
@@ -328,7 +328,7 @@ it("names each line of other files that keeps a visitor from where they should g
           visited.add(at);
           const step = next(at);
           if (!step) return !isThere;
-          // A page that has moved with its folder is still the one that was meant.
+          // A page that has moved with its folder still counts as the right one.
           if (isThere && (!step.isMove || at === start)) return true;
           isThere ||= step.to === end;
           at = step.to;
@@ -347,7 +347,7 @@ it("names each line of other files that keeps a visitor from where they should g
   expect(named).toBeGreaterThan(1_000);
 });
 
-it("writes a destination as the map does, and names what only other files can change", () => {
+it("writes destinations like the map does, and names what only other files can change", () => {
   const exported = exportOf([
     { id: "1", sources: ["old"], matching: "exact", destination: "/mid", type: "301", status: "active" },
     {
@@ -365,7 +365,7 @@ it("writes a destination as the map does, and names what only other files can ch
   expect(plan.csv).toBe(`source,destination,type,id\nold,https://${SITE}/new/,301,1`);
   expect(plan).toMatchObject({ corrected: 1, decided: 0, fixed: 1, deletions: [], byHand: [] });
   expect(plan.otherFiles).toEqual([".htaccess: /x → /z, should be /y"]);
-  // A backup of the same redirects leads nobody anywhere.
+  // No server applies an old backup of the same redirects.
   const backup = exported.replace("/new/", "/z");
   const chosen = [makeDecision("conflicting-source:/mid", "/mid", "/new", "")];
   const beside = {
@@ -377,7 +377,7 @@ it("writes a destination as the map does, and names what only other files can ch
   expect(correctMap(beside)).toMatchObject({ decided: 1, otherFiles: [] });
 });
 
-/** What a hosting panel writes for a domain that the shop had before. */
+/** Lines that a hosting panel writes for a former domain of the shop. */
 const FORMER_DOMAIN = String.raw`RewriteCond %{HTTP_HOST} ^old\-shop\.example$ [OR]
 RewriteCond %{HTTP_HOST} ^www\.old\-shop\.example$
 RewriteRule ^/?$ "https\:\/\/shop.example\/" [R=301,L]
@@ -425,7 +425,7 @@ it.each([
   [DELETED_PAGES, []],
   [`${DELETED_PAGES}\nRedirect gone /shop/sofa`, ["/shop/sofa → 410, should be /sofas"]],
   ["RewriteCond %{QUERY_STRING} id=1\nRewriteRule ^shop/(.*)$ /store [R=301]", []],
-])("names the lines that take a page of the export elsewhere: %s", (line, expected) => {
+])("names the lines that lead a page of the export elsewhere: %s", (line, expected) => {
   const facts = { id: "1", matching: "exact", destination: "/sofas", type: "301", status: "active" };
   const exported = exportOf([{ ...facts, sources: ["shop/sofa"] }]);
   const files = [
@@ -437,7 +437,7 @@ it.each([
   expect(counts.loop).toBe(0);
 });
 
-it("knows that a moved folder's pages keep the signs in their names", () => {
+it("keeps special characters in the names of pages whose folder has moved", () => {
   const names = ["100%25-wool", "why%3F", "c%23", "gr%C3%BCn"];
   const facts = { matching: "exact", type: "301", status: "active" };
   const redirects = names.map((name, at): Redirect => {
@@ -453,12 +453,12 @@ it("knows that a moved folder's pages keep the signs in their names", () => {
   expect(analyseMap({ files, siteUrl: SITE }).byHand.otherFiles).toEqual([]);
 });
 
-it("judges thousands of patterns beside thousands of pages while somebody waits", { timeout: 10_000 }, () => {
+it("tries thousands of patterns on thousands of pages within seconds", { timeout: 10_000 }, () => {
   const facts = { matching: "exact", type: "301", status: "active" };
   const redirects = Array.from({ length: 8_000 }, (_, at): Redirect => {
     return { ...facts, id: `${at}`, sources: [`shop/page-${at}.html`], destination: `/new/${at}` };
   });
-  // Most people leave the dot as it is.
+  // Most people don't escape the dot.
   const lines = redirects.map(
     ({ sources, destination }) => `RewriteRule ^${sources}$ ${destination} [R=301]`,
   );
@@ -485,7 +485,7 @@ it.each([
   ["an umlaut in bytes", String.raw`RewriteRule ^m\xc3\xb6bel/ /x [R=301]`, false],
   ["a map of the server's own", `RewriteRule (.*) \${lower:$1} [R=301]`, false],
   ["a line that nobody could read", "Redirect 301 /a", false],
-])("tells whether all lines beside an export were judged: %s", (_, text, expected) => {
+])("reports whether all lines beside an export could be checked: %s", (_, text, expected) => {
   const facts = { id: "1", matching: "exact", destination: "/sofas", type: "301", status: "active" };
   const files = [
     { name: "export", text: exportOf([{ ...facts, sources: ["shop/sofa"] }]) },
@@ -498,7 +498,7 @@ it.each([
   ["a partner's page is none of the site's", "", "/partner https://partner.example/shop, /shop /store", ""],
   ["a typed path is a page of the site", "/", "/partner https://partner.example/, /x /a, /x /b", "/x /"],
   ["a choice holds once the site is named", `https://${SITE}/b`, `/x /a, /x https://${SITE}/b`, "/x /b"],
-])("knows whose pages a map names: %s", (_, choice, lines, changed) => {
+])("recognizes which pages belong to the site: %s", (_, choice, lines, changed) => {
   const toRules = (text: string) => text.split(", ").map((line) => line.split(" "));
   const redirects = toRules(lines).map(([source = "", destination = ""], index): Redirect => {
     return { id: `${index}`, sources: [source], matching: "exact", destination, type: "301", status: "" };

@@ -10,7 +10,7 @@ import { isRankMathExport, readRankMathRows } from "./read-rules.js";
 import { type MapFile, type RedirectRule, takesPart } from "./rule.js";
 
 export interface MapToCorrect {
-  /** The export that takes the corrections. */
+  /** The export that will be corrected. */
   exported: string;
   others?: readonly MapFile[];
   siteUrl?: string;
@@ -18,27 +18,29 @@ export interface MapToCorrect {
 }
 
 export interface MapCorrections {
-  /** For the script that merges them: what a redirect's id gets. Without an id it is left to the user. */
+  /**
+   * The corrections, for the script that writes them into the export by id. A row without an id is left to the user.
+   */
   csv: string;
   corrected: number;
-  /** The redirects that are to go. */
+  /** The ids of the redirects to remove. */
   deletions: string[];
-  /** Rows that should go, but share their redirect with one that stays. */
+  /** Rows that should be removed, but share their redirect with a row that stays. */
   byHand: { source: string; destination: string }[];
   decided: number;
   fixed: number;
-  /** Lines of the other files that go on sending visitors elsewhere: a server follows them before it asks the plugin. */
+  /** Lines of other files that still lead visitors elsewhere, because a server applies them before the plugin. */
   otherFiles: string[];
-  /** Whether all lines of the other files could be read, and tried on the pages that they may be for. */
+  /** Whether all lines of the other files could be read, and could be tried on the pages that they may affect. */
   areJudged: boolean;
-  /** Addresses that lead to each other. */
+  /** Descriptions of addresses that lead to each other. */
   circles: string[];
   stale: DecidedRules["stale"];
 }
 
-/** What is left to people once the corrected export is imported. */
+/** What the user has to do after importing the corrected export. */
 export interface LeftByHand extends Pick<MapCorrections, "otherFiles" | "circles"> {
-  /** Addresses that share their redirect with others, which are to lead elsewhere. */
+  /** Addresses that share their redirect with others, but need another destination. */
   skippedMultiSource: { source: string; intended_destination: string }[];
   unsafeDeletions: MapCorrections["byHand"];
 }
@@ -52,14 +54,14 @@ export function leftByHand({ csv, byHand, otherFiles, circles }: MapCorrections)
 
 interface ExportRow {
   id: string;
-  /** Null where the row plays no part, such as one for many addresses. */
+  /** Null if the row is ignored, for example because it covers many addresses. */
   rule: RedirectRule | null;
   does: Outcome;
 }
 
 const isSame = (a: Outcome, b: Outcome) => a.end === b.end && a.code === b.code;
 
-/** What has to change in an export for its addresses to lead where they should. */
+/** Finds the changes after which the addresses of an export lead to the right pages. */
 export function correctMap({ exported, others = [], siteUrl, decisions }: MapToCorrect): MapCorrections {
   const site = siteAddress(siteUrl);
   const { rows, siteHost } = readExport(exported, site);
@@ -69,7 +71,7 @@ export function correctMap({ exported, others = [], siteUrl, decisions }: MapToC
   const ownSources = new Set(rows.flatMap(({ rule }) => rule?.source ?? []));
 
   const comparable = decisions.map((decision) => {
-    // The site may have been named since it was chosen, so that its own pages are paths by now.
+    // The user may have named the site after this decision. The site's own pages are then written as paths.
     const chosen = decision.custom ? withScheme(decision.destination.trim()) : decision.destination;
     const destination = normaliseDestination(chosen, siteHost) || chosen;
     return { ...decision, destination, ...(decision.custom && { written: chosen }) };
@@ -81,7 +83,7 @@ export function correctMap({ exported, others = [], siteUrl, decisions }: MapToC
   const undecided = new Set(
     findings.filter(({ kind }) => kind === "conflicting-source").map(({ source }) => source),
   );
-  // The map's own spelling of a page comes first: with or without the host, and the slash at the end.
+  // Prefer the map's own spelling of a page, which may include the host and a final slash.
   const spelling = new Map<string, string>();
   for (const { rule, does } of rows)
     if (rule?.written && !spelling.has(does.end)) spelling.set(does.end, rule.written);
@@ -96,7 +98,7 @@ export function correctMap({ exported, others = [], siteUrl, decisions }: MapToC
   const outcomeOf = (source: string) => (undecided.has(source) ? "as it is" : (outcomes.get(source) ?? null));
   const plan = planRows(rows, outcomeOf);
   const pages = new Set(rules.map(({ source }) => source));
-  // Another export of the plugin is an older state of it, which no server follows.
+  // Ignore other exports of the plugin. They are older states, which no server applies.
   const followed = otherMaps.filter(({ format }) => format !== "rankmath");
   const judged = judgeOtherFiles(followed, siteHost, pages, outcomeOf);
   const lines = plan.corrections.map(({ source, outcome, id }) => [
@@ -138,8 +140,8 @@ interface RowPlan {
 }
 
 /**
- * The plugin changes or removes a redirect by its id, with all addresses that it stands for. So for each address one row
- * is chosen that can carry the outcome without touching the others, and the rest goes.
+ * The plugin changes and removes redirects by id, together with all of their addresses. So for each address, this picks
+ * one row that can get the outcome without affecting other addresses, and removes the others.
  */
 function planRows(rows: readonly ExportRow[], outcomeOf: OutcomeOf): RowPlan {
   const byId = groupBy(rows, ({ id }) => id);
@@ -149,7 +151,7 @@ function planRows(rows: readonly ExportRow[], outcomeOf: OutcomeOf): RowPlan {
   );
   const siblings = ({ id }: ExportRow) => (id === "" ? [] : (byId.get(id) ?? []));
   const isShared = (row: ExportRow) => siblings(row).some(({ rule }) => rule?.source !== row.rule?.source);
-  /** Whether all addresses of the row's redirect are to do the same. */
+  /** Whether all addresses of the row's redirect should get this outcome. */
   const canCarry = (row: ExportRow, outcome: Outcome) =>
     row.id !== "" &&
     siblings(row).every(({ rule }) => {
@@ -166,7 +168,7 @@ function planRows(rows: readonly ExportRow[], outcomeOf: OutcomeOf): RowPlan {
       for (const row of group) leaving.add(row);
       continue;
     }
-    // A row that others share can't be removed, so it is the one to keep.
+    // Prefer a row whose redirect has other addresses too, because it can't be removed.
     const right = group.filter(({ does }) => isSame(does, outcome));
     const carrier =
       right.find(isShared) ??
@@ -198,7 +200,7 @@ function groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Map<string
   return groups;
 }
 
-/** Marks redirects for the plugin to remove. */
+/** Marks redirects so that the plugin removes them. */
 export function markDeletions(text: string, ids: readonly string[]): { text: string; marked: number } {
   const { headers, rows } = parseCsv(text);
   const wanted = new Set(ids);

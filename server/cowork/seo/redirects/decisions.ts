@@ -2,21 +2,21 @@ import { isGone, type RedirectRule } from "./rule.js";
 
 export type DecisionAction = "redirect" | "gone" | "delete";
 
-/** What the user has decided about a finding. It holds for the source, on whatever map comes next. */
+/** The user's decision about a finding. It also applies to the same source in later maps. */
 export interface RedirectDecision {
   findingId: string;
   source: string;
   /** Empty unless the action is "redirect". */
   destination: string;
   action: DecisionAction;
-  /** Typed, not one of the map's own destinations. */
+  /** The user typed the destination instead of choosing one from the map. */
   custom?: true;
   decidedAt: string;
 }
 
-/** With its destination as the rules have theirs. */
+/** A decision whose destination is written in the same way as those of the rules. */
 export interface ComparableDecision extends RedirectDecision {
-  /** As it was typed. */
+  /** The destination as the user typed it. */
   written?: string;
 }
 

@@ -22,7 +22,7 @@ export const RANK_MATH_COLUMNS = [
 const BULK_CODES = [301, 302, 307, 308];
 const GONE = 410;
 
-/** New rules for the plugin. A blank id makes it create them. */
+/** Writes new rules for the plugin, which creates a redirect for each row with an empty id. */
 export function toRankMathImport(rows: readonly Readonly<Record<string, string>>[]): string {
   return csvText([RANK_MATH_COLUMNS, ...rows.map((row) => RANK_MATH_COLUMNS.map((name) => row[name] ?? ""))]);
 }
@@ -36,7 +36,7 @@ export function exportRedirects(
   return format === "rankmath" ? toRankMath(rules) : toShopify(rules);
 }
 
-/** Writes each rule, or says why the target can't have it. */
+/** Writes each rule, or reports why the target platform can't have it. */
 function exportEach(
   rules: readonly RedirectRule[],
   header: string | null,

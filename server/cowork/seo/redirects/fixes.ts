@@ -6,11 +6,11 @@ export interface FixResult {
   redirects: RedirectRule[];
   /** In the order of the rules. */
   applied: { source: string; what: string }[];
-  /** What a person has to decide. */
+  /** What the user has to decide. */
   unresolved: RedirectFinding[];
 }
 
-/** Repairs what has only one answer. The findings are those of the same rules. */
+/** Repairs problems that have only one solution. `findings` must belong to the same rules. */
 export function applyRedirectFixes(
   rules: readonly RedirectRule[],
   findings: readonly RedirectFinding[],
@@ -41,7 +41,10 @@ export function applyRedirectFixes(
   return { redirects, applied, unresolved };
 }
 
-/** A rule whose way ends in a circle stays as it is: turned around, the circle would look mended. */
+/**
+ * Returns the last rule of a chain. If the chain leads into a circle, returns the rule itself, because a shortened
+ * circle would look repaired.
+ */
 function lastOfChain(rule: RedirectRule, next: ReadonlyMap<string, RedirectRule>): RedirectRule {
   const visited = new Set([rule.source, rule.destination]);
   let last = rule;

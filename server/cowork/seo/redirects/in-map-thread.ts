@@ -1,10 +1,13 @@
 import { Worker } from "node:worker_threads";
 import type { MapCall, MapTasks } from "./map-thread.js";
 
-/** A map of 50,000 rules takes a second. One with patterns of strangers may never end. */
+/** A map of 50,000 rules takes about a second. A pattern by a stranger may run forever. */
 const PATIENCE_MS = 10_000;
 
-/** Apart from the server's own thread, since no terminal may stand still meanwhile. */
+/**
+ * Works on a map in a separate thread, because otherwise all terminals would wait. If a pattern takes too long, tries
+ * again without patterns.
+ */
 export async function inMapThread<Name extends keyof MapTasks>(
   name: Name,
   ...input: Parameters<MapTasks[Name]>
@@ -18,7 +21,7 @@ export async function inMapThread(mapTask: keyof MapTasks, ...input: unknown[]):
   return done?.answer;
 }
 
-/** Null when it took longer than the limit. */
+/** Null if it took longer than the limit. */
 function perform(thread: URL, call: MapCall, limitMs?: number): Promise<{ answer: unknown } | null> {
   return new Promise((resolve, reject) => {
     const worker = new Worker(thread, { workerData: call });

@@ -4,7 +4,7 @@ import { correctMap, markDeletions } from "./correct-map.js";
 import { leavePatterns } from "./patterns.js";
 import { scriptMap } from "./script-map.js";
 
-/** What can be done with a redirect map apart from the server's own thread. */
+/** The functions that can run in the map thread. */
 export const MAP_TASKS = { analyseMap, correctMap, markDeletions, scriptMap };
 
 export type MapTasks = typeof MAP_TASKS;
@@ -14,7 +14,10 @@ export interface MapCall {
   leavesPatterns?: true;
 }
 
-/** This file, for the one who starts the thread. Only the built program has one that a thread can start from. */
+/**
+ * The address of this file, from which the thread is started. Null in development, because threads can only start from
+ * the built program.
+ */
 export const mapThread = import.meta.url.endsWith(".js") ? new URL(import.meta.url) : null;
 
 export function performHere({ mapTask, input }: MapCall): unknown {

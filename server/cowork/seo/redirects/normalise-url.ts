@@ -1,6 +1,6 @@
 import { withoutEnd } from "../../../../common/without-end.js";
 
-/** No resolver knows a host with this ending. */
+/** Stands for a missing host. Domains with this ending never exist. */
 const NOWHERE = "https://site.invalid";
 
 const TRACKING_PREFIXES = ["utm_", "_hs"];
@@ -21,24 +21,24 @@ function parse(text: string, base = NOWHERE): URL | null {
   return url.protocol === "https:" || url.protocol === "http:" ? url : null;
 }
 
-/** People type the site as "shop.example". */
+/** Adds a missing scheme, because users type "shop.example". */
 export function siteAddress(typed: string | undefined): string | undefined {
   const address = typed?.trim();
   if (!address) return undefined;
   return /^[a-z][a-z0-9+.-]*:\/\//i.test(address) ? address : `https://${address}`;
 }
 
-/** A host without its scheme. What ends like a file is the name of a page. */
+/** Matches a host without a scheme. A name with the ending of a file is a page instead. */
 const BARE_HOST =
   /^(?:[^\s./:?#,]+\.)+(?!(?:php|html?|aspx?|jsp|pdf|jpe?g|png|gif|webp|xml|txt|docx?)(?:[/?#]|$))[a-z][a-z0-9-]+(?::\d+)?(\/|$)/i;
 
-/** Lists and people write "shop.example/help", which would else be a page of that name. */
+/** Adds a missing scheme to addresses like "shop.example/help". Otherwise they would be pages with that name. */
 export function withScheme(address: string, { mayBeHostAlone = true } = {}): string {
   const host = BARE_HOST.exec(address);
   return host && (mayBeHostAlone || host[1]) ? `https://${address}` : address;
 }
 
-/** What somebody types as a page: "help" leads to /help from everywhere. Null for what is no page. */
+/** Reads a destination that the user typed. "help" becomes "/help". Null if it isn't a page. */
 export function typedDestination(typed: string): string | null {
   if (typed === "") return "";
   const address = withScheme(typed);
@@ -47,13 +47,13 @@ export function typedDestination(typed: string): string | null {
   return isWhole ? address : `/${address}`;
 }
 
-/** The page behind an address, written so that two ways to name it compare equal; empty where there is none. */
+/** Returns the page of an address, so that two spellings of the same page are equal. Empty if there is none. */
 export function normaliseRedirectUrl(text: string, siteUrl?: string): string {
   const url = parse(text, URL.canParse(siteUrl ?? "") ? siteUrl : undefined);
   return url ? pageOf(url) : "";
 }
 
-/** "%c3%bc" and "%C3%BC" are one letter, and each program writes it in its own way. */
+/** "%c3%bc" and "%C3%BC" are the same letter, so write all of them in upper case. */
 const pathOf = ({ pathname }: URL) =>
   withoutEnd(
     pathname.replace(/%[0-9a-f]{2}/g, (byte) => byte.toUpperCase()),
@@ -72,19 +72,24 @@ function pageOf(url: URL): string {
 
 const withoutWww = (host: string) => host.replace(/^www\./, "");
 
-/** The host that an address names, "www." aside; null for a path. */
+/** Returns the host of an address without "www.". Null for a path. */
 export function hostOf(text: string): string | null {
   const url = parse(text);
   return url && url.origin !== NOWHERE ? withoutWww(url.host) : null;
 }
 
-/** Pages of the site are paths; pages elsewhere keep their host, or a move to a new domain would read as loops. */
+/**
+ * Returns a page of the site as a path. Other pages keep their host, otherwise a move to a new domain would look like
+ * loops.
+ */
 export function normaliseDestination(text: string, siteHost: string | null): string {
   const url = parse(text);
   return url ? siteOf(url, siteHost) + pageOf(url) : "";
 }
 
-/** What visitors get to see, and what is counted for them: all of an address but the site's own host and a last slash. */
+/**
+ * Returns an address as visitors see it and as statistics count it. Only drops the site's own host and a final slash.
+ */
 export function exactDestination(text: string, siteHost: string | null): string {
   const url = parse(text);
   if (!url) return text.trim();

@@ -5,13 +5,13 @@ import type { ReadFile } from "./read-map.js";
 import { endsRewritesFor, type Line, linesOfFiles, type Step, stepOf } from "./server-lines.js";
 
 const SHOWN_PAGES = 3;
-/** A browser gives up then. A folder that leads into itself has a new address each time. */
+/** Browsers give up after this many redirects. A folder that leads into itself creates a new address each time. */
 const MOST_STEPS = 20;
 
 export interface JudgedFiles {
-  /** The lines that lead a visitor elsewhere than was decided, or nowhere. */
+  /** Lines that lead visitors to another page than the user decided, or nowhere. */
   toChange: string[];
-  /** Whether all that could lead one elsewhere was read, and tried. */
+  /** Whether all lines that could do this were read and tried. */
   areJudged: boolean;
 }
 
@@ -22,8 +22,8 @@ interface Taken {
 }
 
 /**
- * Sends a visitor to each page, and names the lines that keep one from where they should get. A server follows these
- * files before it asks the plugin. Lines that only sometimes apply are not named: nobody here can tell when.
+ * Follows a visitor from each page and finds the lines that lead them to the wrong page. A server applies these files
+ * before the plugin. Lines that only apply sometimes are left out, because we can't know when.
  */
 export function judgeOtherFiles(
   files: readonly ReadFile[],
@@ -36,7 +36,7 @@ export function judgeOtherFiles(
   let areJudged =
     files.every(({ unreadable }) => unreadable.length === 0) && lines.every(({ isReadable }) => isReadable);
 
-  /** Null where nothing was decided, or that a page stays where it is. */
+  /** Returns the destination that a page should have. Null if it should have none, "open" if the user has to decide. */
   const decided = (page: string): Step | "open" | null => {
     const outcome = outcomeOf(page);
     if (!outcome || outcome === "as it is") return outcome && "open";
@@ -51,7 +51,7 @@ export function judgeOtherFiles(
       isPastRewrites ||= endsRewritesFor(line, page);
       if (line.rule.endsRewrites || (isPastRewrites && line.rule.pattern?.isRewrite)) continue;
       if (wrong.get(line)?.has(page)) {
-        // Once it is changed, it is the line that brings them there.
+        // Once this line is corrected, it leads visitors to the right page.
         if (line.source === page && decided(page)) return null;
         continue;
       }
@@ -61,7 +61,7 @@ export function judgeOtherFiles(
     }
     return null;
   };
-  /** What the server does with a page, without the lines that are wrong for it. */
+  /** Returns the line that redirects a page. Ignores lines that are wrong for it. */
   const takenFrom = (page: string): Taken | null => {
     if (!page.startsWith("/")) return null;
     const taken = known.get(page) ?? (known.has(page) ? null : find(page));
@@ -69,7 +69,7 @@ export function judgeOtherFiles(
     return taken;
   };
 
-  /** By way of other pages a visitor gets there, too. */
+  /** Whether visitors reach the destination, possibly through other pages. */
   const leadsTo = (end: string, first: Step): boolean => {
     const visited = new Set<string>();
     for (let at: Step | undefined = first; at && !visited.has(at.page); at = takenFrom(at.page)?.step) {
@@ -83,7 +83,7 @@ export function judgeOtherFiles(
   };
 
   const arrived = new Set<string>();
-  /** The line to blame when the visitor of a page doesn't get where it was decided. */
+  /** Returns the line that keeps visitors of a page from the right destination. Null if there is none. */
   const blameFor = (page: string): Taken | null => {
     const way = new Map<string, Taken | null>();
     let at = page;
@@ -92,14 +92,14 @@ export function judgeOtherFiles(
     let isThere = goal === null;
     while (at && !arrived.has(at) && !way.has(at) && way.size < MOST_STEPS) {
       if (isThere && at !== start && pages.has(at)) {
-        // From here they are a visitor of that page.
+        // From here on, treat them as visitors of that page.
         start = at;
         goal = decided(at);
         isThere = goal === null;
       }
       if (goal === "open") break;
       const taken = takenFrom(at);
-      // A folder that has moved takes its pages along, and they are still the ones that were meant.
+      // Pages that move with their folder still count as the right ones.
       const isRight = goal && !isThere ? taken && leadsTo(goal.end, taken.step) : taken?.step.isMoved;
       if (taken && (!isRight || (isThere && at === start))) return taken;
       way.set(at, taken);
@@ -108,7 +108,7 @@ export function judgeOtherFiles(
       isThere ||= next.end === goal?.end;
       at = next.page;
     }
-    // Decisions that lead in a circle are none of these lines' making.
+    // If the decisions themselves form a circle, these lines aren't the cause.
     const isLost = way.has(at) || way.size === MOST_STEPS;
     const circle = isLost ? [...way.values()].slice([...way.keys()].indexOf(at)) : [];
     const blamed = circle.find((taken) => {
@@ -120,7 +120,7 @@ export function judgeOtherFiles(
     return null;
   };
 
-  // Others may have come by way of a line that turns out to be wrong.
+  // Repeat this until nothing new is found, because earlier visitors may have arrived through a line that is wrong.
   for (let isNew = true; isNew; ) {
     isNew = false;
     arrived.clear();

@@ -1,14 +1,14 @@
 import { exactDestination } from "./normalise-url.js";
 import type { RedirectRule } from "./rule.js";
 
-/** What an address does or should do: lead somewhere, or say that it is gone. */
+/** What an address does or should do: lead to a page, or report that its page is gone. */
 export interface Outcome {
-  /** As `exactDestination` has it. Empty where the page is gone. */
+  /** The destination, as `exactDestination` returns it. Empty if the page is gone. */
   end: string;
   code: number;
 }
 
-/** Null for an address that is to do nothing any more. */
+/** Returns null if the address should no longer do anything. */
 export type OutcomeOf = (source: string) => Outcome | null | "as it is";
 
 export const outcomeOfRule = (

@@ -37,10 +37,11 @@ const TYPE_COLUMNS = ["type", "status", "status code", "status_code", "code", "r
 
 export function detectRedirectFormat(text: string): RedirectFormat {
   const line = text.split("\n").find((each) => each.trim() !== "") ?? "";
-  // Some shops call their columns "Redirect from" and "Redirect to", like a directive.
+  // Check for columns first, because some shops call them "Redirect from" and "Redirect to", which looks like a
+  // directive.
   const { from, to } = columnsOf(parseCsv(line).headers);
   if (from !== undefined && to !== undefined) return "csv";
-  // Caches and hosting panels put pages of other directives before the first redirect.
+  // Search the whole text, because caches and hosting panels write many other directives before the first redirect.
   if (/^[ \t\uFEFF]*(?:Redirect(?:Match|Permanent|Temp)?|Rewrite(?:Rule|Engine))[ \t]/im.test(text))
     return "htaccess";
   const [field = "", ...others] = fieldsOf(line);
@@ -57,12 +58,12 @@ function columnsOf(headers: readonly string[]) {
 const fieldsOf = (line: string) =>
   (readCells(line, detectDelimiter(line))[0] ?? []).slice(0, 3).map((field) => field.trim());
 
-/** A rule with its addresses as the file has them. */
+/** A rule whose addresses are still as written in the file. */
 interface WrittenRule extends RedirectRule {
-  /** The line to name when the source can't be used. */
+  /** The line to report if the source can't be used. */
   line?: string;
   conditions?: readonly Condition[];
-  /** It leads nowhere, so that no map has it. */
+  /** The line only says that a page is gone, so it isn't part of the redirect map. */
   isGoneAlone?: true;
 }
 
@@ -92,7 +93,7 @@ function normaliseRules(
   return { redirects, served, unreadable, siteHost };
 }
 
-/** A rule that is not for all visitors of the site can't be compared with others, whatever page it names. */
+/** Marks a rule that doesn't apply to all visitors of the site, so that it isn't compared with others. */
 function underConditions(
   rule: RedirectRule,
   conditions: readonly Condition[],
@@ -117,9 +118,9 @@ const CODE_WORDS: Readonly<Record<string, number>> = { permanent: 301, temp: 302
 export function parseHtaccess(text: string, siteUrl?: string): ReadRules {
   const written: WrittenRule[] = [];
   const unreadable: UnreadableLine[] = [];
-  /** They belong to the next rule alone. */
+  /** They only apply to the next rule. */
   let conditions: Condition[] = [];
-  // A backslash at its end makes a line go on in the next.
+  // A backslash at the end of a line continues it on the next one.
   for (const raw of text.replace(/\\\r?\n/g, "").split("\n")) {
     const line = raw.trim();
     if (line === "" || line.startsWith("#")) continue;
@@ -135,16 +136,16 @@ export function parseHtaccess(text: string, siteUrl?: string): ReadRules {
   return normaliseRules(written, unreadable, siteUrl);
 }
 
-/** A blank within quotes ends nothing, and a backslash makes the next letter an ordinary one. */
+/** Splits a line into words. Quoted words can contain spaces, and a backslash escapes the next character. */
 function argumentsOf(line: string): string[] {
   const words = line.matchAll(/(["'])((?:(?!\1)[^\\]|\\.)*)\1|[^\s"]\S*/g);
   return [...words].map(([word, , quoted]) => quoted ?? word);
 }
 
-/** What a quoted or escaped word stands for, as an address has it. */
+/** Turns a quoted or escaped word into an address. */
 const addressIn = (word: string) => word.replace(/\\(.)/g, "$1").replace(/\s/g, "%20");
 
-/** Undefined for a rewrite that redirects nobody; null for what is no such directive. */
+/** Undefined for a rewrite that redirects nobody. Null if the directive can't be read. */
 function readDirective(name: string, words: readonly string[]): WrittenRule | null | undefined {
   if (name === "rewriterule") return readRewrite(words);
   const code = /^\d{3}$/.test(words[0] ?? "") ? Number(words[0]) : null;
@@ -171,7 +172,7 @@ function readGone(name: string, source: string): WrittenRule | null {
 }
 
 function readRewrite([source = "", target = "", ...rest]: readonly string[]): WrittenRule | null | undefined {
-  // Between the flags can be blanks.
+  // There can be spaces between the flags.
   const flags = rest.join(" ");
   if (!source || !target || (flags !== "" && !/^\[.*\]$/.test(flags))) return null;
   const ignoresCase = /[[,]\s*(?:nc|nocase)\s*[,\]]/i.test(flags);
@@ -185,7 +186,7 @@ function readRewrite([source = "", target = "", ...rest]: readonly string[]): Wr
   }
   const code = ownValue(CODE_WORDS, status) ?? (Number(status) || TEMPORARY);
   const destination = addressIn(target);
-  // Elsewhere "%20" is a blank, and here "\%20".
+  // An escaped percent sign, as in "\%20", doesn't start a variable.
   const variables = target.replace(/\\./g, "");
   const isVariable = VARIABLE.test(variables);
   const isOfPage = !VARIABLE.test(variables.replace(PAGE_VARIABLES, ""));
@@ -199,30 +200,33 @@ function readRewrite([source = "", target = "", ...rest]: readonly string[]): Wr
   return patternRule(pattern, destination, code);
 }
 
-/** A part of the request, or what a map of the server's own makes of it. */
+/** A variable that contains part of the request, or a lookup in a map on the server. */
 const VARIABLE = /%(?:\d|\{)|\$\{/;
 
-/** What the page alone tells, on a site with one host. */
+/** Variables that only depend on the page, if the site has a single host. */
 export const PAGE_VARIABLES = /%\{(?:HTTP_HOST|SERVER_NAME|REQUEST_URI)\}/gi;
 
-/** Undefined where the visitor stays at the address. */
+/** Returns the status of a redirect. Undefined if the visitor stays at the address. */
 function statusOf(flags: readonly string[], target: string): string | undefined {
   const names = flags.map((flag) => flag.trim().toLowerCase());
   if (names.some((name) => /^(?:g|gone)$/.test(name))) return "gone";
   const redirect = names.find((name) => /^(?:r|redirect)(?:=\w+)?$/.test(name));
   if (redirect) return redirect.split("=")[1] ?? "temp";
-  // Another site can't answer in its place, unless the server fetches the page.
+  // A target on another site means a redirect, unless the server fetches the page itself.
   const isElsewhere = /^https?\\?:/i.test(target) && !names.some((name) => /^(?:p|proxy)$/.test(name));
   return isElsewhere ? "temp" : undefined;
 }
 
-/** Hosting panels and guides write a single address as a pattern, such as "^/?sofa\/?$". As one it could not be compared. */
+/**
+ * Reads a pattern for a single address, such as "^/?sofa\/?$", as that address, because patterns can't be compared.
+ * Hosting panels and guides write them.
+ */
 function patternRule(pattern: PagePattern, destination: string, code: number): WrittenRule {
   const body = /^\^(.*)\$$/.exec(pattern.text)?.[1]?.replace(/^\\?\/\?|\\?\/\?$/g, "");
   const isSingle =
     body !== undefined &&
     !destination.includes("$") &&
-    // A backslash takes a sign its meaning, and gives one to a letter: "\d" is any figure.
+    // Ignore escaped punctuation. An escaped letter has a meaning of its own: "\d" matches any digit.
     !/[.*+?()[\]{}|^$\\]/.test(body.replace(/\\[^a-z\d]/gi, ""));
   if (!isSingle) return { source: pattern.text, destination, code, matching: "regex", pattern };
   return { source: `/${addressIn(body).replace(/^\//, "")}`, destination, code, matching: "exact", pattern };
@@ -249,7 +253,7 @@ export function parseCloudflareList(text: string, siteUrl?: string): ReadRules {
       unreadable.push({ line, reason: "A Cloudflare rule needs a source and a target." });
       continue;
     }
-    // "about.cfm" is a page, unless something else names a host of that name.
+    // "about.cfm" is a page, unless another address has a host with that name.
     const mayBeHostAlone = !destination.startsWith("/") || hosts.has(hostOf(withScheme(source)));
     written.push({
       source: withScheme(source, { mayBeHostAlone }),
@@ -282,12 +286,12 @@ export function parseRedirectCsv(text: string, siteUrl?: string): ReadRules {
   return normaliseRules(written, [], siteUrl);
 }
 
-/** Only such a file can be corrected: the plugin takes it back by its ids. */
+/** Only this plugin's exports can be corrected, because it imports changes by id. */
 export function isRankMathExport(headers: readonly string[]): boolean {
   return ["id", "source", "destination", "type"].every((name) => headers.includes(name));
 }
 
-/** One entry for each row; null for one that holds no rule. */
+/** Returns one entry per row. Null if the row contains no valid rule. */
 export function readRankMathRows(
   rows: readonly Record<string, string>[],
   siteUrl?: string,

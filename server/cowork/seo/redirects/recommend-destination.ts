@@ -12,7 +12,7 @@ function wordsOf(url: string): string[] {
     .filter((word) => word !== "" && !IGNORED.has(word));
 }
 
-/** The one destination that the words of the source speak for; null when they speak for none or for several. */
+/** Returns the only destination that matches words of the source. Null if none or several do. */
 export function recommendDestination(
   source: string,
   destinations: readonly string[],

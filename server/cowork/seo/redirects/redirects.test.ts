@@ -34,7 +34,7 @@ it.each([
   ["shop.example/help", "https://shop.example/help"],
   ["/a:b", "/a:b"],
   ...["help us", "javascript:alert(1)", "mailto:a@b.example", "#top", "../up"].map((typed) => [typed, null]),
-])("takes %s as a destination that somebody typed", (typed, expected) => {
+])("reads %s as a destination that the user typed", (typed, expected) => {
   expect(typedDestination(String(typed))).toBe(expected);
 });
 
@@ -92,11 +92,11 @@ it.each([
   ["RewriteRule ^old.php$ /new [R=301]", "^old.php$ /new 301 regex"],
   ["RewriteCond %{HTTP_HOST} ^www\nRewriteRule ^a$ /b [R=301]", "/a /b 301"],
   ["RewriteCond %{QUERY_STRING} id=1\nRewriteRule ^a$ /b [R=301]", "^a$ /b 301 regex"],
-])("knows which page a hosting panel means by %s", (text, rule) => {
+])("finds the page that a hosting panel means by %s", (text, rule) => {
   expect(read(text, "https://shop.example").rules).toEqual(rule ? [rule] : []);
 });
 
-it("asks for no destination that depends on the request", () => {
+it("doesn't check destinations that depend on the request", () => {
   const text = [
     "RewriteRule ^a$ /b/%1 [R=301]",
     "RewriteRule ^c$ https://%{HTTP_HOST}/d [R=301]",
@@ -108,7 +108,7 @@ it("asks for no destination that depends on the request", () => {
   ]);
 });
 
-it("mends no circle, and says which addresses are in it", () => {
+it("doesn't repair a circle, but names its addresses", () => {
   const text =
     "Redirect 301 /menu /speisekarte\nRedirect 301 /speisekarte /karte\nRedirect 301 /karte /menu\nRedirect 301 /a /menu";
   const { autoFixed, byHand, counts } = analyseMap({ files: [{ name: "a", text }] });
@@ -128,7 +128,7 @@ it("reads lists and exports", () => {
   const sheet = "Old URL,New URL,Redirect Type\n/a,/b,Temporary (302)\n/c,/d,temporary\n,/e,301";
   expect(read(sheet)).toMatchObject({ format: "csv", rules: ["/a /b 302", "/c /d 301"] });
   expect(read("source,destination\n/a,/b")).toMatchObject({ format: "csv", rules: ["/a /b 301"] });
-  // A list of paths names no host, and nothing of it may end up as a rule for the home page.
+  // A list of paths names no host, and nothing in it may become a rule for the home page.
   for (const list of ["/old-lamp,/lamps/blue\na.pdf,/b", "/old-lamp\t/lamps/blue\na.pdf\t/b"])
     expect(read(list)).toMatchObject({
       format: "cloudflare",
@@ -160,7 +160,7 @@ it("reads lists and exports", () => {
 });
 
 it.each(["", "old.example", "https://www.new.example"])(
-  "takes a move to a new domain for no loops (site %j)",
+  "doesn't mistake a move to a new domain for loops (site %j)",
   (siteUrl) => {
     const paths = Array.from({ length: 800 }, (_, index) => `/page-${index}`);
     const text = [
@@ -177,7 +177,7 @@ it.each(["", "old.example", "https://www.new.example"])(
   },
 );
 
-it("finds the faults of a map, and repairs those with one answer", () => {
+it("finds the problems of a map, and repairs those with only one solution", () => {
   const rules = [
     rule("/a", "/b"),
     rule("/b", "/c"),
@@ -210,7 +210,7 @@ it("finds the faults of a map, and repairs those with one answer", () => {
   expect(redirects.filter(({ source }) => source === "/two" || source === "/ring")).toHaveLength(3);
 });
 
-it("recommends the destination that the words of the address speak for, and never the address itself", () => {
+it("recommends the destination that matches words of the address, and never the address itself", () => {
   const text =
     "Redirect 301 /p/blue-widget-2000 /shop/blue-widget\nRedirect 301 /p/blue-widget-2000 /shop/red-widget\nRedirect 301 /x /x\nRedirect 301 /x /y";
   const { conflicts } = analyseMap({ files: [{ name: "a", text }] });
@@ -227,7 +227,7 @@ it("recommends the destination that the words of the address speak for, and neve
   ]);
 });
 
-it("applies decisions, and names those that fit no more", () => {
+it("applies decisions, and reports those that no longer fit", () => {
   const rules = [rule("/a", "", 410), rule("/a", "/b"), rule("/c", "/d"), rule("/e", "/f"), rule("/g", "/h")];
   const decide = (source: string, destination: string, action?: "gone" | "delete", custom = false) =>
     makeDecision(`conflicting-source:${source}`, source, destination, "now", action, custom);
@@ -251,7 +251,7 @@ it("applies decisions, and names those that fit no more", () => {
   ]);
 });
 
-it("writes a map for other platforms, and says what they can't have", () => {
+it("exports a map for other platforms, and reports what they can't have", () => {
   const rules = [
     rule("/a", "/b,c"),
     rule("/a", "/d"),
@@ -269,7 +269,7 @@ it("writes a map for other platforms, and says what they can't have", () => {
   });
 });
 
-it("knows well-known exports by their columns", () => {
+it("recognizes known exports by their columns", () => {
   const kinds = [
     ["Top queries"],
     ["Date", "Clicks"],

@@ -1,37 +1,39 @@
-/** One redirect, whatever kind of file it was read from. */
+/** A redirect, read from any kind of file. */
 export interface RedirectRule {
-  /** The path, or the pattern as it was written. */
+  /** The path, or the pattern as written in the file. */
   source: string;
-  /** A path on the site, an address elsewhere, or nothing where the page is gone. */
+  /** A path on the site, or an address elsewhere. Empty if the page is gone. */
   destination: string;
-  /** The destination as it stands in the file, with its campaign marks and the place on the page. */
+  /** The destination as written in the file, with tracking parameters and anchor. */
   written?: string;
   code: number;
-  /** "exact" and "regex", or the word of the export. */
+  /** "exact", "regex", or another word from the export. */
   matching: string;
-  /** Of the redirect in the plugin that exported it. Several sources can share one. */
+  /** The redirect's id in the plugin that exported it. Several sources can share one. */
   id?: string;
-  /** Where it leads depends on the request. */
+  /** The destination depends on the request. */
   isVariable?: true;
-  /** It takes the pages below its own along, each to the same place below the destination. */
+  /** Also redirects the pages below the source, each to the same path below the destination. */
   hasPagesBelow?: true;
   /** Switched off, or marked for deletion. */
   isOff?: true;
-  /** What an Apache file says of the pages that it is for, also where that is a single one. */
+  /** The pattern from an Apache file, even if it matches only one page. */
   pattern?: PagePattern;
-  /** Whether it applies depends on the request. */
+  /** Whether the rule applies depends on the request. */
   isConditional?: true;
-  /** It leads nobody anywhere, and keeps its pages from the rewrites below it. */
+  /** Redirects nobody, but keeps its pages from the rewrites that follow it. */
   endsRewrites?: true;
-  /** It is for visitors of another host, or changes no more than the host. */
+  /** Applies to visitors of another host, or only changes the host. */
   isForOthers?: true;
 }
 
 export interface PagePattern {
   text: string;
-  /** As it is written, for the parts of the page that go into it. Absent where more than the page is needed. */
+  /**
+   * The destination as written, with placeholders for parts of the page. Absent if it depends on more than the page.
+   */
   target?: string;
-  /** A rewrite sees the page without its first slash. */
+  /** Whether this is a rewrite. Its pattern sees the page without the first slash. */
   isRewrite: boolean;
   ignoresCase: boolean;
 }
@@ -43,10 +45,10 @@ export interface UnreadableLine {
 
 export interface ReadRules {
   redirects: RedirectRule[];
-  /** All that a server follows, in its order: also the lines that say no more than that a page is gone. */
+  /** All rules that a server applies, in its order. Includes lines that only say that a page is gone. */
   served: RedirectRule[];
   unreadable: UnreadableLine[];
-  /** The site of the paths, as far as the file or the user tells. */
+  /** The host of the site that the paths belong to. Null if neither the file nor the user names it. */
   siteHost: string | null;
 }
 
@@ -58,7 +60,7 @@ export interface MapFile {
 const GONE = [410, 451];
 export const isGone = (code: number) => GONE.includes(code);
 
-/** Whether the rule takes one address somewhere, so that it can be compared with others. */
+/** Whether the rule redirects a single address, so that it can be compared with others. */
 export function takesPart({ matching, isOff }: RedirectRule): boolean {
   return matching === "exact" && !isOff;
 }

@@ -5,35 +5,35 @@ import type { ReadFile } from "./read-map.js";
 import { PAGE_VARIABLES } from "./read-rules.js";
 import { type RedirectRule, takesPart } from "./rule.js";
 
-/** A line that a server follows, as it is named to people. */
+/** A line that a server applies, with the texts for messages about it. */
 export interface Line {
   file: string;
-  /** The page, or the pattern as it is written. */
+  /** The page, or the pattern as written in the file. */
   source: string;
-  /** Empty where the page is gone. */
+  /** Empty if the page is gone. */
   target: string;
   rule: RedirectRule;
   at: number;
-  /** Whether it leads its pages there at any time, as far as the file tells. */
+  /** Whether the line always leads its pages to this target, as far as the file shows. */
   isCertain: boolean;
-  /** Null for a single page, or a folder. */
+  /** Null for a single page or a folder. */
   expression: RegExp | null;
   isReadable: boolean;
   siteHost: string | null;
 }
 
-/** Where a visitor comes next. */
+/** The next page of a visitor. */
 export interface Step {
-  /** As `exactDestination` has it; empty where the page is gone. */
+  /** The address, as `exactDestination` returns it. Empty if the page is gone. */
   end: string;
   page: string;
-  /** Each page of the line gets to a place of its own, from where the line doesn't take it any further. */
+  /** The page has moved to an address of its own, where the line no longer applies. */
   isMoved?: boolean;
 }
 
 interface ServerLines {
   lines: Line[];
-  /** Those that may take a page along, in the order in which the server tries them. */
+  /** Returns the lines that may redirect a page, in the order in which the server tries them. */
   linesFor(page: string): readonly Line[];
 }
 
@@ -65,11 +65,11 @@ export function linesOfFiles(files: readonly ReadFile[], host: string | null): S
         (rule.pattern?.isRewrite ? forRewrites : forOthers)?.some((text) => expression?.test(text));
       const named = new Set([
         ...(single.get(page) ?? []),
-        // A server tells pages apart by their path, whatever is asked of them.
+        // A server finds pages by their path, whatever their query is.
         ...(path === page ? [] : (single.get(path) ?? []).filter(({ rule }) => isOfServer(rule))),
         ...(single.get(path.toLowerCase()) ?? []).filter(({ rule }) => rule.pattern?.ignoresCase),
         ...(folders.size > 0 ? foldersOf(path).flatMap((folder) => folders.get(folder) ?? []) : []),
-        // Thousands of patterns, each tried on thousands of pages, would take minutes.
+        // Only try patterns that can match, because thousands of patterns on thousands of pages would take minutes.
         ...(patterns.size > 0
           ? beginningsOf(path).flatMap((text) => patterns.get(text)?.filter(isFor) ?? [])
           : []),
@@ -103,19 +103,19 @@ function lineOf({ name, siteHost }: ReadFile, rule: RedirectRule, at: number, ho
 
 const pathOf = (page: string) => page.replace(/\?.*/s, "");
 
-/** "/a/b/c" lies in "/", "/a" and "/a/b". */
+/** Returns the folders of a page: "/a/b/c" is in "/", "/a" and "/a/b". */
 function foldersOf(page: string): string[] {
   const names = page.split("/").slice(0, -1);
   return names.map((_, at) => names.slice(0, at + 1).join("/") || "/");
 }
 
-/** All that the page can begin with, also when it is asked for with a slash at its end. */
+/** Returns every text with which the page can begin, including the whole path with a final slash. */
 function beginningsOf(path: string): string[] {
   const asked = `${decoded(path)}/`.toLowerCase();
   return Array.from({ length: asked.length + 1 }, (_, length) => asked.slice(0, length));
 }
 
-/** Null for a page that the line leaves where it is. */
+/** Returns where a line leads a page. Null if the page stays where it is. */
 export function stepOf(line: Line, page: string, host: string | null): Step | null {
   const { rule, source, target, expression } = line;
   const path = pathOf(page);
@@ -128,7 +128,7 @@ export function stepOf(line: Line, page: string, host: string | null): Step | nu
   return { end: withoutEnd(target, "/") + rest, page: to, isMoved: !to.startsWith(`${folder}/`) };
 }
 
-/** As with "^blog/ - [L]" above a rewrite for the whole site. */
+/** Whether a line keeps a page from later rewrites, like "^blog/ - [L]" above a rewrite for the whole site. */
 export function endsRewritesFor({ rule, expression }: Line, page: string): boolean {
   const isCertain = rule.endsRewrites && !rule.isConditional;
   return isCertain ? expression?.test(decoded(pathOf(page)).slice(1)) === true : false;
@@ -147,11 +147,11 @@ function stepOfPattern(
   const address = pattern.target
     .replace(/^https?:\/\/(?:www\.)?%\{(?:HTTP_HOST|SERVER_NAME)\}/i, "")
     .replace(PAGE_VARIABLES, (name) => (/URI/i.test(name) ? path : (host ?? "")))
-    // A server writes these signs as it was asked for them: else the page would end there.
+    // A server keeps these characters escaped, because otherwise the path would end there.
     .replace(/\$(\d)/g, (_, group) => (match[Number(group)] ?? "").replace(/[%?#]/g, encodeURIComponent))
     .replace(/\s/g, "%20");
   const to = normaliseDestination(address, siteHost);
-  // It changes the host, the "https" or the slash at the end.
+  // The line only changes the host, "https" or the final slash.
   if (to === path) return null;
   const isOwnPlace = /\$\d|%\{REQUEST_URI\}/i.test(pattern.target);
   const staysHere = to.startsWith("/");
@@ -159,7 +159,7 @@ function stepOfPattern(
   return { end: exactDestination(address, host), page: to, isMoved };
 }
 
-/** A page as patterns see it: a rewrite without its first slash. Visitors come with a slash at the end and without. */
+/** Returns a page as patterns see it, with and without a final slash. Rewrites see it without the first slash. */
 function spellingsOf(path: string, isRewrite: boolean): string[] {
   const seen = isRewrite ? decoded(path).slice(1) : decoded(path);
   return path === "/" ? [seen] : [seen, `${seen}/`];

@@ -3,18 +3,18 @@ import { hostOf, normaliseRedirectUrl } from "./normalise-url.js";
 interface WrittenRule {
   source: string;
   destination: string;
-  /** Its conditions say for which host it is. */
+  /** Whether the rule's conditions name a host. */
   namesHost?: boolean;
 }
 
-/** So many rules that lead to themselves are no mistake. */
+/** If this many rules lead to themselves, it isn't a mistake in the file. */
 const LEAST_MOVED = 5;
 const LEAST_SHARE = 0.1;
 
 /**
- * The host whose redirects these are. People also type the domain that a site has moved to, and files name that one
- * most: where a host would make rules lead to themselves in numbers, it is another site. And where only destinations
- * name a host, it has to be in most of them: beside paths it may be a partner's.
+ * Returns the host that the redirects belong to. Null if it is unknown. Users also type the domain that a site has
+ * moved to, and files name that one most often. So a host is skipped if it would make many rules lead to themselves. A
+ * host that only destinations name must be in most of them, because it may belong to a partner.
  */
 export function siteHostOf(rules: readonly WrittenRule[], siteUrl?: string): string | null {
   const sources = rules.map(({ source }) => hostOf(source));

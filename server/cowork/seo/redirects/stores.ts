@@ -3,7 +3,7 @@ import { getProjectSeoDecisionsPath, getProjectSeoMapPath } from "../../../store
 import { type RedirectDecision, upsertDecision } from "./decisions.js";
 import type { MapFile } from "./rule.js";
 
-/** What the user has decided for one project. */
+/** The user's decisions for one project. */
 export class RedirectDecisionStore {
   private readonly path: string;
 
@@ -37,14 +37,14 @@ export interface StoredMap {
   savedAt: string;
 }
 
-/** In characters. */
+/** Counts characters, although its name says bytes. */
 export const MAX_STORED_BYTES = 20 * 1024 * 1024;
 
 export function storedSize(files: readonly MapFile[]): number {
   return files.reduce((sum, { text }) => sum + text.length, 0);
 }
 
-/** The redirect files that a user read last for a project. */
+/** The redirect files that the user last opened for a project. */
 export class RedirectMapStore {
   private readonly path: string;
 
@@ -57,7 +57,7 @@ export class RedirectMapStore {
     return value && Array.isArray(value.files) && value.files.length > 0 ? value : null;
   }
 
-  /** False when it is too large to keep. */
+  /** False if the files are too large to store. */
   async save(files: readonly MapFile[], siteUrl: string): Promise<boolean> {
     if (files.length === 0 || storedSize(files) > MAX_STORED_BYTES) return false;
     await this.write(

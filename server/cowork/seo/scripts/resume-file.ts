@@ -7,7 +7,10 @@ import type { SeoScript } from "./run-script.js";
 
 const HASH_LENGTH = 16;
 
-/** Where a check of destinations notes what it has been through, so that the next one of the same map goes on. */
+/**
+ * Returns the file in which a check of destinations stores its progress. The next check of the same map continues from
+ * there. Undefined for other scripts.
+ */
 export function validateResumePath(name: SeoScript, csv: string, dataDir = getDataDir()): string | undefined {
   if (name !== "validate_destinations") return undefined;
   const hash = createHash("sha256").update(csv).digest("hex").slice(0, HASH_LENGTH);

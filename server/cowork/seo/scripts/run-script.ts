@@ -24,17 +24,17 @@ export interface ScriptOptions {
 }
 
 interface ScriptRun extends ScriptOptions {
-  /** By their names in the run's folder. */
+  /** The content of the input files, by their names in the run's folder. */
   inputs?: Readonly<Record<string, string | Uint8Array>>;
-  /** `at` gives the path of a file in the run's folder. */
+  /** `at` returns the path of a file in the run's folder. */
   args(at: (name: string) => string): string[];
-  /** What can't be done without Python, as "the merge cannot run". */
+  /** What isn't possible without Python, such as "the merge cannot run". Part of the error message. */
   purpose?: string;
 }
 
 export interface ScriptOutcome {
   summary: string;
-  /** The text of a file that the script wrote; empty where there is none. */
+  /** The text of each output file. Empty if the script didn't write it. */
   files: Readonly<Record<string, string>>;
   error?: string;
   /** Its time limit, if it was still running by then. */
@@ -49,7 +49,7 @@ export const scriptPath = (name: SeoScript) =>
 
 const pythonName = () => (process.platform === "win32" ? "Python 3" : "python3");
 
-/** Runs one of the scripts in a folder of its own, and gives the files that it was asked for. */
+/** Runs a script in a temporary folder and returns the files that it was asked to write. */
 export async function runSeoScript(
   name: SeoScript,
   outputs: readonly string[],
@@ -72,12 +72,12 @@ export async function runSeoScript(
   const folder = await mkdtemp(join(tmpdir(), "plenara-seo-"));
   const at = (file: string) => join(folder, file);
   try {
-    // Python's own for the Mac comes without any, and then every page looks dead.
+    // Python's own installer for macOS contains no certificates. Without them, every page would look dead.
     await writeFile(at("certificates.pem"), rootCertificates.join("\n"));
     for (const [file, content] of Object.entries(inputs)) await writeFile(at(file), content);
     const { code, stdout, stderr, timedOut } = await untilServerStops(undefined, (stop) =>
       runProcess(python.command, [...python.args, "-u", script, ...args(at)], {
-        // Windows writes another encoding otherwise, and the compiler's files would lie inside the app.
+        // Otherwise Windows would use another encoding, and Python would put its compiled files into the app.
         env: {
           ...process.env,
           PYTHONUTF8: "1",
@@ -108,7 +108,7 @@ export async function runSeoScript(
 
 export const rowsOf = (text: string | undefined) => parseCsv(text ?? "").rows;
 
-/** What follows the last blank line: before it stands a line for each page. */
+/** Returns the text after the last blank line. The output before it has a line for each page. */
 export function lastParagraph(text: string): string {
   return (
     text

@@ -34,7 +34,7 @@ const map = (...rules: [source: string, destination: string][]) =>
     "\n",
   );
 
-it("lists each dead destination once, and asks again only for what it hasn't been through", async () => {
+it("lists each broken destination once, and later only checks what is left", async () => {
   const site = await openClientSite({
     "/": "Home",
     "/new": "Page",
@@ -61,7 +61,7 @@ it("lists each dead destination once, and asks again only for what it hasn't bee
   expect((await check()).rows).toHaveLength(1);
 });
 
-it("calls no circle a chain, nor what leads into it", async () => {
+it("doesn't report a circle as a chain, nor the rules that lead into it", async () => {
   const circle = map(["/in", "/a"], ["/a", "/b"], ["/b", "/c"], ["/c", "/a"], ["/x", "/y"], ["/y", "/z"]);
   const { rows } = await runRedirectScript("redirect_audit", circle, []);
   expect(rows.map(({ issue, source, detail }) => [issue, source, detail])).toEqual([
@@ -70,7 +70,7 @@ it("calls no circle a chain, nor what leads into it", async () => {
   ]);
 });
 
-it("keeps what a stopped check has found, and goes on from there", async () => {
+it("keeps the results of an interrupted check, and continues from there", async () => {
   const site = await openClientSite({ "/": "Home", "/new": "Page", "/slow": () => undefined });
   const csv = map(["/a", "/new"], ["/b", "/dead"], ["/c", "/slow"]);
   const args = ["--workers", "6", `--site=${site.url}`];
@@ -92,7 +92,7 @@ it("says after how long a check without a limit of its own was stopped", async (
   expect(error).toMatch(/^redirect_audit was still running after 5 minutes and was stopped/);
 });
 
-it("says when nothing can be told about any page", async () => {
+it("reports if no page could be checked", async () => {
   const refusing = await openClientSite({ "/": 403, "/new": 403 });
   const check = (url: string) =>
     runRedirectScript("validate_destinations", map(["/a", "/new"]), ["--workers", "6", `--site=${url}`]);
@@ -105,7 +105,7 @@ it("says when nothing can be told about any page", async () => {
   expect((await check("http://127.0.0.1:9")).error).toMatch(/^Not one page answered/);
 });
 
-it("matches dead addresses with the pages of a nested, packed sitemap", async () => {
+it("matches dead addresses with the pages of a nested, compressed sitemap", async () => {
   const site = await openClientSite();
   const { url } = site;
   const pages = ["/shop/blue-lamp/", "/shop/red-lamp/", "/about/"].map(
@@ -124,7 +124,7 @@ it("matches dead addresses with the pages of a nested, packed sitemap", async ()
   expect(built.alreadyCovered).toBe(3);
 });
 
-it("leads a dead address only to a page of the same name", async () => {
+it("redirects a dead address only to a page with the same name", async () => {
   const site = await openClientSite();
   const live = [
     "/shop/oak-desk-1234",
@@ -164,7 +164,7 @@ it("leads a dead address only to a page of the same name", async () => {
   expect(built.reviewRows.map(({ source }) => source)).toEqual(unsure);
 });
 
-it("recovers the names that numbered pages had", async () => {
+it("recovers the former names of numbered pages", async () => {
   const archive = await openClientSite({
     "/cdx/search/cdx": (response) =>
       response.end("http://shop.example:80/p/blue-lamp/1234\nhttps://shop.example/p/77\n"),
@@ -179,7 +179,7 @@ it("recovers the names that numbered pages had", async () => {
   });
 });
 
-it("sums up a Performance export, whatever its sheets are called", async () => {
+it("summarizes a Performance export, whatever its sheets are called", async () => {
   const days = Array.from({ length: 14 }, (_, day) => [46_027 + day, day < 7 ? 20 : 10, 1_000, 0.01, "4,0"]);
   const sheets = [
     [
@@ -198,7 +198,7 @@ it("sums up a Performance export, whatever its sheets are called", async () => {
   expect((await runGscParse(Buffer.from("text"))).error).toBe("That file is no .xlsx export.");
 });
 
-it("tells pages that need new text from those that only need indexing", async () => {
+it("separates pages that need new text from those that only need indexing", async () => {
   const words = (count: number) => Array.from({ length: count }, (_, index) => `word${index}`).join(" ");
   const product = (description: string) =>
     `<title>Blue lamp</title><body class="single-product"><h1>Blue lamp</h1><div id="tab-description">${description}</div>`;
@@ -222,7 +222,7 @@ it("tells pages that need new text from those that only need indexing", async ()
   expect(unmeasured).toBe(2);
 });
 
-it("estimates how long the pages take that are asked again", () => {
+it("estimates how long it takes to check silent pages again", () => {
   const lines = ["first pass: 1 ok, 9 status-0", "first pass: 812 ok, 40 status-0", "x"];
   expect(estimateRemaining(lines)).toEqual({ pending: 40, worstCaseSec: 2_092 });
   expect(estimateRemaining([])).toBeUndefined();

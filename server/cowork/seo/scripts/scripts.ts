@@ -15,7 +15,7 @@ const CLASSIFY_LIMIT_MS = 60 * MINUTE_MS;
 const CLASSIFY_START_MS = MINUTE_MS;
 const CLASSIFY_PAGE_MS = 15_000;
 const ARCHIVE_LIMIT_MS = 15 * MINUTE_MS;
-/** How long a page that was silent once may take when it is asked again. */
+/** How long the second request to a page may take that didn't respond to the first. */
 const RETRY_SECONDS = 52.3;
 
 interface Failure {
@@ -41,7 +41,7 @@ export async function runRankMathApply(
   return { summary, text: files["updated.csv"] ?? "" };
 }
 
-/** A check that is stopped gives what it has found so far. */
+/** Runs a check of redirects. If it reaches its time limit, returns what it has found so far. */
 export async function runRedirectScript(
   name: "redirect_audit" | "validate_destinations",
   csv: string,
@@ -80,7 +80,7 @@ function stoppedSentence(name: string, timeoutMs: number, checked: number, broke
   return `${start}${done}${found}. ${next}`;
 }
 
-/** `text` sums the export up, `tables` has all that is in it. */
+/** Reads a Performance export. `text` is a summary, and `tables` contains all of its data. */
 export async function runGscParse(
   spreadsheet: Uint8Array,
   brandTerms = "",
@@ -90,7 +90,7 @@ export async function runGscParse(
   const { summary, files, error } = await runSeoScript("gsc_parse", [TABLES_FILE], {
     ...options,
     inputs: { "performance.xlsx": spreadsheet },
-    // As one word: the terms may begin with a dash.
+    // Pass this as one argument, because the terms may begin with a dash.
     args: (at) => [
       ...[at("performance.xlsx"), "--tables", at(TABLES_FILE)],
       ...(terms ? [`--brand=${terms}`] : []),
@@ -101,7 +101,7 @@ export async function runGscParse(
     : { text: "", tables: "", error };
 }
 
-/** The old names of pages whose addresses are only numbers by now. */
+/** Finds the former names of pages whose addresses are now only numbers. */
 export async function runWaybackRecover(
   host: string,
   sections = "p,c,b,s",
@@ -160,10 +160,10 @@ export async function runClassifyPages(
   return { summary: lastParagraph(summary), rows, unmeasured };
 }
 
-/** One a line; what came with a line break of its own is still one. */
+/** Writes one value per line. Line breaks within a value are removed. */
 const lines = (values: readonly string[]) => values.map((value) => `${oneLine(value)}\n`).join("");
 
-/** Gives numeric addresses the names that their pages once had, so that there is something to match. */
+/** Adds the former names of pages to numeric addresses, so that they can be matched. */
 export function enrichDeadUrls(
   deadUrls: readonly string[],
   slugById: ReadonlyMap<string, string>,
@@ -180,7 +180,7 @@ export function enrichDeadUrls(
   return { urls, recovered };
 }
 
-/** How many pages are asked once more, one at a time, and how long that may take. */
+/** Estimates how many pages will be checked again, and how long that may take. They are checked one at a time. */
 export function estimateRemaining(
   progress: readonly string[],
 ): { pending: number; worstCaseSec: number } | undefined {

@@ -1,6 +1,6 @@
 import type { PresentationDna } from "../../../../../common/cowork/plans/presentation.js";
 
-/** In which order a plan is told. */
+/** The orders in which a presentation can show its sections. */
 export const NARRATIVE_ARCS = {
   classic: [
     "summary",
@@ -96,7 +96,7 @@ export const NARRATIVE_ARCS = {
 
 export type SectionKind = (typeof NARRATIVE_ARCS)["classic"][number];
 
-/** What a short presentation is left with. */
+/** The sections of a short presentation. */
 export const PITCH: ReadonlySet<SectionKind> = new Set([
   "summary",
   "whyUs",

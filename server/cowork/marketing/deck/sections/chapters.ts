@@ -8,7 +8,7 @@ import {
 import { type Content, html, type Markup } from "../../markup.js";
 import { labelled, list, type Place, runningNumber, slideMode } from "./slide.js";
 
-/** A slide for each stage on the way to buying. */
+/** Renders a slide for each stage of the funnel. */
 export function funnel({ funnel: stages }: PlanOutput, { dna, index }: Place): Markup[] {
   return stages.map(({ stage, goal, content, channels, kpi }, at) => {
     const mode = slideMode(dna.colorMode, index + at);
@@ -19,7 +19,7 @@ export function funnel({ funnel: stages }: PlanOutput, { dna, index }: Place): M
 
 const CORNERS = ["tl", "tr", "br", "bl"];
 
-/** A slide for each channel, its picture beside the text and coming from another corner each time. */
+/** Renders a slide for each channel. Each picture appears from another corner. */
 export function channels({ channels: plans }: PlanOutput, { dna, index }: Place): Markup[] {
   const present = CHANNELS.flatMap((channel) => {
     const plan = plans[channel];

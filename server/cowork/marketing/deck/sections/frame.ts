@@ -11,7 +11,7 @@ export function hero(
   return html`<section class="slide" data-section="hero" data-mode="dark" data-hero="${dna.heroTreatment}" data-layout="${dna.layoutSystem}" data-prose${image}>${scene(heroVideoUrl, heroPosterUrl)}<div class="slide-inner reveal" data-motion="${dna.motionStyle}"><p class="eyebrow mono">Marketing Plan</p><h1>${title}</h1><p class="lead">${positioning}</p></div><span class="scroll-cue" aria-hidden="true"></span></section>`;
 }
 
-/** A film that nobody has to see or hear. */
+/** Renders a silent film as decoration. Screen readers skip it. */
 function scene(videoUrl: string | undefined, posterUrl: string | undefined): Content {
   const poster = posterUrl && html` poster="${posterUrl}"`;
   return (
@@ -20,7 +20,7 @@ function scene(videoUrl: string | undefined, posterUrl: string | undefined): Con
   );
 }
 
-/** An address between the brackets of a style sheet, which it could otherwise close. */
+/** Writes an address for a style sheet, and escapes characters that would end it early. */
 function cssUrl(address: string): string {
   const safe = address.replace(
     /[\x00-\x20"'()<>\\]/g,
@@ -33,7 +33,7 @@ export function portalHeader(portal: PlanPortal, { dna, index }: Place): Markup 
   return html`<section class="slide" data-section="portal-header" data-mode="${slideMode(dna.colorMode, index)}" data-layout="${dna.layoutSystem}"><div class="slide-inner reveal" data-motion="${dna.motionStyle}">${portalFacts(portal)}</div></section>`;
 }
 
-/** Whose it is, and who sent it. */
+/** Renders whom the plan is for and who sent it. */
 export function portalFacts(portal: PlanPortal): Markup {
   const { preparedFor, preparedByName, preparedByTitle, agency, contact } = portal;
   const cells: [string, string | undefined][] = [

@@ -2,7 +2,7 @@ import type { PlanOutput } from "../../../../../common/cowork/plans/marketing-pl
 import { html, type Markup } from "../../markup.js";
 import { labelled, list, type Place, runningNumber, slide } from "./slide.js";
 
-/** Null where the plan has nothing for it. */
+/** Returns null if the plan has nothing for this section. */
 type Section = (plan: PlanOutput, place: Place) => Markup | null;
 
 export const summary: Section = ({ executiveSummary }, place) =>

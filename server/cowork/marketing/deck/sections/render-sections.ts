@@ -11,7 +11,7 @@ type Render = (plan: PlanOutput, place: Place) => Markup | readonly Markup[] | n
 
 const SECTIONS: Record<SectionKind, Render> = { ...ordinary, funnel, channels };
 
-/** The slides of a plan, one after another. */
+/** Renders all slides of a plan. */
 export function renderPlanSections(plan: PlanOutput, dna: PresentationDna, depth: Depth): Markup {
   const slides: Markup[] = [hero(plan, { dna, index: 0 })];
   let index = 1;

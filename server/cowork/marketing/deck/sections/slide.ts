@@ -3,7 +3,7 @@ import { type Content, html, type Markup } from "../../markup.js";
 
 export type SlideMode = "dark" | "light" | "tint";
 
-/** The colours of the slide at an index, in the rhythm of the look. */
+/** Returns the colour mode of the slide at an index. Each look alternates them in its own way. */
 export function slideMode(colorMode: PresentationDna["colorMode"], index: number): SlideMode {
   if (index === 0) return "dark";
   if (colorMode === "dark-led") return index % 3 === 2 ? "tint" : "dark";
@@ -11,19 +11,19 @@ export function slideMode(colorMode: PresentationDna["colorMode"], index: number
   return index % 3 === 0 ? "tint" : "light";
 }
 
-/** What a section needs to know of the deck that it becomes part of. */
+/** The look of the presentation, and the section's index in it. */
 export interface Place {
   dna: PresentationDna;
   index: number;
 }
 
 interface Slide {
-  /** As style sheet and scripts know it. */
+  /** The name that the style sheet and the scripts use. */
   name: string;
   title: string;
   label?: Content;
   lead?: Content;
-  /** Nothing but text, which some layouts centre. */
+  /** Whether the slide contains only text. Some layouts centre that. */
   isProse?: boolean;
 }
 
@@ -39,7 +39,7 @@ export function list(items: readonly string[], style = "bullets"): Content {
   return items.length > 0 && html`<ul class="${style}">${items.map((item) => html`<li>${item}</li>`)}</ul>`;
 }
 
-/** A label and what it stands for; nothing where there is nothing to say. */
+/** Renders a label with its value. Renders nothing if the value is empty. */
 export function labelled(label: string, value: Content): Content {
   const isEmpty = !value || (Array.isArray(value) && value.length === 0);
   return !isEmpty && html`<div class="labelled"><p class="label mono">${label}</p>${value}</div>`;

@@ -1,6 +1,6 @@
 /**
- * Ground, type and the order of the page. The colours of text follow the slide's mode. Each text runs in the direction of its
- * own first letter: from the left, a Hebrew "from ₪900 to ₪1,500" reads the other way round.
+ * The backgrounds, the type and the basic layout. Text colours depend on the slide's mode. Each text runs in the
+ * direction of its first letter. Otherwise a Hebrew "from ₪900 to ₪1,500" would be shown in the wrong order.
  */
 const GROUND = `
 *{box-sizing:border-box}
@@ -32,7 +32,7 @@ h4{--size:1.1rem;font-weight:600}
 .labelled>.label{margin-bottom:.5rem}
 `;
 
-/** What stands out gets smaller rather than have a word broken, as long as it is no smaller than the text. */
+/** Headings shrink rather than break a word, but never below the size of ordinary text. */
 const WHOLE_WORDS = `
 h1,h2,h3,h4,dd{font-size:var(--size)}
 @supports (width:1cqi){
@@ -134,7 +134,7 @@ const LAYOUTS = `
 .slide[data-layout=centered-editorial][data-prose] .lead{margin-inline:auto}
 `;
 
-/** What is not shown yet stays where the script finds it, even clipped to nothing. */
+/** Hidden elements keep their position, so that the script finds them even if they are clipped to nothing. */
 const MOTION = `
 .js .reveal{opacity:0;transition:opacity .7s,transform .7s,clip-path .7s;transition-timing-function:cubic-bezier(.2,.7,.2,1)}
 .js .reveal[data-motion=fade-up]{transform:translateY(34px)}
@@ -187,5 +187,5 @@ ${SHOWN_AT_ONCE}
 `;
 
 export const BASE_STYLE = [GROUND, WHOLE_WORDS, LISTS, CARDS, TRACKS, FULL_SLIDES, LAYOUTS, MOTION].join("");
-/** Stands behind what a look adds. */
+/** Must come after the styles that a look adds. */
 export const LAST_STYLE = SCROLL_DECK + CIRCUMSTANCES;

@@ -3,7 +3,7 @@ import { BASE_STYLE, LAST_STYLE } from "./base-style.js";
 import { pageColors } from "./palettes.js";
 import { pageTypefaces } from "./typefaces.js";
 
-/** Small habits that tell two decks of the same family apart. */
+/** Small details by which two similar presentations differ. */
 const MUTATION_STYLES: Record<Mutation, string> = {
   "oversized-numerals": `
 .number{font-size:clamp(3.2rem,7vw,5.5rem);line-height:.9}
@@ -27,7 +27,7 @@ const MUTATION_STYLES: Record<Mutation, string> = {
 `,
 };
 
-/** The style sheet of a page. What `more` adds gives way to print and reduced motion. */
+/** Returns the style sheet of a page. `more` can't override the rules for printing and reduced motion. */
 export function pageStyle({ palette, typePairing, mutations }: PresentationDna, more = ""): string {
   const properties = Object.entries({ ...pageColors(palette), ...pageTypefaces(typePairing) });
   const root = `:root{${properties.map(([name, value]) => `--${name}:${value}`).join(";")}}`;

@@ -5,7 +5,7 @@ type Palette = PresentationDna["palette"];
 
 const ROLES = ["paper", "ink", "accent", "accent2", "on-accent", "muted", "tint", "dark-bg", "dark-fg"];
 
-/** In the order of the roles. */
+/** The colours of each palette, in the order of `ROLES`. */
 const COLORS: Record<Palette, string> = {
   "ink-coral": "#F5F0E8 #16120F #F2705F #8A181B #16120F #665D52 #EBE2D4 #16120F #F5F0E8",
   "sand-oxblood": "#F6F1E7 #221C17 #A41E22 #C97B4A #F6F1E7 #6A6256 #ECE3D2 #221C17 #F6F1E7",
@@ -17,7 +17,7 @@ const COLORS: Record<Palette, string> = {
   "carbon-red": "#F5F5F5 #141414 #E23A2E #8A181B #FFFFFF #666666 #E6E6E6 #141414 #F5F5F5",
 };
 
-/** The colours of a page by the names of its style properties: those of the palette, and the tones for text. */
+/** Returns the colours of a page by the names of its CSS variables. Adds readable variants for text. */
 export function pageColors(palette: Palette): Record<string, string> {
   const colors = Object.fromEntries(COLORS[palette].split(" ").map((color, index) => [ROLES[index], color]));
   const { ink = "", accent = "", accent2 = "", muted = "", tint = "" } = colors;
@@ -33,7 +33,9 @@ export function pageColors(palette: Palette): Record<string, string> {
   };
 }
 
-/** A colour with no more ink than it needs to be read. The tint is the darkest ground that it stands on. */
+/**
+ * Mixes in only as much ink as a colour needs to be readable. `ground` is the darkest background that it appears on.
+ */
 function readable(color: string, ink: string, ground: string): string {
   let share = 0;
   while (contrastRatio(mixColors(color, ink, share), ground) < MIN_TEXT_CONTRAST && share < 1) share += 0.05;

@@ -4,7 +4,7 @@ interface Pairing {
   display: string;
   body: string;
   mono: string;
-  /** The weights that are fetched of each family. */
+  /** The weights to load, by family. */
   weights: Readonly<Record<string, string>>;
 }
 
@@ -65,7 +65,7 @@ const PAIRINGS: Record<PresentationDna["typePairing"], Pairing> = {
 
 export const FONT_HOSTS = { styles: "https://fonts.googleapis.com", files: "https://fonts.gstatic.com" };
 
-/** Where a page gets its typefaces from. */
+/** Returns the address from which a page loads its typefaces. */
 export function typefaceStylesheet(pairing: PresentationDna["typePairing"]): string {
   const families = Object.entries(PAIRINGS[pairing].weights).map(
     ([family, axes]) => `family=${family.replaceAll(" ", "+")}:${axes}`,
@@ -73,7 +73,7 @@ export function typefaceStylesheet(pairing: PresentationDna["typePairing"]): str
   return `${FONT_HOSTS.styles}/css2?${[...families, "display=swap"].join("&")}`;
 }
 
-/** The typefaces by the names of the page's style properties. */
+/** Returns the typefaces by the names of the page's CSS variables. */
 export function pageTypefaces(pairing: PresentationDna["typePairing"]): Record<string, string> {
   const { display, body, mono } = PAIRINGS[pairing];
   return {
