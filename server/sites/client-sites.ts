@@ -6,7 +6,7 @@ import { deployedSites } from "./registry/deployed-sites.js";
 import { withoutLogins } from "./registry/repo-address.js";
 import type { CutOffUpdate } from "./updates/cut-off-card.js";
 
-/** What Cowork has an agent bring to WordPress. */
+/** A design that Cowork asks an agent to deploy to WordPress. */
 interface DesignDeploy {
   dnaName: string;
   dnaUrl: string;
@@ -21,8 +21,8 @@ interface UpdateRequest {
 }
 
 /**
- * What Cowork needs of the clients' websites. Each command makes these services, so the work itself is loaded when
- * somebody asks for it.
+ * The functions for clients' websites that Cowork uses. Every command creates these services, so they import the code
+ * that does the work only when it is needed.
  */
 export function createClientSiteServices(context: () => SitesContext) {
   const list = async () => deployedSites(requireCloud(context())).list();
@@ -31,7 +31,7 @@ export function createClientSiteServices(context: () => SitesContext) {
     async listWithConnections() {
       const { withConnections } = await import("./wordpress/site-connections.js");
       const sites = await withConnections(context().config, list());
-      // Git may need a login to get there, the page does not.
+      // The address may contain a login for git, which the page must not get.
       return sites.map((site) => (site.repo ? { ...site, repo: withoutLogins(site.repo) } : site));
     },
     async ensureDeployProject() {

@@ -1,7 +1,7 @@
 import type { AgentsContext } from "../agents/context.js";
 import type { CoworkerStore } from "../store/cowork/coworker-store.js";
 
-/** What work on websites needs of the server. The requests for it stand among those of Cowork. */
+/** The server context for client websites. WordPress deploys are stored as items in Cowork's store. */
 export interface SitesContext extends AgentsContext {
   getCoworkerStore(): Promise<CoworkerStore>;
 }

@@ -4,7 +4,7 @@ import { awaitAsset, resolveStudioClient, runStudioJob } from "./studio/studio-c
 
 const loadPublishing = () => import("./publish/publish-plan.js");
 
-/** What Cowork needs for the pictures, films and pages of a marketing plan. */
+/** The functions that Cowork uses for the pictures, videos and pages of a marketing plan. */
 export function createPlanMediaServices(config: AppConfig) {
   return {
     resolveStudio() {

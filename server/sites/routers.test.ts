@@ -40,7 +40,7 @@ describe("before designs and reviews are set up", () => {
   it.each<[string, Call, unknown]>([
     ["reviewSites.list", (app) => app.reviewSites.list(), { enabled: false, sites: [] }],
     ["studio.designIdForCard", (app) => app.studio.designIdForCard({ cardId: "1a2b3c" }), null],
-  ])("%s has nothing", async (_, call, answer) => {
+  ])("%s returns nothing", async (_, call, answer) => {
     expect(await call(app)).toEqual(answer);
   });
 
@@ -57,11 +57,11 @@ describe("before designs and reviews are set up", () => {
     ["review.convertThreadsToCard", (app) => app.review.convertThreadsToCard({ threads: [thread] })],
     ["reviewSites.requests", (app) => app.reviewSites.requests({ id: "s" })],
     ["reviewSites.delete", (app) => app.reviewSites.delete({ id: "s" })],
-  ])("%s says what is missing", async (_, call) => {
+  ])("%s reports what is missing", async (_, call) => {
     await expect(call(app)).rejects.toMatchObject({ code: "PRECONDITION_FAILED", message: noCloud });
   });
 
-  it("a live site has no design to revise", async () => {
+  it("refuses to revise a live site, because it has no design", async () => {
     const applied = app.review.applyThreads({ ...design, designCardId: "site:7", threadIds: ["t"] });
     await expect(applied).rejects.toMatchObject({
       code: "BAD_REQUEST",
@@ -71,7 +71,7 @@ describe("before designs and reviews are set up", () => {
 });
 
 describe("review.setPassword", () => {
-  it("sends a salted hash, and null to take the password away", async () => {
+  it("sends a salted hash, or null to remove the password", async () => {
     const { cloud, app } = await signIn();
     const { id } = await ctx.registry.add("", "Shop");
     expect(await app.review.setPassword({ slug: id, password: "sésame" })).toEqual({
@@ -94,7 +94,7 @@ describe("review.setPassword", () => {
     expect(key).toBe(expected.toString("base64"));
   });
 
-  it("fails with the cloud's words, and without a cloud", async () => {
+  it("reports the cloud's error, and a missing cloud", async () => {
     await expect(app.review.setPassword({ slug: "shop", password: "a" })).rejects.toMatchObject({
       code: "PRECONDITION_FAILED",
       message: "Cloud sync must be enabled to set a review password.",
@@ -117,7 +117,7 @@ describe("review.setPassword", () => {
 });
 
 describe("teamTemplates", () => {
-  it("pass through to the team cloud", async () => {
+  it("passes requests on to the team cloud", async () => {
     const { cloud, app } = await signIn();
     cloud.handle("* /templates", ({ method, body }) => ({
       json: method === "GET" ? [{ id: "a" }] : { body },
@@ -137,7 +137,7 @@ describe("teamTemplates", () => {
     expect(cloud.requestsTo("POST /templates")).toHaveLength(1);
   });
 
-  it("start from the built-in ones", async () => {
+  it("adds the built-in templates", async () => {
     const { cloud, app } = await signIn();
     cloud.handle("* /templates", () => ({ json: [] }));
     const templates = listBuiltinTemplates();
@@ -152,7 +152,7 @@ describe("teamTemplates", () => {
     );
   });
 
-  it("are not seeded when the list can't be read", async () => {
+  it("adds nothing if the list can't be read", async () => {
     const { cloud, app } = await signIn();
     cloud.handle("* /templates", () => ({ json: { error: "busy" } }));
     await expect(app.teamTemplates.seedBuiltins()).rejects.toThrow(
@@ -161,7 +161,7 @@ describe("teamTemplates", () => {
     expect(cloud.requestsTo("POST /templates")).toEqual([]);
   });
 
-  it("need a team cloud", async () => {
+  it("needs a team cloud", async () => {
     await expect(app.teamTemplates.list()).rejects.toMatchObject({
       code: "PRECONDITION_FAILED",
       message: noCloud,
@@ -176,12 +176,12 @@ describe("studio.status", () => {
     ["https://[::1]", "https://[::1]"],
     ["https://studio.example", null],
     ["http://localhost.example", null],
-  ])("takes %j as the override %s", async (studioBaseUrl, override) => {
+  ])("reads %j as the override %s", async (studioBaseUrl, override) => {
     ctx.config.studioBaseUrl = studioBaseUrl;
     expect(await app.studio.status()).toMatchObject({ override, embedded: null });
   });
 
-  it("tells whether this build has a studio", async () => {
+  it("reports whether this build has a studio", async () => {
     vi.stubEnv("PLENARA_STUDIO_DIR", place.root);
     expect(await app.studio.status()).toMatchObject({ bundled: false, bundleDir: place.root });
     vi.stubEnv("PLENARA_STUDIO_DIR", STUDIO_BUILD);
@@ -189,7 +189,7 @@ describe("studio.status", () => {
   });
 });
 
-it("sends a test mail through the team cloud, once the organization has mail", async () => {
+it("sends a test mail through the team cloud, once the organization has a mail service", async () => {
   const { cloud, app } = await signIn();
   await expect(app.notify.sendTest()).rejects.toThrow("Your organization hasn't set this up yet.");
   const email = { configured: true, config: { domain: "mail.example" }, secrets: {} };

@@ -9,12 +9,15 @@ import { resolveStudioClient } from "./studio/studio-client.js";
 const loadHistory = () => import("./repo/layout-history.js");
 const loadGeo = () => import("./publish/geo-check.js");
 
-/** What the life of a session needs of designs and the studio. Short commands make one too, so little is loaded here. */
+/**
+ * The functions for designs and the studio that sessions use. Short commands create them too, so most code is imported
+ * only when it is needed.
+ */
 export function createDesignServices(config: AppConfig): DesignServices {
   setDnaRepoSettings(config);
   return {
     designSkillInstruction,
-    // It reads archives, which few sessions need.
+    // Few sessions need the code for archives.
     async placeDesignExample(...example) {
       return (await import("./designs/place-example.js")).placeExampleInWorktree(...example);
     },
@@ -47,7 +50,7 @@ export function createDesignServices(config: AppConfig): DesignServices {
   };
 }
 
-/** What Cowork needs to let an agent improve a site for AI answer engines. */
+/** The functions with which Cowork lets an agent improve a site for AI answer engines. */
 export function createGeoServices() {
   return {
     async siteFolder(folder: string, slug?: string | null) {

@@ -21,7 +21,7 @@ beforeEach(async () => {
   machine.deploys.skipTo(runId, "fetch");
 });
 
-/** Goes on with the fetch step, which does what the test wants. */
+/** Advances the run by its fetch step, with `fetch` in place of the real one. */
 function fetchWith(fetch: MachineStepRunner, more: Partial<AdvanceContext> = {}) {
   const { config, site } = machine;
   return advanceRun(runId, { config, site, times: TIMES, steps: { fetch }, ...more });
@@ -32,7 +32,7 @@ const untilStopped = (signal: AbortSignal) =>
   new Promise<never>((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
 
 describe("a step on this machine", () => {
-  it("runs once, however many ask at the same moment", async () => {
+  it("runs once, even if several requests start it at the same moment", async () => {
     let runs = 0;
     const fetch: MachineStepRunner = async () => {
       runs += 1;
@@ -46,7 +46,7 @@ describe("a step on this machine", () => {
     );
   });
 
-  it("says who has it when somebody else was faster", async () => {
+  it("names the colleague who claimed it first", async () => {
     const ann = { brain: machine.brainOf("Ann"), scratchRoot: join(machine.shared.place.root, "ann") };
     const taken = machine.cloud.replace("POST /api/deploy-runs/*/steps/*/claim", {
       ...{ status: 409, json: { error: "Taken.", holder: "Ann" }, times: 1 },
@@ -59,7 +59,7 @@ describe("a step on this machine", () => {
     expect(step()).toMatchObject({ status: "failed", output: "No line.", actorName: "Ann" });
   });
 
-  it("is passed although the answer to its end got lost, or the cloud was away", async () => {
+  it("passes even if the response to its result is lost, or the cloud is briefly unavailable", async () => {
     const route = "POST /api/deploy-runs/*/steps/*/finish";
     machine.cloud.replace(route, { isDone: true, drop: true, times: 1 });
     machine.cloud.replace(route, { status: 502, text: "<h1>", times: 2 });
@@ -68,10 +68,10 @@ describe("a step on this machine", () => {
     expect(run.steps[1]).toMatchObject({ status: "passed", attempts: 1, data: { sha: "1" } });
   });
 
-  it("ends when its lease went to somebody else", async () => {
+  it("stops when a colleague has taken over its lease", async () => {
     const answer = await fetchWith(async ({ signal }) => {
       step().leaseUntil = new Date(0).toISOString();
-      // The colleague's claim, while this machine still works.
+      // A colleague claims the step while this machine is still working on it.
       const ann = new CloudRuns(machine.config, machine.brainOf("Ann"));
       await ann.step(runId, 1, "claim");
       return untilStopped(signal);
@@ -80,7 +80,7 @@ describe("a step on this machine", () => {
     expect(step()).toMatchObject({ status: "running", holder: "Ann" });
   });
 
-  it("ends with its run, and leaves nothing on the disk", async () => {
+  it("stops when its run is cancelled, and leaves no files", async () => {
     const answer = fetchWith(async ({ scratchDir, signal }) => {
       await writeFile(join(scratchDir, "half"), "");
       void machine.app.deploy.cancel({ runId });
@@ -91,7 +91,7 @@ describe("a step on this machine", () => {
     expect(await readdir(getDeployScratchDir())).toEqual([]);
   });
 
-  it("ends with the server, and can be taken up when its lease is over", async () => {
+  it("stops with the server, and can be claimed again once its lease has expired", async () => {
     const answer = fetchWith(async ({ signal }) => {
       setImmediate(stopBoundRuns);
       return untilStopped(signal);
@@ -105,7 +105,7 @@ describe("a step on this machine", () => {
     expect(step()).toMatchObject({ status: "passed", attempts: 2 });
   });
 
-  it("fails with the words of what it threw", async () => {
+  it("fails with the message of the error that it throws", async () => {
     const broken: MachineStepRunner = async () => {
       throw new Error("The disk is full.");
     };
@@ -114,12 +114,12 @@ describe("a step on this machine", () => {
     const untrusted: MachineStepRunner = async () => {
       throw new FolderNotTrustedError({ root: "/repo", displayName: "designs" }, "git");
     };
-    // The page asks about the folder, and a retry does the rest.
+    // The page asks the user to allow the folder, and a retry then continues.
     await expect(fetchWith(untrusted)).rejects.toMatchObject({ cause: { type: "FOLDER_NOT_TRUSTED" } });
     expect(step()).toMatchObject({ status: "failed" });
   });
 
-  it("refuses a folder that somebody else may have laid out", async () => {
+  it("refuses a scratch folder that is a symlink", async () => {
     const elsewhere = join(machine.shared.place.root, "elsewhere");
     await mkdir(elsewhere);
     await symlink(elsewhere, getDeployScratchDir());
@@ -129,7 +129,7 @@ describe("a step on this machine", () => {
 });
 
 describe("a manual step", () => {
-  it("waits for a person, or passes when there is nothing to confirm", async () => {
+  it("waits for a person, or passes if there is nothing to confirm", async () => {
     const { config, site, deploys } = machine;
     deploys.skipTo(runId, "confirm-forms");
     const next = () => advanceRun(runId, { config, site });
@@ -142,7 +142,7 @@ describe("a manual step", () => {
     });
   });
 
-  it("looks at the world when somebody asks for it", async () => {
+  it("runs its check when the user asks for that step", async () => {
     const { config, site, deploys } = machine;
     const options = { hostChanges: true };
     const relaunch = deploys.start({ siteId: SITE.id, playbook: "wordpress", options });

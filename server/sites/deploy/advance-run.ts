@@ -29,7 +29,7 @@ export interface AdvanceContext {
   config: AppConfig;
   site: RunSite;
   brain?: BrainOf;
-  /** In the place of the program's own, by the step's key. */
+  /** Runners that replace the program's own, by step key. */
   steps?: Runners;
   manualChecks?: Runners;
   access?: AccessOperations;
@@ -37,7 +37,7 @@ export interface AdvanceContext {
   times?: StepTimes;
 }
 
-/** Moves a run on by one step at most. */
+/** Runs at most one step of a run. */
 export async function advanceRun(runId: string, context: AdvanceContext, idx?: number): Promise<AdvancedRun> {
   const advanced = await runNextStep(runId, context, idx);
   if (advanced.run.status !== "active") {
@@ -85,7 +85,7 @@ async function passByItself(
   return { run: await cloud.step(run.id, idx, "finish", { status: "passed", ...outcome }), message: null };
 }
 
-/** A sentence when no step can go on. */
+/** Returns the step to run, or the reason why none can run. */
 async function chosenStep(
   run: DeployRun,
   idx: number | undefined,
@@ -99,7 +99,7 @@ async function chosenStep(
     const { environment, domain, targetId } = run;
     const input = { site, environment, domain, targetId, keys: choice.keys, fresh: true };
     const answers = new Map((await deployPreflight(input, access)).map((check) => [check.key, check]));
-    // A key that is not asked about any more holds nobody up.
+    // A check that doesn't apply to this run counts as passed.
     for (const key of choice.keys)
       checks.set(key, answers.get(key) ?? { key, label: key, status: "passed", detail: "", grantedBy: null });
   }

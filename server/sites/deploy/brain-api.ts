@@ -6,12 +6,12 @@ import { CloudError, orElse } from "../../store/cloud/cloud-error.js";
 import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 
-/** The cloud that has the runs, as this machine or somebody else reaches it. */
+/** Returns how to reach the team cloud that keeps the runs. Tests use it to act as a colleague. */
 export type BrainOf = (config: Pick<AppConfig, "cloud">) => CloudAccess;
 
 /**
- * Always the machine's own team cloud: the list of sites comes from there, and in the cloud of a client that the user has
- * switched to, a site's id means nothing or another site.
+ * Always returns this machine's own team cloud, because the list of sites comes from there. In the cloud of a client
+ * that the user has switched to, the same id may belong to another site.
  */
 export const ownBrain: BrainOf = (config) => {
   const cloud = usableCloud(platformCloudConfig(config));

@@ -9,7 +9,7 @@ const hosting: DeployCheck = {
   ...{ key: "hosting", label: "Hosting", status: "failed", detail: "No plan.", grantedBy: "Ann" },
 };
 
-/** A run in few words: "a passed, b pending after:a". */
+/** Chooses a step of a run that is described in short, such as "a passed, b pending after:a". */
 function choose(words: string, idx?: number, checks: DeployCheck[] = []) {
   const steps = words.split(", ").map((line, index) => {
     const [key = "", status, ...more] = line.split(" ");
@@ -57,7 +57,7 @@ it.each<[string, string, number | undefined, string]>([
   expect(choose(words, idx)).toBe(expected);
 });
 
-it("asks again for access that was missing at the start", () => {
+it("checks access again that was missing at the start", () => {
   const run = "preflight passed, a pending needs:hosting needs:repo";
   const blocked = "Blocked: Hosting. No plan. Ann";
   expect(choose(run)).toEqual(["hosting"]);

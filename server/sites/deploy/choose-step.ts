@@ -10,19 +10,22 @@ import { isStepDone, waitReason } from "../../../common/deploy/step-rules.js";
 
 export type Choice =
   | { kind: "step"; step: DeployStep }
-  /** Access that was missing at the start may have been given since. Choose again with what these checks say now. */
+  /**
+   * Access was missing when the run started, and may have been granted since. Run these checks and choose again with
+   * their results.
+   */
   | { kind: "ask"; keys: DeployCheckKey[] }
   | { kind: "none"; message: string };
 
 interface ChoiceInput {
-  /** The step that somebody has asked for; without it, whichever can go on. */
+  /** The step that the user asked for. Undefined for any step that can run. */
   idx?: number;
   now: number;
-  /** What was asked again. */
+  /** The results of checks that ran again. */
   checks: ReadonlyMap<DeployCheckKey, DeployCheck>;
 }
 
-/** The step to go on with: the first one that is neither done nor held up. */
+/** Chooses the step to run: the first one that is neither done nor blocked. */
 export function chooseStep(run: DeployRun, { idx, now, checks }: ChoiceInput): Choice {
   const isAskedFor = idx !== undefined;
   const candidates = isAskedFor ? run.steps.filter((step) => step.idx === idx) : run.steps;
@@ -50,7 +53,7 @@ export function chooseStep(run: DeployRun, { idx, now, checks }: ChoiceInput): C
   return { kind: "none", message: notes.join("\n") || "Every step is done." };
 }
 
-/** Of an answer that nobody could give, the one from the start still holds. */
+/** Returns the latest result of a check. The one from the start still counts if the new one is unknown. */
 function latestOf(before: DeployCheck, checks: ChoiceInput["checks"]): DeployCheck {
   const again = checks.get(before.key);
   return again && again.status !== "unknown" ? again : before;

@@ -13,7 +13,7 @@ type Config = Pick<AppConfig, "cloud">;
 
 export type StepVerb = "claim" | "heartbeat" | "run" | "finish" | "skip";
 
-/** The runs, as the team cloud keeps them. Fails with a `CloudError`. */
+/** Reads and changes the runs in the team cloud. Throws a `CloudError` if the cloud refuses or doesn't answer. */
 export class CloudRuns {
   constructor(
     private readonly config: Config,
@@ -60,7 +60,7 @@ const CODES: Readonly<Record<number, RpcErrorCode>> = {
   413: "PAYLOAD_TOO_LARGE",
 };
 
-/** With what the page needs to tell who is at work on a step. */
+/** Passes on what the page shows, such as who is working on a step. */
 export function rpcErrorFromCloud({ status, message, body }: CloudError): RpcError {
   const { holder, sealed } = isObject(body) ? body : {};
   return new RpcError(CODES[status] ?? "INTERNAL_SERVER_ERROR", message, {
@@ -70,7 +70,7 @@ export function rpcErrorFromCloud({ status, message, body }: CloudError): RpcErr
   });
 }
 
-/** Refusals of the team cloud as the page expects them. */
+/** Turns errors of the team cloud into errors that the page understands. */
 export async function asRpc<T>(work: Promise<T>): Promise<T> {
   try {
     return await work;

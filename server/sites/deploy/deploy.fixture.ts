@@ -18,7 +18,7 @@ const noKeychain = {
   remove: async () => undefined,
 };
 
-/** A machine whose user may deploy, a design in the shared repository, and the cloud that has the runs. */
+/** Opens a machine whose user may deploy, with a design in the shared repository and a cloud that keeps the runs. */
 export async function openDeploys(files: Record<string, string> = { "index.html": "<h1>Acme</h1>" }) {
   const shared = await openSharedRepo(
     Object.fromEntries(
@@ -41,7 +41,7 @@ export async function openDeploys(files: Record<string, string> = { "index.html"
   return {
     ...{ shared, cloud, deploys, config, ctx, app: createAppCaller(ctx) },
     site: { id: SITE.id, repo: null, repoPath: SITE.repoPath, wpSiteId: null },
-    /** The same cloud, as somebody else reaches it. */
+    /** Returns access to the same cloud for a colleague. */
     brainOf(name: string): BrainOf {
       const token = `token-of-${name}`;
       cloud.tokens.add(token);

@@ -10,7 +10,7 @@ const ORDER =
   "<form data-endpoint=https://formsubmit.co/ajax/1a2b><input type=submit value=Order></form>\r\n";
 
 describe("a run to staging", () => {
-  it("goes on by itself, but for whoever gets the mail of the forms", async () => {
+  it("needs a person only to confirm who gets the mails of the forms", async () => {
     const files = {
       "index.html": `<h1>Acme</h1>\n${CONTACT}`,
       "order.htm": ORDER,

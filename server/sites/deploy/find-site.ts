@@ -6,7 +6,7 @@ import { deployedSitesBy } from "../registry/deployed-sites.js";
 import { askBrain, type BrainOf, ownBrain } from "./brain-api.js";
 import type { RunSite } from "./machine-step.js";
 
-/** The team's sites, from the same cloud as the runs. */
+/** Returns the team's sites from the cloud that keeps the runs. */
 export async function listSites(
   config: Pick<AppConfig, "cloud">,
   brain: BrainOf = ownBrain,

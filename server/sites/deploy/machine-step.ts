@@ -3,29 +3,32 @@ import type { AppConfig } from "../../../common/records/config.js";
 import type { DeployedSite } from "../../../common/records/deployed-site.js";
 import type { BrainOf } from "./brain-api.js";
 
-/** What the steps need to know of a site in the team's list. */
+/** The fields of a site in the team's list that the steps need. */
 export type RunSite = Required<Pick<DeployedSite, "id" | "repo" | "repoPath" | "wpSiteId">>;
 
 export interface MachineStep {
-  /** As it was when this machine claimed the step. */
+  /** The run as it was when this machine claimed the step. */
   run: DeployRun;
   site: RunSite;
-  /** What the steps before recorded, later ones over earlier. */
+  /** What earlier steps recorded. Later steps override earlier ones. */
   data: Record<string, unknown>;
   brain: BrainOf;
   config: AppConfig;
-  /** The run's own folder on this machine. Another machine has done the steps before, or it was removed since. */
+  /**
+   * The run's own folder on this machine. Files of earlier steps may be missing, because another machine ran them or
+   * the folder was removed.
+   */
   scratchDir: string;
-  /** Somebody else has the step, the run has ended, or the server stops. */
+  /** Aborts when a colleague takes over the step, the run ends or the server stops. */
   signal: AbortSignal;
 }
 
 export interface StepResult {
   ok: boolean;
-  /** What the team reads about it. */
+  /** Shown to the team. */
   output: string;
   data?: Record<string, unknown>;
 }
 
-/** The one shape of all steps that run on a person's machine. */
+/** Runs one step on a user's machine. */
 export type MachineStepRunner = (step: MachineStep) => Promise<StepResult>;

@@ -46,7 +46,7 @@ export function traffic(ctx: SitesContext) {
   return asRpc(runsOf(ctx).ask(trafficReportSchema, "/api/deploy-traffic"));
 }
 
-/** Asked of the cloud that has the sites, whichever client the user has switched to. */
+/** Asks the team cloud that has the sites, even if the user has switched to a client's cloud. */
 export async function mayDeploy(ctx: SitesContext): Promise<{ canDeploySites: boolean }> {
   if (!ctx.getCloudConfig()) return { canDeploySites: false };
   const { canDeploySites } = await asRpc(runsOf(ctx).ask(anObject(), "/api/whoami"));
@@ -104,7 +104,9 @@ export function skip(
   return asRpc(runsOf(ctx).step(runId, idx, "skip", { reason }));
 }
 
-/** Its step on this machine ends at once; on another one, as soon as the cloud refuses a request of it. */
+/**
+ * Cancels a run. A step on this machine stops at once, one on another machine when the cloud refuses its next request.
+ */
 export async function cancel(ctx: SitesContext, runId: string): Promise<DeployRun> {
   const cancelled = await asRpc(runsOf(ctx).post(`${runPath(runId)}/cancel`, {}));
   await endWorkHere(runId);
@@ -112,7 +114,10 @@ export async function cancel(ctx: SitesContext, runId: string): Promise<DeployRu
   return cancelled;
 }
 
-/** Points the site's address back at the version before the last deploy. A second time would go back further. */
+/**
+ * Points the site's address back at the version before the last deploy. A repeated request must not do this twice,
+ * because that would go back further.
+ */
 export function restore(ctx: SitesContext, siteId: string): Promise<unknown> {
   const isRestore = ({ playbook, startedAt }: DeployRun, since: number) =>
     playbook === "restore" && isMadeSince(startedAt, since);

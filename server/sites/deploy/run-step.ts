@@ -13,13 +13,13 @@ import { workHere } from "./work-here.js";
 
 export interface AdvancedRun {
   run: DeployRun;
-  /** Why nothing went on; null when a step did. */
+  /** Why no step ran; null if one did. */
   message: string | null;
 }
 
 export interface StepTimes {
   heartbeatMs: number;
-  /** How long the outcome of a step is sent again when nobody answers, and how often. */
+  /** If the cloud doesn't answer, the result of a step is sent again for `patienceMs`, every `againMs`. */
   patienceMs: number;
   againMs: number;
 }
@@ -35,7 +35,7 @@ export interface StepWork extends Pick<MachineStep, "site" | "brain" | "config">
 
 export const BUSY_HERE = "A step of this run is already running on this machine.";
 
-/** Claims a step, carries it out on this machine and tells how it went. */
+/** Claims a step, runs it on this machine and reports its result. */
 export async function runStepHere(run: DeployRun, step: DeployStep, work: StepWork): Promise<AdvancedRun> {
   const scratchDir = scratchDirFor(run.id, work.scratchRoot);
   const done = await workHere(run.id, (ended) =>
@@ -49,7 +49,7 @@ export async function runStepHere(run: DeployRun, step: DeployStep, work: StepWo
   return done?.value ?? { run, message: BUSY_HERE };
 }
 
-/** After a lost answer the step may be held for this machine, which then would wait for itself. */
+/** Claims a step. If the response is lost, this machine may hold the step already and would then wait for itself. */
 export async function claimStep(cloud: CloudRuns, runId: string, idx: number): Promise<DeployRun> {
   try {
     return await cloud.step(runId, idx, "claim");
@@ -60,7 +60,7 @@ export async function claimStep(cloud: CloudRuns, runId: string, idx: number): P
   }
 }
 
-/** A refusal says who has the step. */
+/** Sends a request for a step. If a colleague has the step, the message says who. */
 export async function claimOrHolder(
   cloud: CloudRuns,
   runId: string,
@@ -92,7 +92,7 @@ async function carryOut(run: DeployRun, step: DeployStep, work: Carried): Promis
   const signal = AbortSignal.any([work.stop, lost.signal]);
   const beat = () =>
     cloud.step(run.id, step.idx, "heartbeat").catch((error: unknown) => {
-      // Somebody else has the step by now, or the run has ended.
+      // A colleague has taken over the step, or the run has ended.
       if (isTaken(error)) lost.abort(error);
     });
   const heartbeat = setInterval(() => void beat(), times.heartbeatMs);
@@ -108,7 +108,10 @@ async function carryOut(run: DeployRun, step: DeployStep, work: Carried): Promis
   }
 }
 
-/** A folder that the user has to allow fails the step, and then the page asks about it. */
+/**
+ * Runs the step; an error makes it fail. If the user has to allow a folder first, that error is also returned, so that
+ * the page asks about it.
+ */
 async function resultOf(
   run: DeployRun,
   { site, brain, config, scratchDir, scratchRoot, runner }: Carried,
@@ -124,7 +127,7 @@ async function resultOf(
   }
 }
 
-/** Ten minutes of work may hang on this one answer. */
+/** Reports a step's result, and tries again if the cloud doesn't answer. Otherwise minutes of work could be lost. */
 async function finish(
   runId: string,
   idx: number,
@@ -146,12 +149,12 @@ async function finish(
   }
 }
 
-/** Anything else may be the line's fault, or that of something in between. */
+/** Whether the cloud refused the request for good. Other errors may come from the network or a proxy. */
 function isNo(error: unknown): boolean {
   return isRefusal(error) && error.status < 500 && ![408, 429].includes(error.status);
 }
 
-/** Reads the run after a refusal: the answer to an earlier attempt may have been a yes, and got lost. */
+/** Reads the run after a failed request. An earlier attempt may have succeeded, with only its response lost. */
 async function whatBecame(
   runId: string,
   idx: number,

@@ -5,7 +5,7 @@ import { getDeployScratchDir } from "../../store/paths.js";
 import { openScratchDir, removeStaleScratch, scratchDirFor } from "./scratch.js";
 import { workHere } from "./work-here.js";
 
-it("takes away what runs have left a week ago, and nothing that is in use", async () => {
+it("removes what runs left a week ago, but nothing that is in use", async () => {
   await removeStaleScratch();
   const longAgo = new Date(Date.now() - 8 * 86_400_000);
   for (const id of ["old", "busy", "new"]) {
@@ -19,6 +19,6 @@ it("takes away what runs have left a week ago, and nothing that is in use", asyn
   expect((await readdir(getDeployScratchDir())).sort()).toEqual(["deploy-busy", "deploy-new", "mine"]);
 });
 
-it.each(["..", "a/b", "a b", ""])("makes no folder for the run %j", (id) => {
+it.each(["..", "a/b", "a b", ""])("refuses the run id %j", (id) => {
   expect(() => scratchDirFor(id)).toThrow("The run id is not valid.");
 });

@@ -9,7 +9,7 @@ import { isWorkingHere } from "./work-here.js";
 const PREFIX = "deploy-";
 const STALE_MS = 7 * 86_400_000;
 
-/** Where a run's steps keep files between them. It may be gone by the next one. */
+/** Returns the folder in which a run's steps keep files. It may be deleted between two steps. */
 export function scratchDirFor(runId: string, root = getDeployScratchDir()): string {
   if (!isFolderName(runId)) throw new RpcError("BAD_REQUEST", "The run id is not valid.");
   return join(root, `${PREFIX}${runId}`);
@@ -24,7 +24,7 @@ export async function openScratchDir(dir: string, root = getDeployScratchDir()):
   await utimes(dir, now, now);
 }
 
-/** What is fetched here goes live, so nobody else may have laid out the folder. */
+/** Creates the folder for all runs. Throws if another user may have prepared it, because files from here go live. */
 export async function ensureScratchRoot(root: string): Promise<void> {
   const look = () =>
     lstat(root).catch((error: unknown) => {
@@ -39,7 +39,10 @@ export async function ensureScratchRoot(root: string): Promise<void> {
   if (process.getuid && stats.uid !== process.getuid()) throw refuse("belongs to another user");
 }
 
-/** Once the run has ended. Not from under a step that still works there. What stays is taken at a later start. */
+/**
+ * Removes a run's files after the run has ended, unless a step still uses them. `removeStaleScratch` removes what
+ * stays.
+ */
 export async function removeScratchDir(runId: string, root?: string): Promise<void> {
   if (!isFolderName(runId) || isWorkingHere(runId)) return;
   try {
@@ -49,7 +52,7 @@ export async function removeScratchDir(runId: string, root?: string): Promise<vo
   }
 }
 
-/** Runs that ended on another machine leave their files on this one. */
+/** Removes old files of runs, for example of those that ended on another machine. */
 export async function removeStaleScratch(now = Date.now(), root = getDeployScratchDir()): Promise<void> {
   const names = await readdir(root).catch((error: unknown) => {
     if (isMissing(error)) return [];

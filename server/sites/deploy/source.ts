@@ -3,19 +3,19 @@ import { siteSource } from "../registry/site-source.js";
 import { dnaRepo } from "../repo/repo-name.js";
 import type { RunSite } from "./machine-step.js";
 
-/** Where on GitHub a site's pages are kept. */
+/** Where a site's pages are on GitHub. */
 export interface PagesSource {
   kind: "shared" | "own";
   /** "owner/name" */
   repo: string;
-  /** The site's folder in it, "" for the whole repository; null where the list names none. */
+  /** The site's folder in the repository; "" for the whole repository. Null if the list of sites doesn't name one. */
   folder: string | null;
 }
 
 const REPO = /^[a-z\d][\w.-]*\/[a-z\d][\w.-]*$/i;
 const FOLDER = /^\w[\w.-]*$/;
 
-/** Gives a sentence where the list of sites has nothing that could be fetched. */
+/** Returns where the site's pages are, or the reason why they can't be fetched. */
 export function pagesSource({ repo, repoPath }: Pick<RunSite, "repo" | "repoPath">): PagesSource | string {
   const shared = dnaRepo() ?? null;
   const { kind } = siteSource({ repo, repoPath: repoPath ?? "." }, shared) ?? { kind: "shared" };
@@ -28,9 +28,12 @@ export function pagesSource({ repo, repoPath }: Pick<RunSite, "repo" | "repoPath
   return { kind, repo: name, folder: repoPath === null ? null : folders.join("/") };
 }
 
-/** In this order: pages lie in a folder of their own, or beside what they are made of. */
+/**
+ * Returns the folders that may have the pages, preferred one first. Pages are in an `output` folder, or next to their
+ * sources.
+ */
 export function pageFolders(folder: string): string[] {
   const output = folder ? `${folder}/output` : "output";
-  // All of a repository is never published: it holds more than pages.
+  // Never publish a whole repository, because it contains more than pages.
   return folder ? [output, folder] : [output];
 }

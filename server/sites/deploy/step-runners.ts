@@ -10,7 +10,7 @@ import { uploadStep } from "./steps/upload.js";
 
 type Runners = Readonly<Record<string, MachineStepRunner>>;
 
-/** What runs on the machine of whoever moves a run on, by the step's key. */
+/** The steps that run on the machine of the user who advances the run, by step key. */
 export const stepRunners: Runners = {
   preflight: accessStep,
   fetch: fetchStep,
@@ -21,5 +21,5 @@ export const stepRunners: Runners = {
   tracking: trackingStep,
 };
 
-/** What a person asks for by the step, and a look at the world decides. */
+/** Manual steps that pass by a check. It runs when the user asks for the step. */
 export const manualStepChecks: Runners = { dns: dnsResolveCheck };

@@ -3,14 +3,17 @@ interface Work {
   ended: Promise<void>;
 }
 
-/** The runs of which a step is at work in this server, one of each. */
+/** Runs with a step that is running in this server, at most one step each. */
 const working = new Map<string, Work>();
 
 export function isWorkingHere(runId: string): boolean {
   return working.has(runId);
 }
 
-/** Null when a step of the run is at work already: looked for and marked in one go, so that no second one begins. */
+/**
+ * Runs a task for a run, and returns null if another one is already running. Nothing may be awaited between the check
+ * and the mark, otherwise two could start.
+ */
 export async function workHere<T>(
   runId: string,
   task: (signal: AbortSignal) => Promise<T>,
@@ -38,7 +41,7 @@ export class RunEndedError extends Error {
   }
 }
 
-/** Ends the run's step on this machine, if there is one, and waits until it has let go of its files. */
+/** Stops the run's step on this machine, if there is one, and waits until it no longer uses its files. */
 export async function endWorkHere(runId: string): Promise<void> {
   const work = working.get(runId);
   work?.stop.abort(new RunEndedError());

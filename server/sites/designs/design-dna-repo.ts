@@ -10,7 +10,7 @@ import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 const SEED = { files: { "output/index.html": SEED_PAGE }, message: "seed design-dna repo" };
 const SHOWN_HASH = 8;
 
-/** Makes the repository in which this machine's designs are made, where it is missing, and gives its folder. */
+/** Returns the repository in which this machine's designs are made. Creates it if it is missing. */
 export function prepareDesignDnaRepo(): Promise<string> {
   return withNamedLock("design-dna-repo", async () => {
     const folder = getDesignDnaRepoDir();
@@ -19,13 +19,16 @@ export function prepareDesignDnaRepo(): Promise<string> {
       await resetBase(folder, (await findSeed(folder)) ?? first);
     } catch (error) {
       if (error instanceof FolderNotTrustedError) throw error;
-      // A card then starts from what the branch holds.
+      // The card then starts from the branch as it is.
     }
     return folder;
   });
 }
 
-/** Each new design begins with the seed alone. Agents that may do everything can have moved the branch. */
+/**
+ * Resets the branch on which new designs start, so that they contain nothing but the seed page. An agent with all
+ * permissions may have moved the branch.
+ */
 async function resetBase(folder: string, seed: string): Promise<void> {
   const ref = `refs/heads/${DESIGN_BASE_BRANCH}`;
   const { code, stdout } = await gitApp(folder, ["rev-parse", "--verify", "--quiet", ref]);
@@ -41,7 +44,10 @@ async function resetBase(folder: string, seed: string): Promise<void> {
     log("dna", `reset ${DESIGN_BASE_BRANCH} from ${shown} to the seed ${seed.slice(0, SHOWN_HASH)}`);
 }
 
-/** Somebody may have merged a history of another beginning into the repository. */
+/**
+ * Finds the commit with the seed page. The user may have merged an unrelated history, which has a first commit of its
+ * own.
+ */
 async function findSeed(folder: string): Promise<string | null> {
   for (const ref of ["refs/heads/main", "HEAD"]) {
     const args = ["log", "--max-parents=0", "--format=%H%x00%s", ref, "--"];
@@ -54,7 +60,7 @@ async function findSeed(folder: string): Promise<string | null> {
   return null;
 }
 
-/** The names that designs have in what was merged into the repository. */
+/** Returns the names of the designs that have been merged into the repository. */
 export async function mergedDesigns(folder: string): Promise<string[]> {
   const { code, stdout } = await gitApp(folder, ["ls-tree", "-d", "-z", "--name-only", "main:output"]);
   return code === 0 ? stdout.split("\0").filter(Boolean) : [];

@@ -3,14 +3,14 @@ import { withNamedLock } from "../../store/named-lock.js";
 import type { ProjectRegistry } from "../../store/projects/project-registry.js";
 import { prepareDesignDnaRepo } from "./design-dna-repo.js";
 
-/** Gives the slug of the project in which designs are made, and makes it with its repository when needed. */
+/** Returns the slug of the project for designs. Creates the project and its repository if they are missing. */
 export function ensureDesignDnaProject(registry: ProjectRegistry): Promise<string> {
   return withNamedLock("design-dna-project", async () => {
     const folder = await prepareDesignDnaRepo();
     const projects = await registry.listWithSlugs();
     const known = projects.find(({ name }) => name === DESIGN_DNA_PROJECT_NAME);
     if (known) {
-      // One that came from the team's cloud has none on this machine yet.
+      // A project from the team's cloud has no folder on this machine yet.
       if (!known.repoPath) await registry.setRepoPath(known.slug, folder);
       return known.slug;
     }

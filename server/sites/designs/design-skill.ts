@@ -9,7 +9,10 @@ const FOR_REVISIONS =
 const FOR_NEW_WORK =
   "MANDATORY for any design, layout, UI, or visual work in this task: invoke the dna skill with the Skill tool BEFORE writing any markup or styles, and follow it. Run its discovery and anti-AI-look gates, do not skip discovery, and do not fall back to a generic centered hero, three equal cards, or a plain numbered list. The result must pass the skill's anti-pattern rules (distinctive typography, deliberate layout, real visual hierarchy), not Claude's default design instincts.";
 
-/** What an agent with the design skill is told first, and a blank line; empty without that skill. */
+/**
+ * Returns an instruction to use the design skill, with a blank line after it. Empty if the agent doesn't have that
+ * skill.
+ */
 export function designSkillInstruction(
   skills: readonly string[],
   finished: FinishedDesign | null = null,

@@ -17,7 +17,10 @@ export const storeDesignUpload: DesignServices["storeDesignUpload"] = async (nam
   return { uploadId, filename };
 };
 
-/** The file behind an upload's id; null when it is gone. Cards bring such ids, and anybody writes on a card. */
+/**
+ * Returns the file of an upload; null if there is none. Checks the id first, because it comes from a card and anybody
+ * can write to those.
+ */
 export const resolveStoredUpload: DesignServices["resolveStoredUpload"] = async (uploadId) => {
   if (!UPLOAD_ID.test(uploadId)) return null;
   const folder = join(getDesignUploadsDir(), uploadId);
@@ -26,6 +29,9 @@ export const resolveStoredUpload: DesignServices["resolveStoredUpload"] = async 
   return name === undefined ? null : { path: join(folder, name), name };
 };
 
-/** Puts an example where the design skill looks for it. What reads archives is loaded by then: few sessions need it. */
+/**
+ * Puts an example where the design skill looks for it. Loads the code for archives only now, because few sessions need
+ * it.
+ */
 export const placeDesignExample: DesignServices["placeDesignExample"] = async (...example) =>
   (await import("./place-example.js")).placeExampleInWorktree(...example);

@@ -29,7 +29,7 @@ async function place(worktree: string, name: string, bytes: Uint8Array) {
 
 const listed = (folder: string) => readdirSync(folder, { recursive: true }).sort();
 
-it("unpacks what Windows has packed, and leaves out what git or an agent would obey", async () => {
+it("unpacks archives from Windows, and leaves out files that git or an agent would obey", async () => {
   const { worktree, example } = await openFolder();
   const files = {
     "site\\index.html": "<p>",
@@ -44,7 +44,7 @@ it("unpacks what Windows has packed, and leaves out what git or an agent would o
   expect(listed(example)).toEqual(["a..b.css", "site", "site/img", "site/index.html"]);
 });
 
-it("takes the names that a Mac has packed, and the text of Word documents", async () => {
+it("reads file names from a Mac, and extracts the text of Word documents", async () => {
   const { worktree, example } = await openFolder();
   const brief = Buffer.from(makeDocx(["Warm wood"]));
   const files = {
@@ -52,7 +52,7 @@ it("takes the names that a Mac has packed, and the text of Word documents", asyn
     ...{ "Broken.docx": strToU8("x"), "__MACOSX/._Brief.docx": strToU8("x") },
   };
   const bytes = Buffer.from(zipSync(files));
-  // The mark by which others say that a name is in UTF-8 is missing.
+  // Archives from a Mac lack the flag that marks a name as UTF-8.
   for (const [start, flags] of [
     ["PK\u0001\u0002", 8],
     ["PK\u0003\u0004", 6],
@@ -78,7 +78,7 @@ it.each<[string, Files]>([
     "too many files (2001, limit 2000)",
     Object.fromEntries(Array.from({ length: 2001 }, (_, n) => [`${n}`, ""])),
   ],
-])("refuses an archive whole: %s", async (reason, files) => {
+])("refuses the whole archive: %s", async (reason, files) => {
   const lines = vi.spyOn(console, "error").mockImplementation(() => undefined);
   const { root, worktree, example } = await openFolder();
   expect(await place(worktree, "site.zip", zipOf(files))).toEqual({ ok: false, reason });
@@ -87,17 +87,17 @@ it.each<[string, Files]>([
   expect(lines.mock.lastCall).toEqual([`[dna-example] example zip refused: ${reason}`]);
 });
 
-it("says that an archive has a password", async () => {
+it("reports that an archive has a password", async () => {
   vi.spyOn(console, "error").mockImplementation(() => undefined);
   const { worktree } = await openFolder();
   const bytes = zipOf({ "logo.txt": "a" });
-  // The flags of the file, in the list at the archive's end.
+  // The file's flags are in the directory at the end of the archive.
   const flags = Buffer.from(bytes).indexOf("PK\x01\x02", 0, "latin1") + 8;
   bytes[flags] = (bytes[flags] ?? 0) | 1;
   expect(await place(worktree, "brief.zip", bytes)).toEqual({ ok: false, reason: "the ZIP has a password" });
 });
 
-it("takes back what it has written when an archive grows too large, or is cut off", async () => {
+it("removes what it has unpacked if an archive is too large, and reports a truncated one", async () => {
   const { root, example } = await openFolder();
   const archive = join(root, "site.zip");
   const bytes = zipOf({ "a/1.txt": "12345", "a/2.txt": "67890" });
@@ -122,7 +122,7 @@ it("takes back what it has written when an archive grows too large, or is cut of
   });
 });
 
-it("writes through no link of a repository", async () => {
+it("doesn't write through symlinks of a repository", async () => {
   vi.spyOn(console, "error").mockImplementation(() => undefined);
   const { root, worktree, example } = await openFolder();
   const away = join(root, "away");
@@ -142,13 +142,13 @@ it.each([
   ["Old Site.HTM", ["index.html"]],
   ["answers.yaml", ["discovery-brief.yml"]],
   ["Logo.SVG", ["Logo.svg"]],
-])("lays %s where the skill looks for it", async (name, files) => {
+])("puts %s where the design skill looks for it", async (name, files) => {
   const { worktree, example } = await openFolder();
   expect(await place(worktree, name, strToU8("text"))).toEqual({ ok: true });
   expect(listed(example)).toEqual(files);
 });
 
-it("lays a Word document's text and pictures beside it", async () => {
+it("puts the text and pictures of a Word document next to it", async () => {
   const { worktree, example } = await openFolder();
   const docx = zipOf({
     "word/document.xml": "<w:document><w:p><w:t>Warm &amp; calm</w:t></w:p></w:document>",
@@ -160,7 +160,7 @@ it("lays a Word document's text and pictures beside it", async () => {
   expect(await place(worktree, "Plain.docx", makeDocx(["Text"]))).toEqual({ ok: true });
 });
 
-it("finds an upload by its own id alone", async () => {
+it("finds an upload only by its id, and only if it can be an example", async () => {
   const { root } = await openFolder();
   const { uploadId } = await storeDesignUpload("a.txt", strToU8("a"));
   expect(await resolveStoredUpload(uploadId)).toBeNull();

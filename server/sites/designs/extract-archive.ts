@@ -7,9 +7,9 @@ import { writeWorkspaceFile } from "../../agents/session/workspace-files.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 
 export interface ArchiveLimits {
-  /** Unpacked, all files together. */
+  /** The total size of the unpacked files. */
   maxBytes: number;
-  /** Files and folders. */
+  /** The number of files and folders. */
   maxEntries: number;
 }
 
@@ -18,13 +18,13 @@ const LIMITS: ArchiveLimits = { maxBytes: 200 * 1024 * 1024, maxEntries: 2000 };
 export type Extraction = { ok: true; files: number } | { ok: false; reason: string };
 
 /**
- * Settings and orders that git and agents follow wherever they lie. The team's memory would even carry an order to every
- * other design.
+ * Settings and instructions that git or agents follow in any folder. The team's memory would even copy such
+ * instructions to every other design.
  */
 const OBEYED =
   /(?:^|\/)(?:\.git|\.claude|\.cursor|\.cursorrules|\.mcp\.json|claude(?:\.local)?\.md|agents\.md)(?:\/|$)/i;
 
-/** Its message is for whoever gave us the archive. */
+/** A problem with the archive itself. The message is for the user who provided it. */
 class Refusal extends Error {}
 
 interface NamedEntry {
@@ -32,7 +32,7 @@ interface NamedEntry {
   entry: Entry;
 }
 
-/** Unpacks a ZIP archive of strangers. When it refuses one, it leaves nothing behind. */
+/** Unpacks a ZIP archive from a stranger. If it fails, it removes the files that it has written. */
 export async function extractArchiveSafely(
   archive: string,
   target: string,
@@ -42,7 +42,8 @@ export async function extractArchiveSafely(
   let zip: ZipFile | undefined;
   let isNew = false;
   try {
-    // The names as they are stored: the reader would mend some of them, and refuse others in words of its own.
+    // Read the names as they are stored. Otherwise the library changes some of them, and rejects others with its own
+    // error messages.
     zip = await openPromise(archive, { decodeStrings: false, autoClose: false }).catch(refuseUnreadable);
     const entries = await listEntries(zip, limits).catch(refuseUnreadable);
     isNew = (await lstat(target).catch(() => null)) === null;
@@ -79,15 +80,16 @@ async function listEntries(zip: ZipFile, { maxEntries }: ArchiveLimits): Promise
 }
 
 const IS_UTF8 = 0x800;
-/** No system takes a longer path, and putting a long name's accents in order would hold up everybody. */
+/** No operating system accepts a longer path, and normalizing a very long name would block the server. */
 const MAX_NAME_BYTES = 4_096;
 
 function safeName({ generalPurposeBitFlag, fileNameRaw, extraFields }: Entry): string {
   if (fileNameRaw.length > MAX_NAME_BYTES) throw new Refusal("the name of a file is too long");
-  // A Mac writes UTF-8 and doesn't say so, and has "ü" as two characters, which no page's link finds.
+  // A Mac stores names as UTF-8 without saying so. It also writes "ü" as two characters, so that links in pages
+  // wouldn't find the file.
   const flags = isUtf8(fileNameRaw) ? generalPurposeBitFlag | IS_UTF8 : generalPurposeBitFlag;
   const stored = getFileNameLowLevel(flags, fileNameRaw, extraFields, true).normalize("NFC");
-  // Old programs for Windows put it between the parts of a path.
+  // Old programs for Windows separate the parts of a path with backslashes.
   const name = stored.replaceAll("\\", "/");
   if (/^(?:\/|[a-z]:)|\0/i.test(name) || name.split("/").includes("..")) throw unsafePath(stored);
   return name;
@@ -98,7 +100,7 @@ const unsafePath = (name: string) => new Refusal(`unsafe path in archive: ${name
 interface Unpacking {
   target: string;
   limits: ArchiveLimits;
-  /** Gets each file before it is begun. */
+  /** Gets each path before the file is written. */
   written: string[];
 }
 
@@ -119,7 +121,7 @@ async function unpack(
     if (OBEYED.test(name)) continue;
     const path = resolve(target, name);
     const folder = name.endsWith("/") ? path : dirname(path);
-    // The target may be a stranger's as well, and hold links to anywhere.
+    // The target folder may come from a stranger too, and contain symlinks to anywhere.
     if (!(await resolvesInside(target, folder))) throw unsafePath(name);
     await mkdir(folder, { recursive: true });
     if (folder === path) continue;

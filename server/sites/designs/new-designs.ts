@@ -14,17 +14,17 @@ import { ensureDesignDnaProject } from "./design-project.js";
 import { recentDnaCombinations } from "./recent-selections.js";
 import { buildDnaSessionPrompt } from "./session-prompt.js";
 
-/** A design can begin without. */
+/** Short, because a design can start without them. */
 const RECENT_LIMIT_MS = 5_000;
 
 const choosing = new KeyedQueue();
 
-/** One choice of a design's folder at a time. */
+/** Makes sure that only one design at a time chooses its folder name. */
 export function withDnaSlugLock<T>(task: () => Promise<T>): Promise<T> {
   return choosing.run("", task);
 }
 
-/** The folders that designs have, be they under way or merged. */
+/** Returns the folder names of all designs, merged or not. */
 export async function takenDnaSlugs(
   cards: readonly Pick<Card, "dnaOutputSlug">[],
   repo: string,
@@ -33,7 +33,9 @@ export async function takenDnaSlugs(
   return new Set([...ofCards, ...(await mergedDesigns(repo))]);
 }
 
-/** What a new design needs: its project, a folder that is its alone, and the words for its agent. */
+/**
+ * The functions for a new design: its project, a folder name that no other design has, and the prompt for its agent.
+ */
 export function createNewDesignServices(context: () => AgentsContext) {
   const ensureProject = () => ensureDesignDnaProject(context().registry);
   return {

@@ -16,7 +16,7 @@ const FIXED_NAMES: ReadonlyMap<string, string> = new Map([
   [".yaml", "discovery-brief.yml"],
 ]);
 
-/** Puts a file that a design is to follow where its agent looks for it. */
+/** Puts an example for a design into its worktree, where the design skill looks for it. */
 export const placeExampleInWorktree: DesignServices["placeDesignExample"] = async (worktree, file) => {
   const ending = extname(file).toLowerCase();
   const name = FIXED_NAMES.get(ending) ?? (AS_THEY_ARE.has(ending) ? basename(file) : null);
@@ -45,13 +45,13 @@ export const placeExampleInWorktree: DesignServices["placeDesignExample"] = asyn
 
 const MAX_DOCUMENTS = 20;
 
-/** The same for the Word documents of an archive. What can't be read of one keeps nobody from the others. */
+/** Extracts the Word documents of an archive in the same way. One that can't be read doesn't stop the others. */
 async function unpackDocuments(example: string): Promise<void> {
   const entries = await readdir(example, { recursive: true, withFileTypes: true });
-  // Word and macOS leave hidden files of the same ending.
+  // Word and macOS leave hidden files with the same extension.
   const documents = entries.filter((entry) => entry.isFile() && /^[^.~].*\.docx$/i.test(entry.name));
   for (const { parentPath, name } of documents.slice(0, MAX_DOCUMENTS)) {
-    // The client may have sent a text of that name as well.
+    // The client may also have sent a text file with that name.
     const isTaken = await entryExists(join(parentPath, textNameOf(name)));
     const textName = isTaken ? `${name}.txt` : textNameOf(name);
     await unpackDocxExample(join(parentPath, name), parentPath, textName, `${name} media`).catch(
@@ -64,7 +64,7 @@ async function unpackDocuments(example: string): Promise<void> {
 
 const textNameOf = (document: string) => `${basename(document, extname(document))}.txt`;
 
-/** Lays a Word document's text and pictures beside it, since agents can't open such a document. */
+/** Puts the text and pictures of a Word document next to it, because agents can't open the document itself. */
 async function unpackDocxExample(
   document: string,
   example: string,

@@ -7,8 +7,8 @@ const RECENT = "/api/dna-combinations/recent?limit=15";
 const DATA_FILE = /\.(?:ya?ml|json)$/i;
 
 /**
- * What the team's last designs were made of. Only names that the design skill itself uses: the others are words of
- * whoever published, and these go into a prompt. Empty on any failure.
+ * Returns what the team's recent designs were made of, such as their fonts. These names go into a prompt, so it leaves
+ * out any that the design skill doesn't know: a colleague could have published anything. Empty if something fails.
  */
 export async function recentDnaCombinations(get: (path: string) => Promise<unknown>): Promise<string[]> {
   try {
@@ -30,7 +30,7 @@ function selectionsIn(answer: unknown): string[] {
   return [...new Set(selections.filter((name) => typeof name === "string"))];
 }
 
-/** Every key and value of the skill's data files. */
+/** Returns all keys and values in the data files of the design skill. */
 async function namesInDataFiles(skill: string): Promise<Set<string>> {
   const files = await readdir(skill, { recursive: true, withFileTypes: true });
   const names = new Set<string>();

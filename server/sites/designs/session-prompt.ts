@@ -5,11 +5,11 @@ import { BUILD_TYPE_LABELS, deliverables } from "./deliverables.js";
 
 interface SessionPromptInput extends DesignBrief {
   outputSlug: string;
-  /** The index of what clients have changed in earlier designs, where this machine has it. */
+  /** The path to an index of what clients changed in earlier designs. Null if this machine doesn't have it. */
   revisionLibrary?: string | null;
 }
 
-/** What the agent of a new design is told. */
+/** Returns the prompt for the agent of a new design. */
 export function buildDnaSessionPrompt(input: SessionPromptInput): string {
   const { buildType, outputSlug, domain = "", future, recentSelections = [], revisionLibrary } = input;
   const [tone, audience] = [input.tone?.trim(), input.targetAudience?.trim()];
@@ -76,7 +76,7 @@ const INTENTS: Record<PaletteIntent, string> = {
     "The client asked for a new direction, so treat those colours as background information only and compose a fresh palette. Still record what they were and why they were set aside.",
 };
 
-/** Nothing where there is no logo to look at. */
+/** Empty if there is no logo to take the colours from. */
 export function brandPaletteInstructions(
   intent: PaletteIntent = "logo",
   hasDomain: boolean,

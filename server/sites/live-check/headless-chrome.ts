@@ -12,7 +12,7 @@ const START_LIMIT_MS = 15_000;
 const LOAD_LIMIT_MS = 30_000;
 const MEASURE_LIMIT_MS = 60_000;
 const KILL_GRACE_MS = 5_000;
-/** Until what a page animates at its start has come to rest. */
+/** Gives the page's opening animations time to finish. */
 const SETTLE_MS = 5_000;
 
 const SCREEN = { width: 1440, height: 900, deviceScaleFactor: 1, mobile: false };
@@ -23,7 +23,7 @@ const measuredSchema = z.object({
 });
 
 export interface HeadlessBrowser {
-  /** The headings of the page at an address. Fails for a page that can't be read. */
+  /** Returns the headings of a page. Throws if it can't be read. */
   measure(url: string): Promise<HeadingMark[]>;
   close(): Promise<void>;
 }
@@ -34,7 +34,7 @@ export interface ChromeTimes {
   measureLimitMs?: number;
 }
 
-/** Chrome without a window, and with a profile of its own that goes with it. */
+/** Starts Chrome without a window. Closing it deletes the temporary profile. */
 export async function openHeadlessChrome(chrome: string, times: ChromeTimes = {}): Promise<HeadlessBrowser> {
   const profile = await makeBrowserTemp(chrome, "voxbury-live-check-");
   const child = spawn(
@@ -81,14 +81,14 @@ function pipeOf({ stdio: [, , , commands, answers] }: ChildProcess): BrowserPipe
 
 interface Tab {
   send: BrowserPipe["send"];
-  /** Resolves with the page's next event of that name. */
+  /** Resolves at the page's next event with this name. */
   next(method: string): Promise<unknown>;
   close(): void;
 }
 
 type OpenTab = () => Promise<Tab>;
 
-/** A page that hangs holds up only its own tab. */
+/** Opens each page in its own tab, so that one that hangs doesn't block the others. */
 function openTabs(pipe: BrowserPipe): OpenTab {
   const listeners = new Map<string, (event: BrowserEvent) => void>();
   pipe.listen((event) => listeners.get(event.session)?.(event));
@@ -100,7 +100,7 @@ function openTabs(pipe: BrowserPipe): OpenTab {
     const send: Tab["send"] = (method, params) => pipe.send(method, params, session);
     listeners.set(session, ({ method }) => {
       waiting.get(method)?.();
-      // Until somebody answers it, the page stands still.
+      // An open dialog blocks the page.
       if (method === "Page.javascriptDialogOpening") {
         send("Page.handleJavaScriptDialog", { accept: true }).catch(() => undefined);
       }
@@ -135,7 +135,7 @@ async function measure(openTab: OpenTab, url: string, times: ChromeTimes): Promi
     const answer = await within(tab.send("Runtime.evaluate", script), measureLimitMs, unreadable);
     const { data } = measuredSchema.safeParse(Object(answer.result).value);
     if (!data) throw new Error(unreadable);
-    // A page for an error has headings of its own, or none: nothing would be missing.
+    // The headings of an error page say nothing about the site.
     if (data.status >= 400) throw new Error(`${url} answered ${data.status}`);
     return data.marks;
   } finally {

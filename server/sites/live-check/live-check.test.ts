@@ -14,7 +14,7 @@ const link = (name: string, base = "http://s") => ({
 const now = () => new Date(0);
 const checkedAt = now().toISOString();
 
-it("misses what the live page lacks or hides, and nothing that the design hides itself", () => {
+it("reports headings that are missing on the live page, or hidden there and not in the design", () => {
   const design = [
     { key: "h1 Bread #1", visible: true },
     { key: "h2 Shop", visible: true },
@@ -41,7 +41,7 @@ describe("runLiveCheck", () => {
     open: async () => ({ measure, close: async () => undefined }),
   });
 
-  it("goes on after a page that can't be read", async () => {
+  it("continues after a page that can't be read", async () => {
     const options = browser(async (url) => {
       if (url.endsWith("/design/a")) throw new Error("gone");
       if (url.endsWith("/live/b")) throw new Error("slow");
@@ -66,7 +66,7 @@ describe("runLiveCheck", () => {
     expect(await runLiveCheck([link("c")], options)).toMatchObject({ state: "pass", findings: [] });
   });
 
-  it("is skipped without a browser, and has no result when the server stops", async () => {
+  it("is skipped without a browser, and has no result if the server stops", async () => {
     expect(await runLiveCheck([link("a")], { chrome: null, now })).toEqual({
       state: "skipped",
       pages: ["a"],
@@ -104,7 +104,7 @@ describe("Chrome", () => {
     expect(readdirSync(place.tmpDir).filter((name) => name.startsWith("voxbury-"))).toEqual([]);
   });
 
-  it("sees what a visitor sees, whatever the page does", async () => {
+  it("measures which headings a visitor sees, and reports pages that can't be read", async () => {
     const site = await openService([
       [
         "GET /design",
@@ -145,7 +145,7 @@ describe("Chrome", () => {
     await expect(measure(`${site.url}/design`)).rejects.toThrow("did not load: net::ERR_CONNECTION_REFUSED");
   });
 
-  it("is ended when it doesn't start", async () => {
+  it("reports that it didn't start", async () => {
     write("exit 1");
     await expect(openHeadlessChrome(chrome)).rejects.toThrow("Chrome did not start");
   });

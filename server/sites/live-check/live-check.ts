@@ -4,27 +4,27 @@ import type { PageLink } from "../wordpress/page-links.js";
 import { type HeadlessBrowser, openHeadlessChrome } from "./headless-chrome.js";
 import type { HeadingMark } from "./measure-headings.js";
 
-/** Whether the pages of a site show what the design has. */
+/** Whether the pages of a site show the headings of the design. */
 export type LiveCheck =
   | { state: "running"; startedAt: string }
   | {
       state: "pass" | "fail" | "skipped";
       pages: string[];
       findings: string[];
-      /** Why it was skipped. */
+      /** Why the check was skipped. */
       reason?: string;
       checkedAt: string;
     };
 
 export interface LiveCheckOptions {
-  /** Ends the browser; the check then has no result. */
+  /** Closes the browser. The check then throws and has no result. */
   signal?: AbortSignal;
   now?: () => Date;
   chrome?: string | null;
   open?: (chrome: string) => Promise<HeadlessBrowser>;
 }
 
-/** Looks at each page of a site beside its page in the published design. */
+/** Compares each page of a site with its page in the published design. */
 export async function runLiveCheck(
   links: readonly PageLink[],
   options: LiveCheckOptions = {},
@@ -75,7 +75,7 @@ async function findingsOf(
   }
 }
 
-/** What the live page lacks. What it has beyond the design is its own business. */
+/** Describes what the live page lacks. It may have more headings than the design. */
 export function compareHeadings(design: readonly HeadingMark[], live: readonly HeadingMark[]): string[] {
   const visible = new Map(live.map((mark) => [mark.key, mark.visible]));
   return design.flatMap(({ key, visible: isMeant }) => {

@@ -1,13 +1,13 @@
-/** A heading of a page: "h2 Our work", and " #2" behind it where the page has it a second time. */
+/** A heading of a page. Its key is "h2 Our work", or "h2 Our work #2" for the second one with that text. */
 export interface HeadingMark {
   key: string;
   visible: boolean;
 }
 
 /**
- * Runs in the page and gives {status, marks}: what the page's server answered, 0
- * when the browser doesn't know, and a `HeadingMark` for each heading. Each heading is scrolled to first, since many appear only then. It counts
- * as visible when it is what lies on top at the middle of its text.
+ * Runs in the page and returns {status, marks}: the HTTP status, 0 if the browser doesn't know it, and a `HeadingMark`
+ * for each heading. Scrolls to each heading first, because many appear only then. A heading is visible if nothing
+ * covers the middle of its text.
  */
 export const MEASURE_HEADINGS = `(async () => {
   const status = performance.getEntriesByType("navigation")[0]?.responseStatus ?? 0;

@@ -3,15 +3,15 @@ import { connect } from "node:tls";
 import { assertNoPrivateAddress, lookUpPublic } from "../../lib/public-addresses.js";
 
 export interface Certificate {
-  /** When it ends, in milliseconds. */
+  /** When the certificate expires, in milliseconds since 1970. */
   validTo: number;
-  /** Whether the chain is trusted for the host. */
+  /** Whether the certificate is trusted for this host. */
   authorized: boolean;
-  /** Why it is not, as a code. */
+  /** A code for why it isn't trusted; null if it is. */
   error: string | null;
 }
 
-/** Reads the certificate that a host shows, whatever is wrong with it. */
+/** Reads the certificate of a host, even if it is invalid. */
 export function readCertificate(host: string, signal: AbortSignal, limitMs: number): Promise<Certificate> {
   return new Promise((resolve, reject) => {
     assertNoPrivateAddress(host);
@@ -40,7 +40,7 @@ export function readCertificate(host: string, signal: AbortSignal, limitMs: numb
   });
 }
 
-/** Node gives a code here, or an error that has one. */
+/** Node reports the reason as a code, or as an error that has one. */
 function codeOf(reason: unknown): string {
   const code: unknown = reason instanceof Error && "code" in reason ? reason.code : reason;
   return typeof code === "string" ? code : String(reason);

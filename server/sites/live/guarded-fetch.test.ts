@@ -10,7 +10,7 @@ let sites: LiveSites;
 let undo = () => {};
 afterEach(() => undo());
 
-/** Looks at the sites of a web that has only these. */
+/** Runs a task in a network that has only these sites. */
 async function look<T>(
   task: (net: LiveNet) => Promise<T>,
   options: Partial<LiveSitesOptions> = {},
@@ -21,7 +21,7 @@ async function look<T>(
 }
 
 describe("a page of a live site", () => {
-  it("is read without a connection of its own, and no redirect is followed", async () => {
+  it("is fetched over an existing connection, and redirects aren't followed", async () => {
     await look(async (net) => {
       sites.pages = { [HOME]: "Home", [`${HOME}old`]: { to: "/new" }, [`${HOME}gone`]: 410 };
       expect(await net.fetch(HOME, { body: true })).toMatchObject({
@@ -86,7 +86,7 @@ describe("an address of this machine or its network", () => {
     expect(sites.trapped).toBe(0);
   });
 
-  it("shows nobody its certificate, though an address needs no look-up", async () => {
+  it("isn't asked for its certificate, even if it is given as an IP address", async () => {
     const answers = await look(async (net) => [
       await net.certificate("127.0.0.1").catch(String),
       await net.certificate("::1").catch(String),
@@ -95,7 +95,7 @@ describe("an address of this machine or its network", () => {
     expect(sites.trapped).toBe(0);
   });
 
-  it("gets none when a name leads there at its second look-up", async () => {
+  it("gets no request if a name leads there only at its second lookup", async () => {
     const answers = await look(
       async (net) => {
         sites.pages["http://turning.example/"] = (_, response) => {
@@ -116,13 +116,13 @@ describe("an address of this machine or its network", () => {
       expect.stringContaining("private or local"),
     ]);
     expect(sites.trapped).toBe(0);
-    // Whoever doesn't look does end up there.
+    // An unprotected request does get there.
     await fetch("http://turning.example/").catch(() => undefined);
     expect(sites.trapped).toBe(1);
   });
 });
 
-it("reads a certificate whatever is wrong with it", async () => {
+it("reads a certificate even if it is invalid", async () => {
   const validTo = new Date("2021-03-04T05:06:07Z");
   const certificate = await look((net) => net.certificate("shop.example"), { validTo });
   expect(certificate).toMatchObject({

@@ -17,23 +17,23 @@ import { type Certificate, readCertificate } from "./certificate.js";
 import { readText } from "./read-text.js";
 
 export interface FetchResult {
-  /** The one asked for. */
+  /** The requested address. */
   url: string;
-  /** 0 when nothing answered, or nothing was sent. */
+  /** 0 if there was no answer, or if no request was sent. */
   status: number;
-  /** Where the answer sends the visitor, as a whole address. */
+  /** The full address to which the answer redirects; null if it doesn't. */
   location: string | null;
   headers: IncomingHttpHeaders;
-  /** Empty unless it was asked for. */
+  /** Empty unless the caller asked for it. */
   body: string;
   error: string | null;
-  /** The host is on this machine or in its network, so nothing was sent. */
+  /** Whether nothing was sent because the host is on this machine or in its network. */
   refused: boolean;
 }
 
-/** All that checks of a live site need of the network. */
+/** The network functions for checks of a live site. */
 export interface LiveNet {
-  /** Never follows a redirect by itself, and never fails. */
+  /** Follows no redirects. Never throws. */
   fetch(url: string, options?: { body?: boolean }): Promise<FetchResult>;
   certificate(host: string): Promise<Certificate>;
   resolve(name: string): Promise<string[]>;
@@ -41,12 +41,12 @@ export interface LiveNet {
 }
 
 const FETCH_LIMIT_MS = 10_000;
-/** How many requests of one list are under way at once. */
+/** How many requests of one list run in parallel. */
 export const FETCHES_AT_ONCE = 8;
-/** What is left of an answer may come, up to this: a new connection costs more. */
+/** An unwanted body is read up to this size, because that costs less than a new connection. */
 const DRAINED_BYTES = 64 * 1024;
 
-/** Many firewalls answer 403 to whoever doesn't say what they are. */
+/** Many firewalls answer 403 if a request doesn't say which program sends it. */
 const HEADERS = {
   "user-agent": "Mozilla/5.0 (compatible; Plenara site check)",
   accept: "text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8",
@@ -58,7 +58,7 @@ interface Agents {
   "https:": SecureAgent;
 }
 
-/** Connections are kept for the next page of the same host, and end with the task. */
+/** Runs a task with access to live sites. Keeps connections open for further pages of a host, until the task ends. */
 export async function withLiveNet<T>(signal: AbortSignal, task: (net: LiveNet) => Promise<T>): Promise<T> {
   const options = { keepAlive: true, maxFreeSockets: FETCHES_AT_ONCE, lookup: lookUpPublic };
   const agents = { "http:": new PlainAgent(options), "https:": new SecureAgent(options) };
@@ -85,7 +85,7 @@ async function guardedFetch(
   try {
     const response = await send(new URL(url), agents, AbortSignal.any([signal, limit]));
     const { statusCode: status = 0, headers } = response;
-    // Node reads headers letter by letter, and browsers read this one as UTF-8.
+    // Node decodes headers as Latin-1, but browsers read this one as UTF-8.
     const place = headers.location && Buffer.from(headers.location, "latin1").toString("utf8");
     const location = place === undefined ? null : new URL(place, url).href;
     if (!wantsBody) drain(response);
@@ -121,7 +121,7 @@ async function send(url: URL, agents: Agents, signal: AbortSignal): Promise<Inco
   } catch (error) {
     if (!(error instanceof StaleConnectionError)) throw error;
     if (signal.aborted) throw error.cause;
-    // The host had closed it by then.
+    // The host had already closed the connection that we kept.
     return ask().catch((again: unknown) => {
       throw again instanceof StaleConnectionError ? again.cause : again;
     });
@@ -134,7 +134,10 @@ class StaleConnectionError extends Error {
   }
 }
 
-/** Lets a short rest through, so that the connection serves again, and cuts a long one off. */
+/**
+ * Reads a short unwanted body to its end, so that the connection can be used again. Closes the connection if the body
+ * is long.
+ */
 function drain(response: IncomingMessage): void {
   let length = 0;
   response.on("error", () => undefined);
@@ -144,7 +147,7 @@ function drain(response: IncomingMessage): void {
   });
 }
 
-/** How a line of a check tells of an answer. */
+/** Describes an answer for the output of a check. */
 export function describeFetch({ status, error, refused }: FetchResult): string {
   if (refused && error) return error;
   return status === 0 ? `did not answer (${error})` : `returned ${status}`;

@@ -1,7 +1,7 @@
 import { Readable, type Transform } from "node:stream";
 import { constants, createBrotliDecompress, createGunzip, createInflate } from "node:zlib";
 
-/** More of a page is not read. */
+/** The rest of a longer page is not read. */
 export const MAX_BODY_BYTES = 5 * 1024 * 1024;
 
 const UNPACKERS: Readonly<Record<string, () => Transform>> = {
@@ -12,8 +12,8 @@ const UNPACKERS: Readonly<Record<string, () => Transform>> = {
 };
 
 /**
- * The beginning of an answer's text. Some hosts pack what nobody asked to have packed, and files lie packed on others
- * without a word about it. Fails for what can't be unpacked: it would read as a page without anything in it.
+ * Returns the beginning of an answer's text. Some hosts compress without being asked, and others serve compressed files
+ * without saying so. Throws if it can't decompress the text, which would otherwise look like an empty page.
  */
 export async function readText(body: Readable, contentEncoding = ""): Promise<string> {
   const packings = contentEncoding
@@ -28,13 +28,13 @@ export async function readText(body: Readable, contentEncoding = ""): Promise<st
   });
   const bytes = await readStart(body, unpackers);
   if (bytes[0] !== 0x1f || bytes[1] !== 0x8b) return bytes.toString("utf8");
-  // Of a large file only the beginning is there.
+  // Of a large file we have only the beginning.
   const isCut = bytes.length === MAX_BODY_BYTES;
   const unpack = createGunzip(isCut ? { finishFlush: constants.Z_SYNC_FLUSH } : {});
   return (await readStart(Readable.from([bytes]), [unpack])).toString("utf8");
 }
 
-/** Whatever ends early, or fails, ends the whole chain. */
+/** Reads the first bytes of the last stream. If one stream ends early or fails, closes all of them. */
 async function readStart(source: Readable, unpackers: readonly Transform[]): Promise<Buffer> {
   const chain = [source, ...unpackers];
   const last = unpackers.reduce<Readable>((from, to) => {

@@ -1,12 +1,12 @@
 import type { DeployRun } from "../../../common/deploy/records.js";
 import type { FetchResult, LiveNet } from "./guarded-fetch.js";
 
-/** Which addresses count as a run's own site. */
+/** Says which addresses belong to the site of a run. */
 export interface SiteScope {
   domain: string;
   /** "https://" and the domain. */
   origin: string;
-  /** The address that all others lead to. */
+  /** The main address, to which all others redirect. */
   home: string;
   aliases: readonly string[];
   onSite(url: string): boolean;
@@ -29,18 +29,18 @@ export function siteScope({ domain, aliases }: Pick<DeployRun, "domain" | "alias
   };
 }
 
-/** As addresses have it: in lower case, and other letters than Latin ones in their own code. */
+/** Returns the name as it appears in addresses: in lower case, with non-Latin letters encoded. */
 function plainHost(name: string): string {
   return URL.canParse(`https://${name}/`) ? new URL(`https://${name}/`).hostname : name;
 }
 
-/** The same site's other name, where people expect one. */
+/** Returns the same domain with or without "www."; null if visitors wouldn't expect one. */
 export function wwwTwin(domain: string): string | null {
   if (/^www\./i.test(domain)) return domain.slice(4);
   return domain.split(".").length === 2 ? `www.${domain}` : null;
 }
 
-/** Follows one redirect, and only within the site. The result is told under the address that was asked for. */
+/** Fetches a page and follows one redirect if it stays on the site. The result has the requested address. */
 export async function fetchOnSite(
   net: LiveNet,
   scope: SiteScope,

@@ -9,15 +9,15 @@ export const SITEMAP_PATHS = ["/sitemap_index.xml", "/sitemap.xml", "/wp-sitemap
 const MAX_CHILDREN = 50;
 
 export interface SitemapRead {
-  /** The sitemap that was read; null when there is none. */
+  /** The address of the sitemap that was read; null if there is none. */
   source: string | null;
-  /** The site's pages, each once. */
+  /** The site's pages, without duplicates. */
   urls: string[];
-  /** A line for each sitemap that did not answer as it should. */
+  /** A line for each sitemap that couldn't be read. */
   tried: string[];
-  /** Addresses in the sitemaps that are not the site's. */
+  /** Addresses in the sitemaps that belong to other sites. */
   offSite: string[];
-  /** How many further sitemaps were left alone. */
+  /** How many further sitemaps were not read. */
   unreadChildren: number;
 }
 
@@ -58,7 +58,7 @@ export async function readSitemaps(net: LiveNet, scope: SiteScope): Promise<Site
 
 const CDATA = /^<!\[CDATA\[([\s\S]*)\]\]>$/;
 
-/** The address in each element of a name. */
+/** Returns the address in each `sitemap` or `url` element. */
 export async function xmlLocs(xml: string, tag: "sitemap" | "url"): Promise<string[]> {
   const slice = threadSlices();
   await slice.next();

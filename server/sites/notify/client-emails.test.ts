@@ -20,7 +20,7 @@ beforeEach(async () => {
 
 const SEND = "POST /api/client-notifications/*/send";
 
-it("sends an email once, whoever presses meanwhile and afterwards", async () => {
+it("sends an email once, even if several people press the button", async () => {
   const email = newClientEmail("a/1", { held: wait(300) });
   cloud.clientEmails.push(email);
   const send = () => notify.send({ id: "a/1", subject: "News" });
@@ -35,7 +35,7 @@ it("sends an email once, whoever presses meanwhile and afterwards", async () => 
   expect(await notify.queue({ status: "sent" })).toMatchObject([{ id: "a/1" }]);
 });
 
-it("tells silence from a refusal", async () => {
+it("distinguishes a missing response from a refusal", async () => {
   cloud.clientEmails.push(newClientEmail("a", { unreachable: 1 }));
   expect(await notify.send({ id: "a" })).toEqual({ sent: 2, failed: 1 });
   const answerAgain = cloud.replace(SEND, { drop: true });
@@ -49,7 +49,7 @@ it("tells silence from a refusal", async () => {
   await expect(notify.send({ id: "a" })).rejects.toThrow("Your organization hasn't set this up yet.");
 });
 
-it("queues an email for a new version, and takes it away", async () => {
+it("queues an email for a new version, and removes it", async () => {
   const version = { clientSlug: "bakery", designName: "Home", toVersion: 3, fromVersion: 2 };
   await notify.composeForVersion({ ...version, newUrl: "https://new.example", oldUrl: null });
   const [email] = await notify.queue();

@@ -27,7 +27,7 @@ function readList(cloud: CloudAccess, status: ClientEmailStatus): Promise<Client
   return askCloud(cloud, `${QUEUE}?status=${encodeURIComponent(status)}`, aList<ClientEmail>());
 }
 
-/** Puts an email into the queue, where it waits for a person. */
+/** Adds an email to the queue. A person has to send it from there. */
 export function composeClientEmail(ctx: Context, email: ClientEmailToCompose): Promise<void> {
   return askCloud(requireCloud(ctx), `${QUEUE}/compose`, NOTHING, { method: "POST", json: email });
 }
@@ -39,13 +39,13 @@ export function dismissClientEmail(ctx: Context, { id }: { id: string }): Promis
 
 export interface EmailToSend {
   id: string;
-  /** These take the place of what was composed. */
+  /** These texts replace the composed ones. */
   subject?: string | undefined;
   bodyHtml?: string | undefined;
   bodyText?: string | undefined;
 }
 
-/** How many people it reached. */
+/** How many recipients the email reached, and how many it didn't. */
 export interface SentEmail {
   sent: number;
   failed: number;
@@ -53,7 +53,7 @@ export interface SentEmail {
 
 const underWay = new Map<string, Promise<SentEmail>>();
 
-/** A client gets an email once, however often and in how many windows somebody presses. */
+/** Sends an email to a client. Overlapping requests share one result, because the client must get it only once. */
 export function sendClientEmail(ctx: Context, email: EmailToSend): Promise<SentEmail> {
   const known = underWay.get(email.id);
   if (known) return known;

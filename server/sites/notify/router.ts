@@ -20,7 +20,7 @@ interface TestAnswer {
   error?: string;
 }
 
-/** Lets the team cloud send a mail to the user's own address, over the organization's connection. */
+/** Asks the team cloud to send a test mail to the user's own address, through the organization's mail service. */
 async function sendTest(ctx: Pick<AgentsContext, "getCloudConfig">): Promise<TestAnswer> {
   requireOrgFeature("email");
   const request = { method: "POST", json: {} };
@@ -37,7 +37,7 @@ const text = z.string().optional();
 const version = z.number().int();
 const email = z.object({ id: z.string().min(1) });
 
-/** What clients are told by mail. */
+/** Emails to clients. */
 export const notifyRouter = router({
   queue: procedure
     .input(z.object({ status: z.enum(["queued", "sent", "dismissed"]).optional() }).optional())

@@ -24,21 +24,27 @@ import type { ShowcaseOutcome } from "./showcase-outcome.js";
 export interface PublishedVersion extends SettledDesign {
   live: LiveVersion;
   isReplaced: boolean;
-  /** A server was killed at this same version, and some may know of it. */
+  /**
+   * Whether this same version went live before, just as the server was killed. The client may already have an email
+   * about it.
+   */
   isAgain: boolean;
-  /** What the same client had of it before. */
+  /** The version that the same client had before. */
   older?: { version: number; url: string | null };
-  /** Empty makes a protected design public. */
+  /** An empty password makes a protected design public. */
   reviewPassword: string | undefined;
 }
 
 interface Told extends ShowcaseOutcome {
   siteAlert: string | null;
-  /** The client still gets in, or not, as before. */
+  /** Whether the new password could not be set. The client's access stays as it was. */
   isPasswordLost: boolean;
 }
 
-/** Tells everybody who has to know. The version is live: whatever fails here is logged, or told, and takes nothing back. */
+/**
+ * Updates everything that depends on a new version, such as the gallery and the list of sites. The version is live, so
+ * failures are only logged or reported.
+ */
 export async function afterPublish(
   ctx: AgentsContext,
   published: PublishedVersion,
@@ -53,7 +59,7 @@ export async function afterPublish(
     title: design.title,
     project: { slug, name: project.name },
     siteId: card.siteId,
-    // The list is public, and the rest of the folder's name may be another client's.
+    // Only the last part of the folder's name, because the gallery is public and the rest may name another client.
     goesOnFrom: site.before?.repoPath.split("-").at(-1),
   };
   const [outcome, siteAlert, isReviewOpen] = await Promise.all([

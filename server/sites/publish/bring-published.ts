@@ -25,14 +25,18 @@ import { listDesignRepoFiles } from "./design-files.js";
 import { settleDesign } from "./settle-design.js";
 
 export interface BringOptions {
-  /** False where nobody asked for it: another machine may have the files, which are more than the pages show. */
+  /**
+   * Whether the design may be rebuilt from its published pages if its files are missing. False if the user didn't ask
+   * for it, because another machine may have the files, and those contain more.
+   */
   mayCrawl?: boolean;
   crawl?: typeof crawlPublishedSite;
 }
 
 /**
- * Brings a published design into the shared repository after all, as it was published: what its agent has written since is
- * not for anybody yet. A live site waits until somebody publishes again. Only a refusal of folder trust is thrown.
+ * Adds a published design to the shared repository later, exactly as it was published: what its agent has written since
+ * isn't public yet. If the design's site is live, that has to wait until the user publishes again. Errors become the
+ * result, except when the user has to allow a folder first.
  */
 export async function bringPublishedDesign(
   ctx: AgentsContext,
@@ -58,7 +62,7 @@ export async function bringPublishedDesign(
     const { site, push } = await pushPublished({ ctx, slug, project, card }, options);
     if (!push.pushed) return push;
     const now = await board.getCard(cardId);
-    // It has been published again meanwhile, and that one is not there.
+    // The card has been published again meanwhile, and the repository doesn't have that version.
     if (now?.previewPublishedAt !== card.previewPublishedAt) return push;
     await settleDesign(ctx, { site, push, design: cardDesign(card) });
     return push;
@@ -101,7 +105,7 @@ async function pushPublished(
       return { site, push };
     });
 
-  // Published before its commit was kept.
+  // Older cards have no record of the commit that was published.
   const folder = await localOutputOf(input, card.dnaOutputSlug);
   const site = await begin(null, folder ?? project.repoPath);
   if (folder && (await isUntouchedSince(folder, card.previewPublishedAt)))

@@ -13,7 +13,7 @@ async function makeFolder(files: Record<string, string>): Promise<string> {
   return folder;
 }
 
-it("publishes what a page can use, and nothing that may hold credentials unless a page names it", async () => {
+it("publishes what pages can use, and files that may hold credentials only if a page names them", async () => {
   const folder = await makeFolder({
     "index.html": '<script src="js/app.js"></script>',
     "js/app.js": 'fetch("secret-menu.json")',
@@ -64,7 +64,7 @@ it("publishes what a page can use, and nothing that may hold credentials unless 
   ]);
 });
 
-it("refuses a repository, and a folder without a first page", async () => {
+it("refuses a repository, and a folder without an index page", async () => {
   expect(await publishRefusal(await makeFolder({ "index.html": "", ".git/HEAD": "" }))).toContain(
     "it is the top of a git repository",
   );
@@ -72,7 +72,7 @@ it("refuses a repository, and a folder without a first page", async () => {
   expect(await publishRefusal(await makeFolder({ "index.html": "" }))).toBeNull();
 });
 
-it("names the files that pages use and publishing leaves out", async () => {
+it("lists files that pages use but that aren't published", async () => {
   const folder = await makeFolder({
     "index.html":
       '<a href="docs/manual.docx#top">x</a><a href="gone.html">x</a><img src="a.png"><a href="../up.docx"><!-- <a href="old.docx"> -->',

@@ -14,11 +14,11 @@ import { entryExists } from "../../lib/file-there.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 
 export interface DesignFiles {
-  /** Relative to the folder, with "/" between their parts. */
+  /** Paths relative to the folder, with "/" as separator. */
   files: string[];
-  /** Links, hidden names and folders that are no part of a design. */
+  /** How many symlinks, hidden entries and folders were skipped that don't belong to a design. */
   skippedEntries: number;
-  /** Files left out by name, type or number of names. */
+  /** How many files were left out because of their type or name, or because they have several hard links. */
   skippedFiles: number;
 }
 
@@ -27,7 +27,10 @@ export function isLeftOut(entry: Dirent): boolean {
   return name.startsWith(".") || IGNORED_DESIGN_DIRS.has(name) || entry.isSymbolicLink();
 }
 
-/** Every file of a design that the rule takes. One that has a second name may be anybody's, and is left out. */
+/**
+ * Finds the files of a design that `takes` accepts. Leaves out files with several hard links, because they may belong
+ * to anything on this machine.
+ */
 async function walkDesignFolder(root: string, takes: (name: string) => boolean): Promise<DesignFiles> {
   const found: DesignFiles = { files: [], skippedEntries: 0, skippedFiles: 0 };
   async function walk(below: string): Promise<void> {
@@ -56,7 +59,7 @@ async function hasOneName(path: string): Promise<boolean> {
   return stats?.isFile() === true && stats.nlink === 1;
 }
 
-/** What of a folder may go public. */
+/** Returns the files of a folder that may be published. */
 export async function listPublishableFiles(root: string): Promise<DesignFiles> {
   const all = await walkDesignFolder(root, isWebFile);
   const isWanted = await wantedBy(root, all.files);
@@ -65,8 +68,8 @@ export async function listPublishableFiles(root: string): Promise<DesignFiles> {
 }
 
 /**
- * What of a folder is kept in the shared repository: all that is published, whatever its name, since sites go live from
- * there, and what may lie beside it.
+ * Returns the files of a folder for the shared repository: everything that gets published, because sites go live from
+ * there, and files that may accompany it.
  */
 export async function listDesignRepoFiles(root: string): Promise<string[]> {
   const { files } = await walkDesignFolder(root, (name) => mayEnterRepo(name) || isWebFile(name));
@@ -76,7 +79,10 @@ export async function listDesignRepoFiles(root: string): Promise<string[]> {
 
 const isWebFile = (path: string) => PUBLISHABLE_EXTENSIONS.has(extensionOf(path));
 
-/** Buffers go with the model that names them, and what may hold credentials with the page that loads it. */
+/**
+ * Returns a test for files that may be published. Buffers of 3D models need a model that names them, and files that may
+ * hold credentials need a page that does.
+ */
 async function wantedBy(root: string, files: readonly string[]): Promise<(path: string) => boolean> {
   const buffers = files.some((path) => extensionOf(path) === "bin")
     ? await buffersOf(root, files)
@@ -100,7 +106,7 @@ async function buffersOf(root: string, files: readonly string[]): Promise<Set<st
   return buffers;
 }
 
-/** Where an address in a file of the design leads within it; null for one that leads elsewhere. */
+/** Resolves an address in one of the design's files to a path in the design. Null if it leads elsewhere. */
 export function pathFrom(file: string, address: string): string | null {
   const [path = ""] = address.split(/[?#]/, 1);
   if (!path || path.includes(":") || path.startsWith("/")) return null;
@@ -133,7 +139,7 @@ export async function repoRootRefusal(root: string): Promise<string | null> {
   return `Refusing to publish ${root}: it is the top of a git repository, so publishing it would put the repository on the public designs host. Publish its build or output folder instead.`;
 }
 
-/** Why a folder can't be published; null when it can. */
+/** Explains why a folder can't be published; null if it can. */
 export async function publishRefusal(root: string, files?: readonly string[]): Promise<string | null> {
   const refusal = await repoRootRefusal(root);
   if (refusal) return refusal;

@@ -7,7 +7,7 @@ import { isLeftOut } from "./design-files.js";
 const MAX_LEVELS = 6;
 
 export interface DesignIndex {
-  /** The folder that holds the design's first page. */
+  /** The folder with the design's index page. */
   dir: string;
   strategy:
     | "client-folder"
@@ -15,11 +15,11 @@ export interface DesignIndex {
     | "no-index-fallback"
     | "single-nested"
     | "multiple-nested-shallowest";
-  /** The first pages that were found further down, best first. */
+  /** The index pages that were found in subfolders, best first. */
   candidates?: string[];
 }
 
-/** Finds the design in a workspace: agents put a website's files at the top, in a folder of its own, or in `dist`. */
+/** Finds the design in a workspace. Agents put a website's files at the top, in a separate folder or in `dist`. */
 export async function resolveDesignIndex(folder: string, slug?: string | null): Promise<DesignIndex> {
   if (slug && isClientSlug(slug)) {
     for (const dir of [join(folder, "output", slug), join(folder, slug)]) {

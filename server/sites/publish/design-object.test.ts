@@ -21,7 +21,7 @@ beforeAll(async () => {
 
 const brain = () => ({ workersUrl: cloud.url, apiToken: cloud.token });
 
-it("sends a file as it is, under its own name", async () => {
+it("uploads a file unchanged, under its own name", async () => {
   const file = join(filePlace().root, "film.mp4");
   for (const bytes of [randomBytes(3_000_001), Buffer.alloc(0)]) {
     await writeFile(file, bytes);
@@ -36,7 +36,7 @@ it.each([
   [{ status: 413, json: { error: "too large" } }, "Design upload failed (413): too large"],
   [{ status: 502, text: "<html>Bad gateway" }, /^Design upload failed \(502\)$/],
   [{ drop: true }, /./],
-])("tells what became of a file that was refused: %j", async (reply, message) => {
+])("reports why a file was refused: %j", async (reply, message) => {
   const file = join(filePlace().root, "page.html");
   await writeFile(file, "page");
   const takeBack = cloud.replace("PUT /api/design-files/**", reply);
@@ -44,7 +44,7 @@ it.each([
   takeBack();
 });
 
-it("publishes marketing plans under plain names", async () => {
+it("publishes marketing plans, and refuses unsafe names", async () => {
   cloud.handle("POST /api/plans/*", (_, path) => ({ json: { url: `https://plans.test/${path}` } }));
   expect(await publishPlan(brain(), "acme-2024", "<p>")).toEqual({ url: "https://plans.test/publish" });
   const picture = new Uint8Array([1]);

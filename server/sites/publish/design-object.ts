@@ -7,12 +7,12 @@ import type { CloudAccess } from "../../store/context.js";
 import { sendFile } from "./send-file.js";
 
 const LIMIT_MS = 300_000;
-/** Several files share the line. */
+/** Leaves enough time for several files that share the connection. */
 const LIMIT_MS_PER_MB = 10_000;
 const MEGABYTE = 1024 * 1024;
 const MAX_FAILURE_CHARACTERS = 400;
 
-/** Sends a file through the team cloud, which keeps it where the public address finds it. */
+/** Uploads a file through the team cloud, which stores it for its public address. */
 export async function putDesignObject(
   { brain }: { brain: CloudAccess },
   key: string,

@@ -6,7 +6,7 @@ import { getBundledSkillsDir, getCoworkerSkillsDir } from "../../store/paths.js"
 
 const BELOW_A_HOME = [".claude", "skills", "dna", "detector"];
 
-/** The folder of the design skill's scripts that holds all of these files; null where none does. */
+/** Returns the folder with the design skill's scripts that has all of these files; null if there is none. */
 export async function findDetector(...files: readonly string[]): Promise<string | null> {
   const places = [
     join(getCoworkerSkillsDir(), ...BELOW_A_HOME),
@@ -20,7 +20,9 @@ export async function findDetector(...files: readonly string[]): Promise<string 
   return null;
 }
 
-/** Runs a script of the skill in a process of its own: it reads whole sites, and no terminal may wait for that. */
+/**
+ * Runs a script of the skill in its own process, because it reads whole sites and would otherwise block the terminals.
+ */
 export function runDetectorScript(
   args: readonly string[],
   options: { timeoutMs: number; signal?: AbortSignal; input?: string },

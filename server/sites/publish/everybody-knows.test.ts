@@ -15,7 +15,7 @@ import { publishPreview } from "./publish-preview.js";
 
 type Machine = Awaited<ReturnType<typeof openDesign>>;
 
-/** A design that says "one" as its first version, unless that is still to come. */
+/** Opens a design that says "two". Unless it is unpublished, its first version says "one". */
 async function openDesign({ isPublished = true } = {}) {
   vi.spyOn(console, "error").mockImplementation(() => undefined);
   const live = await openLiveSite({});
@@ -44,7 +44,7 @@ async function openDesign({ isPublished = true } = {}) {
       await shared.write(page, ((await shared.read(page)) ?? "").replace(line, text));
       await commitOpenEdits([page], "studio edit h1");
     },
-    /** What each of the places says that should know. */
+    /** Reads the design's text and version from everything that has them. */
     async look() {
       const card = await board.getCard(id);
       const source = host.sites.find((site) => site.id === card?.siteId)?.repoPath ?? repoPath;
@@ -60,7 +60,7 @@ async function openDesign({ isPublished = true } = {}) {
   };
 }
 
-/** Where all agree. */
+/** The result if everything agrees. */
 const all = (text: string, version: number) => ({
   ...{ address: `${text} Phone`, source: `${text} Phone` },
   ...{ card: version, record: version, studio: version },
@@ -70,7 +70,7 @@ const NOTHING = { address: null, source: null, card: null, record: null, studio:
 const uploads = "PUT /api/design-files/designs/**";
 const full = ({ cloud }: Machine) => cloud.replace(uploads, { status: 500, json: { error: "full" } });
 
-/** GitHub lets nobody in meanwhile. */
+/** Runs a task while GitHub gives nobody access to the repository. */
 async function withoutAccess<T>({ shared }: Machine, task: () => Promise<T>): Promise<T> {
   await rename(shared.origin, `${shared.origin}.away`);
   return task().finally(() => rename(`${shared.origin}.away`, shared.origin));
@@ -150,13 +150,13 @@ it.each<[string, (machine: Machine) => Promise<string>, RegExp, Awaited<ReturnTy
     /^The client's site does not have this version: another card has changed the site since/,
     { ...all("three", 3), source: "one New phone" },
   ],
-])("everybody who names a design agrees after %s", async (_, act, sentence, places) => {
+])("address, site, card, record and studio agree after %s", async (_, act, sentence, places) => {
   const design = await openDesign();
   expect(await act(design)).toMatch(sentence);
   expect(await design.look()).toEqual(places);
 });
 
-it("a first upload that fails leaves nothing, and the next one goes on", async () => {
+it("leaves nothing behind after a failed first upload, and succeeds with the next one", async () => {
   const design = await openDesign({ isPublished: false });
   design.cloud.replace(uploads, { status: 500, json: { error: "full" }, times: 1 });
   expect(await told(design.publish())).toContain("1 failed: index.html");
@@ -165,7 +165,7 @@ it("a first upload that fails leaves nothing, and the next one goes on", async (
   expect(await design.look()).toMatchObject({ address: "two Phone", source: "two Phone" });
 });
 
-it("knows its own pages again when a server ended before it could note them", async () => {
+it("recognizes its own pushed pages, even if the server ended before it could record them", async () => {
   const { shared, repoPath, write, publish, look, commit } = await openDesign();
   await commit();
   await shared.colleague.push({ [`${repoPath}/output/index.html`]: "two\n\n\nPhone\n" });
@@ -174,7 +174,7 @@ it("knows its own pages again when a server ended before it could note them", as
   expect(await look()).toEqual(all("three", 2));
 });
 
-it("what was published without the repository gets there later as it was, unless its site is live", async () => {
+it("adds a design that was published without the repository later, as it was, unless its site is live", async () => {
   const design = await openDesign();
   const { ctx, host, board, id, write } = design;
   const anyway = () => withoutAccess(design, () => told(design.publish({ publishWithoutRepo: true })));
@@ -198,7 +198,7 @@ it("what was published without the repository gets there later as it was, unless
   expect(await design.look()).toEqual(all("four", 4));
 });
 
-it("a card learns of the version that a colleague has published from the studio, once that is there", async () => {
+it("updates the card after a colleague has published a newer version from the studio", async () => {
   const { ctx, board, id, shared, host, repoPath } = await openDesign();
   const record = JSON.parse((await shared.published(`${repoPath}/dna.json`)) ?? "");
   const publish = async (version: number, minutesAgo: number) => {
@@ -211,14 +211,14 @@ it("a card learns of the version that a colleague has published from the studio,
   };
   expect(await publish(2, 1)).toMatchObject({ previewVersion: 1 });
   expect(await publish(2, 11)).toMatchObject({ previewVersion: 2, previewUrl: `${host.url}/bolt/v2/` });
-  // The card's own newest version may still be on its way into the repository.
+  // The card's own newest version may still have to be pushed.
   expect(await publish(1, 11)).toMatchObject({ previewVersion: 2 });
 });
 
-it("Resync from Pages brings what the client sees, and its card learns of the place", async () => {
+it('restores what the client sees with "Resync from Pages", and updates the card', async () => {
   const design = await openDesign();
   const { app, board, id, shared, repoPath, write } = design;
-  // As an older version of the program has left it.
+  // An older version of the program left the card like this.
   await board.updateCard(id, { dnaRepoPath: "", siteId: "" });
   await shared.colleague.push({ [`${repoPath}/dna.json`]: null, [`${repoPath}/output/index.html`]: null });
   await write("half a sen");
@@ -227,8 +227,8 @@ it("Resync from Pages brings what the client sees, and its card learns of the pl
   expect(await board.getCard(id)).toMatchObject({ dnaRepoPath: repoPath });
 });
 
-// Last, since the numbers of a publish that never ends stay taken in this process.
-it("a server that is killed during an upload takes the version back at its next start", async () => {
+// This test must be last. Its publishes never end, so their version numbers stay taken in this process.
+it("takes a version back at the next start if the server was killed during the upload", async () => {
   const design = await openDesign();
   const { cloud, publish, write } = design;
   cloud.replace(uploads, { silent: true });
@@ -244,7 +244,7 @@ it("a server that is killed during an upload takes the version back at its next 
   expect(await told(publish())).toMatch(/^v\d$/);
   expect(await design.look()).toMatchObject({ source: "three Phone" });
 
-  // A colleague goes on with it before this machine starts again.
+  // A colleague continues the design before this machine starts again.
   cloud.replace(uploads, { silent: true });
   const sent = cloud.requestsTo(uploads).length;
   await write("four");

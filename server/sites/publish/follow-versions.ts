@@ -5,12 +5,13 @@ import { isOfOtherRepo } from "../repo/other-repo.js";
 import { dnaRepoDir, readDesignAt } from "../repo/repo-designs.js";
 import { versionFields } from "./settle-design.js";
 
-/** The record comes before the upload, and is taken back with one that fails. */
+/** Older records are final. A record is written before the upload, and removed again if that fails. */
 const SETTLED_MS = 10 * 60_000;
 
 /**
- * Whoever publishes a design again in the studio may not have its card: that can lie on a board of this machine alone. So the
- * cards here learn of newer versions from the shared repository, and with them of what clients write there.
+ * Updates cards after colleagues have published newer versions from the studio. The colleague can't do that, because a
+ * card may exist only on this machine's board. Without it, the card would also miss the client's comments on the new
+ * version.
  */
 export async function followVersions(
   board: Pick<ProjectBoard, "getCards" | "updateCard">,
@@ -21,7 +22,7 @@ export async function followVersions(
       columnId !== TRASH_COLUMN && previewUrl && dnaRepoPath && !isOfOtherRepo(dnaRepoUrl),
   );
   if (cards.length === 0 || !(await isDesignRepoHere())) return;
-  // Without a line to GitHub, this machine's copy may still have something new.
+  // Without a connection to GitHub, this machine's clone may still have newer versions.
   await withDesignRepo(async () => undefined).catch(() => undefined);
   for (const { id, previewVersion = 0, dnaRepoPath = "" } of cards) {
     const design = await readDesignAt(dnaRepoDir(), dnaRepoPath);

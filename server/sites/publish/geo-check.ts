@@ -6,13 +6,16 @@ import { findDetector, runDetectorScript } from "./detector.js";
 const CHECKER = "index.mjs";
 const LIMIT_MS = 20_000;
 
-/** The checker of the design skill; null where that skill is not installed. */
+/** Returns the path of the design skill's checker; null if the skill isn't installed. */
 export async function findGeoDetector(): Promise<string | null> {
   const folder = await findDetector(CHECKER);
   return folder && join(folder, CHECKER);
 }
 
-/** Null when the site could not be scored. The checker ends with an error for a bad score, too. */
+/**
+ * Scores a site. Null if that fails. The exit code doesn't help, because the checker also reports an error for a bad
+ * score.
+ */
 export async function runGeoCheck(
   detector: string,
   folder: string,

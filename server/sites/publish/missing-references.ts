@@ -8,11 +8,11 @@ import { entryExists } from "../../lib/file-there.js";
 import { pathFrom } from "./design-files.js";
 
 interface Publication {
-  /** Whether the folder is the top of a host, to which addresses with a "/" in front lead. */
+  /** Whether the folder is published at the top of a host. Addresses that start with "/" then lead into it. */
   hasOwnHost?: boolean;
 }
 
-/** The files of a design that its pages use and publishing leaves out: there, they will be missing. */
+/** Returns the files that a design's pages use but that aren't published. Links to them will be broken. */
 export async function missingReferences(
   root: string,
   files: readonly string[],
@@ -36,7 +36,7 @@ export async function missingReferences(
   return missing.sort();
 }
 
-/** Also those that a script writes into the page. */
+/** Includes references that a script writes into the page. */
 function* referencesOf(html: string): Generator<string> {
   for (const piece of scanHtml(html, [])) {
     if (piece.kind !== "tag") continue;

@@ -23,7 +23,7 @@ interface SourceChoice {
   clientSlug?: string;
 }
 
-/** The folder of a card's design, or why there is none to publish. */
+/** Returns the folder of a card's design. Throws if there is nothing to publish. */
 export async function findPreviewSource(ctx: AgentsContext, choice: SourceChoice): Promise<PreviewSource> {
   const { card, clientSlug } = choice;
   const workspace = await workspaceOf(ctx, choice);
@@ -35,7 +35,7 @@ export async function findPreviewSource(ctx: AgentsContext, choice: SourceChoice
       `There is no ${folder}/index.html in this card's workspace yet, so there is nothing of this design to publish.`,
     );
   }
-  // An agent may have left a link to anything on this machine.
+  // An agent may have left a symlink to anywhere on this machine.
   if (!(await resolvesInside(workspace, found.dir)))
     throw refusal(`Nothing to publish: ${found.dir} leads out of the card's workspace`);
   const reason = await publishRefusal(found.dir);
@@ -55,10 +55,10 @@ async function workspaceOf(
     if (card.isolation === "worktree") {
       const worktree = await cardWorktreeDir(card.id);
       if (await entryExists(worktree)) return worktree;
-      // It goes some time after its card was completed.
+      // A worktree is removed some time after its card was completed.
       const again = await bringWorktreeBack(ctx, { ...place, card });
       if (again) return again;
-      // What Cowork has designed lies nowhere else.
+      // Designs from Cowork exist only in the worktree.
       const other = card.dnaOutputSlug ? "" : `, or choose "Main repo" as the source to publish ${repoPath}`;
       throw refusal(
         `Card ${card.id} runs in a worktree, but there is no worktree at ${worktree}, so nothing was published. Start the card's session to recreate it${other}.`,

@@ -3,7 +3,7 @@ import { cloudConfigOf, usableCloud } from "../../store/cloud/platform-cloud-con
 import type { CloudAccess, StoreContext } from "../../store/context.js";
 import { mintedTokensReady } from "../../store/tokens/minted-tokens.js";
 
-/** The connection over which everything is published. Without one there is nowhere to publish. */
+/** Returns the team cloud through which everything is published. Throws if this machine isn't connected to one. */
 export function requirePublishBrain({ config }: Pick<StoreContext, "config">): { brain: CloudAccess } {
   if (!mintedTokensReady())
     throw new RpcError(

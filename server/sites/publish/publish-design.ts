@@ -23,13 +23,13 @@ export interface DesignPublication {
   r2BaseUrl: string | undefined;
   r2Bucket: string | undefined;
   brain: CloudAccess;
-  /** Clients may have this version open: its first page is replaced last. */
+  /** Whether this replaces a version that clients may have open. Its index page is then uploaded last. */
   isReplaced?: boolean;
 }
 
 export interface Upload {
   url: string;
-  /** What pages name, and will not find; null when all is there. */
+  /** A notice about files that pages use but that aren't published; null if there are none. */
   leftOut: string | null;
   uploaded: number;
   failed: { file: string; error: string }[];
@@ -39,7 +39,7 @@ export interface PublishedFolder extends Pick<Upload, "url" | "leftOut"> {
   version: number;
 }
 
-/** Uploads every publishable file of a folder, and gives the address of the version. */
+/** Uploads all publishable files of a folder, and returns the version's address. Throws if a file fails. */
 export async function publishDesignToR2({
   r2BaseUrl,
   r2Bucket,
@@ -56,7 +56,7 @@ export async function publishDesignToR2({
   throw new Error(`Published ${uploaded} file(s) but ${failed.length} failed: ${shown.join("; ")}`);
 }
 
-/** One file that fails doesn't hold up the others. */
+/** Uploads all publishable files of a folder. If one fails, continues with the others. */
 export async function publishToR2({
   sourceDir,
   slug,
@@ -97,7 +97,7 @@ export async function publishToR2({
       result.failed.push({ file, error: uploadFailure(error) });
     }
   }
-  // From its first page on a version's address answers, and the number counts as taken.
+  // Upload the index page first. As soon as the address answers, the version number counts as taken.
   if (!isReplaced) await upload(FIRST_PAGE);
   const others = files.filter((file) => file !== FIRST_PAGE);
   await mapSideBySide(others, Math.max(1, concurrency), upload);
@@ -113,7 +113,7 @@ async function leftOutOf(sourceDir: string, files: readonly string[]): Promise<s
   return `Files of this kind are not published, and links to them lead nowhere: ${names}.`;
 }
 
-/** All that a user has to know of a version that is live, in one text. */
+/** Joins everything that the user should know about a live version into one text. Null if there is nothing. */
 export function joinAlerts(...alerts: readonly (string | null)[]): string | null {
   return alerts.filter(Boolean).join(" ") || null;
 }

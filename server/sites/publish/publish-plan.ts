@@ -6,13 +6,13 @@ import type { CloudAccess } from "../../store/context.js";
 const PAGE_LIMIT_MS = 60_000;
 const ASSET_LIMIT_MS = 300_000;
 
-/** Publishes a marketing plan as a page of its own. */
+/** Publishes a marketing plan as its own page. */
 export async function publishPlan(brain: CloudAccess, slug: string, html: string): Promise<{ url: string }> {
   if (!/^[a-z0-9][a-z0-9-]{0,63}$/.test(slug)) throw new Error(`Plan publish refused: bad slug "${slug}".`);
   return send(brain, "Plan publish", "publish", { json: { slug, html }, silenceMs: PAGE_LIMIT_MS });
 }
 
-/** Publishes a picture or a film of a plan. */
+/** Publishes a picture or video of a plan. */
 export async function uploadPlanAsset(
   brain: CloudAccess,
   name: string,

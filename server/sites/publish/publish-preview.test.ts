@@ -9,7 +9,7 @@ import { openPublishing } from "./publishing.fixture.js";
 const PAGES = { "index.html": "<h1>Acme</h1>", "img/logo.svg": "<svg/>" };
 
 describe("publishPreview", () => {
-  it("brings a design into the repository, under its address and into every list", async () => {
+  it("publishes a design to the repository, its address and all lists", async () => {
     const { ctx, slug, board, shared, host, addDesign } = await openPublishing();
     const { id, output } = await addDesign("Acme", PAGES);
     const published = await publishPreview(ctx, {
@@ -53,13 +53,13 @@ describe("publishPreview", () => {
     expect(await publishPreview(ctx, { ...again, mode: "replace" })).toMatchObject({ version: 1 });
     expect(await host.read("acme/v1/")).toBe("<h1>Better</h1>");
     expect(await publishPreview(ctx, again)).toMatchObject({ version: 2 });
-    // Whoever doesn't know the client's name leaves it as it is.
+    // A publish without the client's name keeps the known one.
     expect(await host.read("")).toContain("<h2>Äcme &amp; Söhne</h2>");
     expect(host.emails).toHaveLength(2);
     expect(host.emails[1]).toMatchObject({ toVersion: 2, fromVersion: 1, oldUrl: published.url });
   });
 
-  it("replaces no other client's version, and tells no client of another", async () => {
+  it("never replaces another client's version, or mentions it in an email", async () => {
     const { ctx, slug, host, addDesign } = await openPublishing();
     const { id } = await addDesign("Joe", PAGES);
     const other = await addDesign("Acme", { "index.html": "Acme's own" });
@@ -71,7 +71,7 @@ describe("publishPreview", () => {
     expect(host.emails.at(-1)).toMatchObject({ clientSlug: "acme", toVersion: 2, oldUrl: null });
   });
 
-  it("never gives away a version that clients may have open, whatever the lists say", async () => {
+  it("never reuses a version that clients may have open, even if no list has it", async () => {
     const { ctx, slug, host, addDesign } = await openPublishing();
     host.files.set("designs/acme/v1/index.html", Buffer.from("open"));
     host.files.set("designs/acme/v2/index.html", Buffer.from("open"));
@@ -83,11 +83,11 @@ describe("publishPreview", () => {
   it.each([
     ["the same number", 1, 2],
     ["a design that has gone on to a higher one since", 3, 4],
-  ])("gives way to a colleague who was faster with %s", async (_, taken, next) => {
+  ])("uses a higher number if a colleague was faster with %s", async (_, taken, next) => {
     const { ctx, slug, shared, host, addDesign } = await openPublishing();
     const { id } = await addDesign("Acme", PAGES);
     const theirs = { "clients/acme/theirs/dna.json": JSON.stringify({ version: taken }) };
-    // Their push arrives after this machine has looked.
+    // Their push arrives after this machine has looked for the next number.
     host.beforeRead = () => shared.colleague.push(theirs);
     const published = await publishPreview(ctx, { slug, cardId: id, clientSlug: "acme" });
     expect(published).toMatchObject({ version: next, url: `${host.url}/acme/v${next}/` });
@@ -95,7 +95,7 @@ describe("publishPreview", () => {
     expect(await host.read(`acme/v${next}/`)).toBe(PAGES["index.html"]);
   });
 
-  it("publishes nothing without the repository, unless the user wants it and may not write there", async () => {
+  it("publishes nothing without the repository, unless the user insists and has no access to it", async () => {
     const { ctx, slug, board, shared, host, addDesign } = await openPublishing();
     const { id } = await addDesign("Acme", PAGES);
     const request = { slug, cardId: id, clientSlug: "acme" };
@@ -119,7 +119,7 @@ describe("publishPreview", () => {
     });
   });
 
-  it("tells what the remote says to a film that is too large, and lets the next design through", async () => {
+  it("reports why the remote refuses a large video, and publishes the next design", async () => {
     const { ctx, slug, shared, host, addDesign } = await openPublishing();
     shared.github.declineFilesAbove(REPO, 1_000);
     const large = await addDesign("Large", { ...PAGES, "film.mp4": "x".repeat(2_000) });
@@ -134,7 +134,7 @@ describe("publishPreview", () => {
     expect(await git(shared.dir, "status", "--porcelain")).toBe("");
   });
 
-  it("stays published when everything around it fails", async () => {
+  it("stays published even if everything that follows fails", async () => {
     const { ctx, slug, board, cloud, addDesign } = await openPublishing();
     const { id } = await addDesign("Acme", PAGES);
     for (const route of [
@@ -157,7 +157,7 @@ describe("publishPreview", () => {
     expect(await board.getCard(id)).toMatchObject({ previewVersion: 1 });
   });
 
-  it("says which files did not arrive", async () => {
+  it("reports which files could not be uploaded", async () => {
     const { ctx, slug, cloud, addDesign } = await openPublishing();
     const { id } = await addDesign("Acme", { ...PAGES, "a.css": "", "b.css": "" });
     cloud.replace("PUT /api/design-files/designs/acme/v1/a.css", { status: 500, json: { error: "full" } });

@@ -32,33 +32,36 @@ export interface PreviewRequest {
   mode?: "new" | "replace";
   source?: "worktree" | "repo";
   clientSlug?: string;
-  /** As people write the client. */
+  /** The client's name as people write it. */
   clientName?: string;
   reviewPassword?: string | null;
   author?: string;
   publishWithoutRepo?: boolean;
 }
 
-/** A published preview, and what became of the places that should know of it. */
+/** A published version, with the results of the steps that follow. */
 export interface PublishedPreview extends ShowcaseOutcome {
   url: string;
   version: number;
   publishedAt: string;
-  /** The folder that was published, how it was chosen, and what else could have been it. */
+  /** The folder that was published, how it was chosen, and which others were possible. */
   sourceDir: string;
   workspaceRoot: string;
   sourceStrategy: string;
   sourceCandidates: string[];
-  /** Set when the design did not reach the shared repository. */
+  /** Why the design isn't in the shared repository; null if it is. */
   dnaSyncAlert: DnaSyncFailure | null;
-  /** Set when the client's site does not have this version, pages name files that were left out, or the password is lost. */
+  /**
+   * Set if the client's site doesn't have this version, if pages use files that aren't published, or if the new
+   * password could not be set.
+   */
   siteAlert: string | null;
   isPasswordLost: boolean;
 }
 
 const PASSWORD_LOST = "The team cloud did not take the change of the review password. Publish again with it.";
 
-/** Publishes a card's design: into the shared repository first, then under its address, then wherever it is listed. */
+/** Publishes a card's design: first to the shared repository, then to its address, then to the lists. */
 export async function publishPreview(ctx: AgentsContext, request: PreviewRequest): Promise<PublishedPreview> {
   const place = await requireProjectWithSlug(ctx, request.slug);
   try {
@@ -87,7 +90,7 @@ async function publish(
   const checkout = source.workspace === project.repoPath ? null : source.workspace;
   await takeBackCutOffUploads();
   const site = await beginSitePublish(ctx, { dir: source.dir, checkout, slug, project, card });
-  // It takes as long as the rest, and says nothing that the rest needs.
+  // Runs alongside everything else, because it takes as long and nothing needs its result before the end.
   const geo = checkGeo(source.dir).catch(() => null);
 
   const current = versionUnder(card, publicSlug);
@@ -174,14 +177,17 @@ async function publish(
   }
 }
 
-/** The card's version under this name. Another client's number of the same height belongs to another design. */
+/**
+ * Returns the version that the card has under this name. Under another client's name, the same number belongs to
+ * another design.
+ */
 function versionUnder({ previewUrl = "", previewVersion }: Readonly<Card>, slug: string): number | undefined {
   if (previewVersion === undefined) return undefined;
   const address = `${previewUrl.replace(/\/+$/, "")}/`;
   return address.endsWith(designVersionUrl("", slug, previewVersion)) ? previewVersion : undefined;
 }
 
-/** Where designs of the organization go, or why there is no such place yet. */
+/** Returns where the organization publishes designs. Throws if that isn't set up. */
 function publishTarget(ctx: AgentsContext) {
   requireOrgFeature("designPublishing");
   const { designsPublicUrl: r2BaseUrl, designsBucket: r2Bucket } = cloudflareSettings(ctx.config);

@@ -9,7 +9,7 @@ import { getConfigPath, getDefaultWorktreeDir } from "../../store/paths.js";
 import { readTokensOfConfig } from "../../store/tokens/keychain.fixture.js";
 import { openSharedRepo, REPO, writeText } from "../repo/design-repo.fixture.js";
 
-/** A machine whose organization publishes designs, with the project in which they are made. */
+/** Opens a machine whose organization publishes designs, with the project for designs. */
 export async function openPublishing({ showcase = {} }: { showcase?: Record<string, boolean> } = {}) {
   const shared = await openSharedRepo();
   const cloud = await openTeamCloud();
@@ -35,7 +35,7 @@ export async function openPublishing({ showcase = {} }: { showcase?: Record<stri
   const board = await ctx.getBoardManager(slug);
   return {
     ...{ shared, cloud, host, ctx, slug, board },
-    /** A card whose agent has built these files. */
+    /** Creates a card whose agent has built these files. */
     async addDesign(title: string, files: Record<string, string>, more: Partial<Card> = {}) {
       const input = { title, prompt: "", columnId: "backlog", baseRef: "dna-base" };
       const { id } = await board.createCard({ ...input, isolation: "worktree" });

@@ -1,6 +1,6 @@
 import type { DnaPushResult } from "../../../common/designs/sync-failure.js";
 
-/** A design that the team can't go on with is not shown to a client either. */
+/** Stops a publish, because clients shouldn't see a design that the team can't continue. */
 export class DnaPushBlockedError extends Error {
   override name = "DnaPushBlockedError";
 
@@ -11,7 +11,7 @@ export class DnaPushBlockedError extends Error {
   }
 }
 
-/** The design goes into the shared repository first, and only then to its address. */
+/** Pushes a design to the shared repository, and uploads it only if that worked. */
 export async function publishWithRepoGuard<Push extends DnaPushResult, Uploaded>({
   push,
   upload,

@@ -7,8 +7,8 @@ import { text } from "node:stream/consumers";
 const PIECE_BYTES = 256 * 1024;
 
 /**
- * A `fetch` whose body is a file, read piece by piece as the line takes it. The built-in one cuts files into pieces so
- * small that six films at once hold up the terminals, and takes twice as long.
+ * Returns a `fetch` that streams a file as its body. The built-in one reads such small pieces that six videos in
+ * parallel block the terminals, and it takes twice as long.
  */
 export function sendFile(file: string): typeof fetch {
   return async (input, { method, headers, signal } = {}) => {
@@ -18,7 +18,7 @@ export function sendFile(file: string): typeof fetch {
     const sent = { ...Object.fromEntries(new Headers(headers)), "content-length": String(size) };
     return new Promise<Response>((resolve, reject) => {
       const request = start(url, { method, headers: sent, ...(signal && { signal }) });
-      // A file that grows meanwhile is sent as long as it was announced.
+      // If the file grows meanwhile, send only the announced length.
       const source = createReadStream(file, { highWaterMark: PIECE_BYTES, end: Math.max(0, size - 1) });
       const fail = (error: Error) => {
         source.destroy();
@@ -33,7 +33,7 @@ export function sendFile(file: string): typeof fetch {
       request.on("response", (response) => {
         text(response).then((body) => {
           resolve(new Response(body || null, { status: response.statusCode ?? 502 }));
-          // Who refuses a file needn't wait for all of it.
+          // A server that refuses a file doesn't need the rest of it.
           if (!request.writableFinished) request.destroy();
           source.destroy();
         }, fail);

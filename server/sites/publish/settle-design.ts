@@ -18,27 +18,27 @@ import { captureShowcaseThumbnail, thumbnailKey } from "../showcase/thumbnail.js
 import { type SitePublish, settleSitePublish, siteUploaded } from "../updates/site-publish.js";
 import { designUploadAdvice, type ShowcaseOutcome, showcaseOffNotice } from "./showcase-outcome.js";
 
-/** A version that is at its address. */
+/** A version whose pages are online. */
 export interface LiveVersion {
   url: string;
   version: number;
   publishedAt: string;
-  /** The client it was published for, if any. */
+  /** The client that it was published for; undefined if there is none. */
   clientSlug: string | undefined;
-  /** Without it the client keeps the name that the gallery has. */
+  /** If undefined, the client keeps the name that the gallery has. */
   clientName?: string;
   author?: string;
   brain: CloudAccess;
 }
 
-/** A design whose pages are at their address, in the shared repository, or both. */
+/** A design whose pages are online, in the shared repository, or both. */
 export interface SettledDesign {
   site: SitePublish;
   push: PushedDesign | null;
   design: Pick<CardDesign, "client" | "title">;
 }
 
-/** For what follows once a version is live: its failure is written down, and stops nothing. */
+/** Runs a step that follows once a version is live. A failure is only logged, so that the other steps still run. */
 export function attempt<T>(tag: string, failure: string, task: () => Promise<T>): Promise<T | undefined> {
   return task().catch((error: unknown) => {
     logFailure(tag, failure, error);
@@ -47,8 +47,9 @@ export function attempt<T>(tag: string, failure: string, task: () => Promise<T>)
 }
 
 /**
- * The last step of whatever publishes a design, or brings a published one into the shared repository: its card and the list
- * of sites learn of it. Gives what the client's site lacks. Nothing in here takes a version back.
+ * Updates the design's card and the list of sites. This must be the last step whenever a design is published or added
+ * to the shared repository. Returns what the client's site lacks; null if nothing.
+ * Never throws, because the version is already live.
  */
 export async function settleDesign(
   ctx: AgentsContext,
@@ -69,19 +70,20 @@ export async function settleDesign(
   return alert ?? null;
 }
 
-/** What a card has to remember of the way into the shared repository. */
+/** Returns what the card has to remember about the push to the shared repository. */
 function repoFields(
   { isLive, isFromStudio }: SitePublish,
   push: PushedDesign | null,
   { client, title }: SettledDesign["design"],
 ): CardChanges {
-  // What the card itself has published last may still be on its way.
+  // A publish from the studio changes nothing here, because the card's own last version may still have to be pushed.
   if (!push || isFromStudio) return {};
   const repo = dnaRepo();
   const known: CardChanges = {
     dnaSyncClientSlug: client,
     dnaSyncTitle: title,
-    // Also of one that is not there yet: it must not get into another organization's later.
+    // Set even if the push failed. Otherwise a later attempt could push the design to another organization's
+    // repository.
     ...(repo && { dnaRepoUrl: `https://${ENDPOINTS.githubHost}/${repo}` }),
   };
   if (push.pushed) return { ...known, dnaRepoPath: push.repoPath, dnaSyncFailure: null };
@@ -91,7 +93,7 @@ function repoFields(
   return { ...known, dnaSyncFailure: { code, reason, at: new Date().toISOString() } };
 }
 
-/** The card's fields of a version that is live. */
+/** Returns a card's fields for a live version. */
 export function versionFields({
   url,
   version,
@@ -111,11 +113,11 @@ interface ListedVersion extends LiveVersion {
   title: string;
   siteId?: string | undefined;
   goesOnFrom?: string | undefined;
-  /** Under which it is listed when it was published for no client. */
+  /** The version is listed under this project if it has no client. */
   project: { slug: string; name: string };
 }
 
-/** Lists a version in the gallery. Its failure is part of the answer. */
+/** Adds a version to the gallery. Errors become part of the result. */
 export async function listInShowcase(
   ctx: AgentsContext,
   listed: ListedVersion,
@@ -150,7 +152,7 @@ export async function listInShowcase(
   }
 }
 
-/** An address has lost what is no letter from a to z, so a name made of it comes last. */
+/** The name made from the slug comes last, because slugs have only the letters a to z. */
 function withClientName(
   history: ShowcaseHistory,
   entry: ShowcasePublish,

@@ -1,4 +1,4 @@
-/** What became of the gallery. Its failures are part of the answer: what was published stays so. */
+/** The result of updating the gallery. Includes errors, because the design stays published anyway. */
 export interface ShowcaseOutcome {
   showcaseUrl?: string;
   showcaseError?: string;
@@ -13,7 +13,7 @@ export interface ShowcaseOutcome {
 const REFUSED_SIGN_IN =
   /not logged in|authentication|unauthori[sz]ed|invalid[_\s-]?grant|expired|API token|10000/i;
 
-/** What helps after the gallery could not be written. */
+/** Explains what the user can do if the gallery could not be updated. */
 export function designUploadAdvice(failure: string): string {
   if (failure.includes("Design upload failed") && REFUSED_SIGN_IN.test(failure))
     return "Your organization's brain refused this machine's token. Run `plenara quellan login`, then restart Plenara. The design itself is live; only the gallery listing was not written.";

@@ -14,7 +14,7 @@ import { fetchSharedHistory } from "../showcase/shared-history.js";
 
 type Context = Pick<AgentsContext, "config" | "registry" | "getBoardManager">;
 
-/** The number of what is published next under a slug. It is nobody else's until it is released. */
+/** A version number that is reserved for one publish until it is released. */
 export interface TakenVersion {
   version: number;
   release(): void;
@@ -28,16 +28,16 @@ interface PreviewCounter {
 const MAX_PROBES = 20;
 const PROBE_LIMIT_MS = 5_000;
 
-/** Numbers that are being published right now, by slug. */
+/** The numbers that are being published right now, by slug. */
 const taken = new Map<string, Set<number>>();
 
-/** Holds the number until the publish has ended. `highest` is what a list of the caller's own has. */
+/** Reserves the next version number for a publish. `highest` is the highest number that the caller knows of. */
 export async function takeVersion(ctx: Context, slug: string, highest = 0): Promise<TakenVersion> {
   const known = Math.max(await nextKnownVersion(ctx, slug), highest + 1);
   const numbers = taken.get(slug) ?? new Set();
   taken.set(slug, numbers);
   const first = Math.max(known, ...[...numbers].map((number) => number + 1));
-  // Held while the addresses are asked, or two publishers would take the same.
+  // Reserve the number before checking its address, otherwise two publishes could get the same one.
   const held = new Set<number>([first]);
   numbers.add(first);
   const release = () => {
@@ -59,8 +59,8 @@ export async function takeVersion(ctx: Context, slug: string, highest = 0): Prom
 }
 
 /**
- * One more than the highest number that anybody here knows of: every list may lack some, so all are asked. Whether the
- * address is free is not looked at.
+ * Returns one more than the highest known version. Reads all lists, because each may lack some versions. Doesn't check
+ * whether the address is free.
  */
 export async function nextKnownVersion(ctx: Context, slug: string): Promise<number> {
   const [local, shared, ofCards, ofRepo, ofProject] = await Promise.all([
@@ -74,7 +74,10 @@ export async function nextKnownVersion(ctx: Context, slug: string): Promise<numb
   return Math.max(nextShowcaseVersion(slug, [local, shared]), highest + 1, ofProject);
 }
 
-/** What a list has lost is still there: a version whose address answers belongs to somebody. */
+/**
+ * Returns the first version whose address doesn't answer. One that does answer is published, even if no list has it any
+ * more.
+ */
 async function firstFreeVersion(
   { config }: Context,
   slug: string,
@@ -90,11 +93,14 @@ async function firstFreeVersion(
     if (status === 404 || status === null) return version;
     probes += 1;
   }
-  // Some hosts answer everything.
+  // Some hosts answer at every address.
   return first;
 }
 
-/** Null without an answer. A cache would remember that there was nothing, so each question has its own address. */
+/**
+ * Returns the HTTP status; null if there is no answer. Each request has a different address, because a cache would
+ * remember that there was nothing.
+ */
 async function statusOf(url: string): Promise<number | null> {
   try {
     const response = await fetch(`${url}?t=${Date.now()}`, { signal: AbortSignal.timeout(PROBE_LIMIT_MS) });
@@ -109,7 +115,7 @@ async function versionsOfCards(ctx: Context, slug: string): Promise<number[]> {
   const projects = await ctx.registry.listWithSlugs().catch(() => []);
   const versions = await Promise.all(
     projects.map(async (project) => {
-      // A board that can't be read now leaves it to the other lists.
+      // If a board can't be read, the other lists have to do.
       const cards = await ctx
         .getBoardManager(project.slug)
         .then((board) => board.getCards())
@@ -136,7 +142,7 @@ async function counterPath({ registry }: Context, slug: string): Promise<string 
   return project ? getPreviewCounterPath(slug) : null;
 }
 
-/** What a project publishes under its own name is counted beside it. */
+/** Versions that a project publishes under its own name are counted in a separate file. */
 async function readPreviewCounter(ctx: Context, slug: string): Promise<number> {
   const path = await counterPath(ctx, slug);
   const counter = path && (await readJsonFile<Partial<PreviewCounter>>(path));

@@ -9,9 +9,9 @@ const PATH = "/api/deployed-sites";
 
 const text = z.string().nullish().catch(null);
 
-/** A row that is broken in one place still has the others, and one that is none costs no other row. */
+/** A row keeps its other fields if one is invalid, and an invalid row doesn't affect the others. */
 const rowSchema = z.looseObject({
-  // Some clouds count their rows.
+  // Some clouds have numbers as ids.
   id: z.union([z.string().min(1), z.number()]).transform(String),
   name: z.string().catch(""),
   clientSlug: text,
@@ -24,7 +24,7 @@ const rowSchema = z.looseObject({
   lastDeployedAt: text,
 });
 
-/** Sends one request to the team cloud and gives the JSON of its answer. Throws for a refusal. */
+/** Sends a request to the team cloud and returns the JSON of its answer. Throws if the cloud refuses. */
 export type AskForSites = (
   method: "GET" | "POST" | "PATCH",
   path: string,
@@ -34,7 +34,7 @@ export type AskForSites = (
 /** The team's list of client websites. */
 export interface DeployedSites {
   list(): Promise<DeployedSite[]>;
-  /** Gives the id of the new row; null where the cloud doesn't tell. */
+  /** Returns the id of the new row; null if the cloud doesn't report it. */
   create(site: SiteChanges & { name: string }): Promise<string | null>;
   update(id: string, changes: SiteChanges): Promise<void>;
 }
@@ -43,7 +43,7 @@ export function deployedSites(cloud: CloudAccess): DeployedSites {
   return deployedSitesBy((method, path, json) => askCloud(cloud, path, ANYTHING, { method, json }));
 }
 
-/** Commands bring a way of their own to ask, since they tell refusals otherwise. */
+/** The same with another way to send requests. Commands need that, because they report refusals differently. */
 export function deployedSitesBy(ask: AskForSites): DeployedSites {
   return {
     async list() {

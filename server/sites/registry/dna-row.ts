@@ -4,7 +4,7 @@ import { oneLine } from "../../../common/one-line.js";
 import type { DeployedSite, SiteChanges } from "../../../common/records/deployed-site.js";
 import type { DeployInfo, RepoDesign } from "../repo/repo-designs.js";
 
-/** What a registration says of a design. */
+/** The fields that a registration writes for a design. */
 export interface DnaFields {
   client: string;
   title: string;
@@ -16,7 +16,7 @@ export interface DnaFields {
 
 const ORDER = ["client", "title", "design", "repo", "updatedAt", "version", "previewUrl", "sourceCardId"];
 
-/** The text of a design's `dna.json`. What was known of it before stays: by that the design's card is found. */
+/** Returns the text of a design's `dna.json`. Keeps other fields, because the design's card is found through them. */
 export function dnaFileContent(known: JsonObject, { deploy, ...fields }: DnaFields): string {
   const before = isObject(known.deploy) ? known.deploy : {};
   const filled = Object.entries({ ...before, ...deploy }).filter(([, value]) => value);
@@ -33,8 +33,8 @@ export function dnaFileContent(known: JsonObject, { deploy, ...fields }: DnaFiel
 type DnaRow = SiteChanges & Pick<DeployedSite, "name">;
 
 /**
- * The row of a site that its source describes. One without an address has not gone live. The source may be anybody's, and
- * an agent is told of the row.
+ * Returns the row for a site, as its source describes it. A site without an address hasn't gone live. All texts become
+ * single lines, because the source may come from a stranger and agents read the row.
  */
 export function rowFromDna(
   repo: string,
@@ -53,7 +53,10 @@ export function rowFromDna(
   };
 }
 
-/** What a row that is there learns of it. A site that went live in another way stays so. */
+/**
+ * Returns the changes for an existing row. If the source has no address, the site may have gone live in another way, so
+ * its status stays.
+ */
 export function changesFromDna({ liveUrl, status, ...row }: DnaRow): SiteChanges {
   return liveUrl ? { ...row, liveUrl, status } : row;
 }

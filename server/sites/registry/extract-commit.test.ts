@@ -6,7 +6,7 @@ import { writeText } from "../repo/design-repo.fixture.js";
 import { extractCommit } from "./extract-commit.js";
 import { deployedSiteForHost } from "./site-for-host.js";
 
-it("lays out a folder byte for byte, whatever the repository says of archives", async () => {
+it("extracts a folder byte for byte, whatever the repository's attributes say", async () => {
   const place = openPlace({ apply: true });
   const repo = await makeRepo({ place });
   const text = "$Id$ $Format:%H$\n";

@@ -6,10 +6,13 @@ import { runProcess } from "../../lib/process/run-process.js";
 
 const LIMIT_MS = 600_000;
 
-/** A repository may leave files out of archives, and change line ends and words in them. */
+/**
+ * A repository's attributes may leave files out of archives, and change line endings and words in them. These lines
+ * undo that.
+ */
 const AS_THEY_ARE = "* -text -eol -ident -filter -working-tree-encoding -export-ignore -export-subst\n";
 
-/** Lays a folder of a commit into another one, byte for byte and without a checkout. */
+/** Extracts a folder of a commit byte for byte, without a checkout. */
 export async function extractCommit(
   repo: string,
   commit: string,
@@ -22,7 +25,7 @@ export async function extractCommit(
     const ask = ["rev-parse", "--show-object-format", "--git-path", "objects"];
     const { stdout } = await gitApp(repo, ask, { check: true });
     const [format = "", objects = ""] = stdout.trim().split("\n");
-    // Only this file counts for more than the attributes that the commit itself brings.
+    // Only this file overrides the attributes in the commit itself.
     const bare = join(workshop, "bare");
     await gitNew(["init", "--quiet", "--bare", "--template=", `--object-format=${format}`, bare], {
       check: true,

@@ -1,6 +1,6 @@
 import { isPlainName } from "../../../common/plain-name.js";
 
-/** Why a text can't be the place of a site in a repository; null when it can. */
+/** Explains why a text can't be a site's path in a repository; null if it can. */
 export function repoPathError(path: string): string | null {
   const leadsOut = /^(?:[\\/]|[A-Za-z]:)/.test(path) || path.split(/[\\/]+/).includes("..");
   if (!leadsOut) return null;

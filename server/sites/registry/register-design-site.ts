@@ -13,7 +13,7 @@ import { changesFromDna, type DnaFields, dnaFileContent, rowFromDna } from "./dn
 import { repoPathError } from "./path-rules.js";
 import { findRegisteredRow } from "./site-source.js";
 
-/** How far a registration got. */
+/** Says at which step a registration failed. */
 export class RegistrationFailed extends Error {
   override name = "RegistrationFailed";
 
@@ -44,7 +44,7 @@ export function chooseRegistrationRepo(repos: {
   };
 }
 
-/** Notes in the shared repository what a design's site is, and puts it into the list. */
+/** Records a design's site in the shared repository, and adds it to the list of sites. */
 export async function registerDesignSite(
   { repoPath, ...fields }: DnaFields & { repoPath: string },
   sites: DeployedSites,

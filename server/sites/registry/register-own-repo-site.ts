@@ -13,7 +13,7 @@ import { repoPathError } from "./path-rules.js";
 import { isOnGitHub, listedRepo, repoUrl, withoutLogins } from "./repo-address.js";
 import { findRegisteredRow } from "./site-source.js";
 
-/** Its words are for the user as they are. */
+/** The message can be shown to the user as it is. */
 export class OwnRepoRegistrationError extends Error {
   override name = "OwnRepoRegistrationError";
 }
@@ -24,7 +24,7 @@ export interface RegisteredSite {
   row: Pick<DeployedSite, "name"> & { status: string };
 }
 
-/** Puts a site into the list that has a repository of its own, as the `dna.json` there describes it. */
+/** Adds a site with its own repository to the list, as the `dna.json` there describes it. */
 export async function registerOwnRepoSite(
   { repo, repoPath }: { repo: string; repoPath: string },
   sites: DeployedSites,

@@ -29,7 +29,7 @@ const registration = z.object({
   deployRun: word.optional(),
 });
 
-/** Part of the router of the design repository. */
+/** Procedures for the list of sites. They belong to the router of the design repository. */
 export const registryProcedures = {
   updateSite: procedure
     .input(
@@ -65,7 +65,7 @@ async function updateSite(
   const wanted = { ...changes, ...(repo && { repo }) };
   if (began) {
     const site = (await sites.list()).find((one) => one.id === id);
-    // A path means something in its repository alone.
+    // A path only makes sense together with its repository.
     if (site) await mergeEdits(site, wanted, began, { together: ["repo", "repoPath"] });
   }
   await sites.update(id, wanted);

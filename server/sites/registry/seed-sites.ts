@@ -3,7 +3,7 @@ import type { DeployedSite, SiteChanges } from "../../../common/records/deployed
 import { entryExists } from "../../lib/file-there.js";
 import { designPathsOf } from "../repo/repo-designs.js";
 
-/** A design of the shared repository that a website can be made of. */
+/** A design in the shared repository that can become a website. */
 export interface MonorepoSite {
   clientSlug: string;
   designSlug: string;
@@ -22,7 +22,7 @@ export async function discoverMonorepoSites(repo: string): Promise<MonorepoSite[
   return sites;
 }
 
-/** Puts the designs into the list of sites that are not there yet. The first that is refused ends it. */
+/** Adds designs to the list of sites that are missing there. Stops at the first one that is refused. */
 export async function backfillDeployedSites({
   repoDir,
   existing,
@@ -48,7 +48,7 @@ interface WordpressLink {
   liveUrl?: string | undefined;
 }
 
-/** The row of a WordPress install. */
+/** Returns the row for a WordPress site. */
 export function wordpressRow({ name, clientSlug, wpSiteId, liveUrl }: WordpressLink) {
   const address = liveUrl?.trim();
   return {

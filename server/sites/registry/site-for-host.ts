@@ -1,6 +1,6 @@
 import type { DeployedSite } from "../../../common/records/deployed-site.js";
 
-/** The one live site behind a host name that has a source to change. Null where there is none, or more than one. */
+/** Returns the live site with this host name, if the list has its source. Null if there is none or more than one. */
 export function deployedSiteForHost(sites: readonly DeployedSite[], host: string): DeployedSite | null {
   const wanted = plainHost(host);
   const found = sites.filter(

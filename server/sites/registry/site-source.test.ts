@@ -20,12 +20,12 @@ it.each([
   expect(siteSource({ repo, repoPath: " clients/a/b " }, "acme/designs")).toEqual(source);
 });
 
-it("names no source without a place, and takes every named repository for the site's own without a shared one", () => {
+it("returns null without a path, and treats every repository as the site's own if there is no shared one", () => {
   expect(siteSource({ repo: "acme/website", repoPath: "" }, "acme/designs")).toBeNull();
   expect(siteSource({ repo: "acme/designs", repoPath: "." }, null)).toMatchObject({ kind: "own" });
 });
 
-it("knows a site by its source", () => {
+it("finds a site by its source", () => {
   const row = (id: string, repo: string | null, repoPath: string) => ({ id, name: id, repo, repoPath });
   const rows = [row("1", null, "clients/a/b"), row("2", "acme/site", "."), row("3", "acme/site", "shop/")];
   const find = (repo: string | null, repoPath: string) =>
@@ -51,7 +51,7 @@ describe("addresses of repositories", () => {
     if (listed) expect(listedRepo(repo)).toBe(listed);
   });
 
-  it("are told without a login", () => {
+  it("are shown without a login", () => {
     const text = "fatal: unable to access 'https://ann:p@ss@git.example/a.git/': not found";
     expect(withoutLogins(text)).toBe("fatal: unable to access 'https://git.example/a.git/': not found");
   });
@@ -67,6 +67,6 @@ it.each([
   ["C:\\x", false],
   ["a/../b", false],
   ["a\\..\\b", false],
-])("says whether %j is a place in a repository: %j", (path, isPlace) => {
+])("checks if %j is a path in a repository: %j", (path, isPlace) => {
   expect(repoPathError(path) === null).toBe(isPlace);
 });

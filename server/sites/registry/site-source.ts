@@ -5,7 +5,7 @@ import { isSameRepo } from "./repo-address.js";
 export type SiteSource =
   { kind: "shared"; repoPath: string } | { kind: "own"; repo: string; repoPath: string };
 
-/** Null where the list names no place. Updates, publishing and going live ask here. */
+/** Returns where a site's build is kept. Null if the list has no path for it. */
 export function siteSource(
   row: Pick<DeployedSite, "repo" | "repoPath">,
   designRepo: string | null,
@@ -17,7 +17,7 @@ export function siteSource(
   return isShared ? { kind: "shared", repoPath } : { kind: "own", repo, repoPath };
 }
 
-/** The row of a site that is in the list already, by where its source is. */
+/** Returns the row in the list that has the same source as a site. */
 export function findRegisteredRow(
   rows: readonly DeployedSite[],
   site: Pick<DeployedSite, "repo" | "repoPath">,

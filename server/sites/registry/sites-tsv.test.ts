@@ -31,11 +31,11 @@ it.each([
   [`${SITES_TSV_HEADER} \n1`, [`line 1: expected header "${SITES_TSV_HEADER}", got "${SITES_TSV_HEADER} "`]],
   [lines("1\ta\tb\tc\td\te"), ["line 2: expected 5 tab-separated columns, got 6"]],
   [lines("", "\tdeployed\t\tx\t"), ["line 3: id is required"]],
-])("reads %j with these faults: %j", (text, errors) => {
+])("reports the errors in %j: %j", (text, errors) => {
   expect(parseSitesTsv(text)).toEqual({ rows: [], errors });
 });
 
-it("sends what differs, and goes on after a refusal", async () => {
+it("sends the differences, and continues after a refusal", async () => {
   const { rows } = parseSitesTsv(
     lines(
       "1\tdeployed\thttps://acme.example\tAcme\telsewhere",

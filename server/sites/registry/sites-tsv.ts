@@ -3,10 +3,9 @@ import { errorMessage } from "../../lib/log.js";
 
 const COLUMNS = ["id", "status", "liveUrl", "name", "repoPath"] as const;
 
-/** The first line of the table. */
 export const SITES_TSV_HEADER = COLUMNS.join("\t");
 
-/** Each value as it is written. */
+/** All values as texts, before they are checked. */
 export type SiteTsvRow = Record<(typeof COLUMNS)[number], string>;
 
 const cell = (value: string | null | undefined) => (value ?? "").replace(/[\t\r\n]+/g, " ");
@@ -16,9 +15,9 @@ export function formatSitesTsv(sites: readonly DeployedSite[]): string {
   return `${[SITES_TSV_HEADER, ...lines].join("\n")}\n`;
 }
 
-/** A faulty line costs no other. */
+/** Reads the table. An invalid line becomes an error and doesn't affect the others. */
 export function parseSitesTsv(text: string): { rows: SiteTsvRow[]; errors: string[] } {
-  // Some editors begin a file with a mark that nobody sees.
+  // Some editors start a file with an invisible byte order mark.
   const table = text.replace(/^\uFEFF/, "");
   const [header, ...lines] = table.trimEnd() ? table.split(/\r?\n/) : [];
   const rows: SiteTsvRow[] = [];
@@ -47,7 +46,10 @@ export interface SiteEdits {
   errors: string[];
 }
 
-/** What of a table differs from the list. The place of a site's source is only shown. */
+/**
+ * Returns the differences between a table and the list. Changes to `repoPath` are ignored, because the table has it
+ * only for information.
+ */
 export function planSiteEdits(rows: readonly SiteTsvRow[], existing: readonly DeployedSite[]): SiteEdits {
   const known = new Map(existing.map((site) => [site.id, site]));
   const plan: SiteEdits = { updates: [], unchanged: 0, errors: [] };
@@ -75,7 +77,7 @@ export interface AppliedEdits {
   failures: string[];
 }
 
-/** Sends each row that differs. One that is refused holds up no other. */
+/** Sends each changed row. If one is refused, continues with the others. */
 export async function applySiteEdits({
   rows,
   existing,

@@ -10,7 +10,7 @@ export interface DesignResult {
   cardId: string;
   title: string;
   copied: boolean;
-  /** Empty where the design has no place. */
+  /** Empty if the design isn't in the repository. */
   repoPath: string;
   reason?: string;
 }
@@ -18,11 +18,11 @@ export interface DesignResult {
 export interface Backfill {
   backfilled: number;
   results: DesignResult[];
-  /** A folder that the user has to allow first. */
+  /** Set if the user has to allow a folder first. The remaining designs were then not tried. */
   notAllowed?: FolderNotTrustedError;
 }
 
-/** Brings published designs that the shared repository lacks into it. */
+/** Adds published designs to the shared repository that are missing there. */
 export async function backfillDnaDesigns(
   cards: readonly DesignCard[],
   bring: (cardId: string) => Promise<DnaPushResult>,

@@ -8,7 +8,7 @@ import type { ProcessResult } from "../../lib/process/run-process.js";
 import { untilServerStops } from "../../lib/process/until-server-stops.js";
 
 const AUTHOR = { name: "Plenara", email: "no-reply@plenara.invalid" };
-/** Whose name the program's own commits carry. */
+/** The author of the program's own commits. */
 export const IDENTITY = {
   GIT_AUTHOR_NAME: AUTHOR.name,
   GIT_AUTHOR_EMAIL: AUTHOR.email,
@@ -16,29 +16,29 @@ export const IDENTITY = {
   GIT_COMMITTER_EMAIL: AUTHOR.email,
 };
 
-/** What the user has set for repositories of their own would stop commits here. */
+/** The user's settings for their own repositories could make commits fail here. */
 export const WITHOUT_USERS_RULES = ["-c", "commit.gpgSign=false", "-c", "core.hooksPath=/dev/null"];
 
-/** Who is signed in to `gh` need not be signed in to git. */
+/** Signs in with `gh`, because the user may be signed in there but not in git. */
 export const AS_GH = ["-c", "credential.helper=", "-c", "credential.helper=!gh auth git-credential"];
-/** A line that has gone silent is given up. */
+/** Gives up if a connection has been silent for a minute. */
 const OVER_THE_NETWORK = ["-c", "http.lowSpeedLimit=1", "-c", "http.lowSpeedTime=60"];
 
-/** Designs have videos, and lines are slow. */
+/** Long, because designs contain videos and connections may be slow. */
 export const TRANSFER_LIMIT_MS = 3_600_000;
 
 export interface CloneGitOptions {
   input?: string;
-  /** The path of another index than the clone's own. */
+  /** The path of an index file to use instead of the clone's own. */
   index?: string;
   env?: Record<string, string>;
-  /** False where a failure is an answer. */
+  /** False if the caller handles failures itself. */
   check?: boolean;
   /** "latin1" keeps every byte. */
   encoding?: "utf8" | "latin1";
 }
 
-/** Runs git in the clone, whose folder has been found to be trusted. */
+/** Runs git in the clone. The caller must have checked that its folder is trusted. */
 export function cloneGit(
   dir: string,
   args: readonly string[],
@@ -57,7 +57,7 @@ export function cloneGit(
   });
 }
 
-/** The same for one word or line of output. */
+/** The same for commands that print a single word or line. */
 export async function cloneGitLine(
   dir: string,
   args: readonly string[],
@@ -66,7 +66,7 @@ export async function cloneGitLine(
   return (await cloneGit(dir, args, options)).stdout.trim();
 }
 
-/** For commands that talk to the remote. On other hosts than GitHub the user's own sign-in serves. */
+/** Runs a command that talks to the remote. On hosts other than GitHub, the user's own login is used. */
 export function remoteGit(
   dir: string,
   args: readonly string[],
@@ -76,7 +76,7 @@ export function remoteGit(
   const all = [...WITHOUT_USERS_RULES, ...(isGitHub ? AS_GH : []), ...OVER_THE_NETWORK, ...args];
   const run = (signal?: AbortSignal) =>
     runDetachedGit(dir, all, { timeoutMs: TRANSFER_LIMIT_MS, env, signal });
-  // What comes in can be had again; what goes out may as well arrive.
+  // Stop a fetch with the server, because it can be repeated. Let a push finish.
   return args[0] === "fetch" ? untilServerStops(undefined, run) : run();
 }
 
@@ -84,7 +84,7 @@ export function networkFailure({ timedOut, stderr }: Omit<DetachedGitResult, "ok
   return timedOut ? "timed out" : stderr.trim() || "git printed nothing";
 }
 
-/** Begins the names of what a step needs on the clone's disk, and nobody after it. */
+/** The prefix of folders on the clone's disk that only one step needs. */
 export const WORKSHOP_PREFIX = "plenara-work-";
 
 export async function withWorkshop<T>(dir: string, task: (workshop: string) => Promise<T>): Promise<T> {

@@ -7,7 +7,7 @@ import { openColleague, openSharedRepo } from "./design-repo.fixture.js";
 import { withDesignRepo } from "./design-repo.js";
 import { dnaGitStatus } from "./dna-git-status.js";
 
-it("keeps each organization's designs in its own repository, with what was open, to and fro", async () => {
+it("keeps each organization's designs in its own repository, with their uncommitted edits", async () => {
   vi.spyOn(console, "error").mockImplementation(() => undefined);
   const shared = await openSharedRepo({ "clients/a/one/output/index.html": "one\n" });
   const other = await shared.github.addRepo("zeta/designs");
@@ -39,7 +39,7 @@ it("keeps each organization's designs in its own repository, with what was open,
   expect(await shared.read("clients/a/one/output/index.html")).toBe("open edit\n");
   expect((await shared.subjects())[0]).toBe("third");
 
-  // A first look elsewhere whose clone fails leaves none in the place.
+  // The clone of another repository fails, so there is none when the user switches back.
   await rm(join(await shared.github.addRepo("eta/designs"), "HEAD"));
   await signInTo("eta/designs");
   await expect(add("never")).rejects.toThrow();
@@ -47,7 +47,7 @@ it("keeps each organization's designs in its own repository, with what was open,
   await withDesignRepo(async () => undefined);
   expect(await shared.read("clients/a/one/output/index.html")).toBe("open edit\n");
 
-  // Without access to the new one nothing goes to the old.
+  // Without access to the new repository, nothing may be pushed to the old one.
   await signInTo("gone/designs");
   await expect(add("fourth")).rejects.toMatchObject({ code: "no-access" });
   expect((await shared.subjects())[0]).toBe("third");

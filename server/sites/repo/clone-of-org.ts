@@ -12,7 +12,7 @@ import { DnaGitError } from "./dna-git-error.js";
 
 const VIEW_LIMIT_MS = 20_000;
 
-/** The last clone that was found to be of the repository that it should be of. */
+/** The repository and folder of the clone that was checked last, so that it needn't be checked again. */
 let confirmed = "";
 
 const keyOf = (dir: string, repo: string) => `${repo} ${dir}`;
@@ -21,7 +21,7 @@ export function confirmClone(dir: string, repo: string | undefined): void {
   confirmed = keyOf(dir, repo ?? "");
 }
 
-/** Whether the clone is of this repository, as far as its address tells. */
+/** Checks by the address of its remote whether a clone belongs to this repository. */
 export async function isCloneOf(dir: string, repo: string): Promise<boolean> {
   return confirmed === keyOf(dir, repo) || isSameRepo(await originOf(dir), repo);
 }
@@ -30,15 +30,16 @@ const originOf = (dir: string) =>
   cloneGitLine(dir, ["config", "--get", "remote.origin.url"], { check: false });
 
 /**
- * Moves the clone of a former organization aside, with its open edits and unsent commits, and takes back the one of the
- * present organization where there is one: people switch to and fro. For who has the clone alone.
+ * Moves the clone of a previous organization aside, with its uncommitted edits and unpushed commits. Moves the current
+ * organization's clone back if there is one, because people switch back and forth. The caller must hold the clone's
+ * lock.
  */
 export async function putOtherCloneAside(dir: string, repo: string | undefined): Promise<void> {
-  // Until the team cloud has told, this machine's own setting stands in.
+  // Until the team cloud has answered, `repo` is only this machine's own setting.
   if (!repo || !orgConnectionsSnapshot().known || confirmed === keyOf(dir, repo)) return;
   const origin = await originOf(dir);
   if (origin && !isSameRepo(origin, repo)) {
-    // GitHub forwards a repository that was renamed.
+    // GitHub still accepts the old name of a renamed repository, so compare the addresses that it reports.
     const [wanted, current] = [await addressOnGitHub(repo), await addressOnGitHub(origin)];
     if (!wanted)
       throw new DnaGitError(
@@ -61,8 +62,8 @@ export async function putOtherCloneAside(dir: string, repo: string | undefined):
 }
 
 /**
- * Takes back the clone of this repository that lies aside, where none is in its place: the first look at another
- * organization may have been cut off before there was one.
+ * Moves the clone of this repository back if there is none in its place. Cloning the repository of another organization
+ * may have failed after this one was moved aside.
  */
 export async function takeCloneBack(dir: string, repo: string | undefined): Promise<boolean> {
   if (!repo || !orgConnectionsSnapshot().known || (await entryExists(dir))) return false;
@@ -80,7 +81,7 @@ async function freePlace(place: string): Promise<string> {
   return free;
 }
 
-/** Null for a repository that this account can't see. */
+/** Null if this account can't see the repository. */
 async function addressOnGitHub(repo: string): Promise<string | null> {
   if (repo.startsWith("-")) return null;
   const run = await runProcess("gh", ["repo", "view", repo, "--json", "url"], { timeoutMs: VIEW_LIMIT_MS });

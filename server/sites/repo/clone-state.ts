@@ -1,21 +1,21 @@
 import { cloneGit, cloneGitLine } from "./clone-git.js";
 
-/** Where the clone stands, read anew at each step: a person may work in it as well. */
+/** The state of the clone. Read it again at each step, because a person may work in the clone as well. */
 export interface CloneState {
-  /** Null while HEAD is on no branch. */
+  /** Null if HEAD is detached. */
   branch: string | null;
-  /** Null in a clone without any commit. */
+  /** Null if the clone has no commits. */
   head: string | null;
-  /** The branches of the remote, as last heard of. */
+  /** The remote's branches and their commits, as of the last fetch. */
   remote: Map<string, string>;
   local: Map<string, string>;
-  /** A move of the files that has begun and not ended. */
+  /** The commits between which the files are being updated; null if no update has been started or interrupted. */
   move: { from: string; to: string } | null;
 }
 
 const FROM = "refs/plenara/from";
 const TO = "refs/plenara/to";
-/** Holds on to commits that were put on others, until a branch has them. */
+/** Keeps git from deleting replayed commits before a branch contains them. */
 export const REPLAY_REF = "refs/plenara/replay";
 const REMOTE = "refs/remotes/origin/";
 const LOCAL = "refs/heads/";
@@ -53,7 +53,7 @@ async function detachedHead(dir: string): Promise<string | null> {
   return (await cloneGitLine(dir, ["rev-parse", "-q", "--verify", "HEAD"], { check: false })) || null;
 }
 
-/** From now on the files are on their way, and whoever comes next finishes it. */
+/** Records that the files are being updated. If this is interrupted, the next operation finishes it. */
 export async function beginMove(dir: string, from: string, to: string): Promise<void> {
   await cloneGit(dir, ["update-ref", "--stdin"], { input: `update ${FROM} ${from}\nupdate ${TO} ${to}\n` });
 }
@@ -63,7 +63,7 @@ export async function endMove(dir: string): Promise<void> {
   await cloneGit(dir, ["update-ref", "--stdin"], { input: refs.join("") });
 }
 
-/** What a commit without a parent, or a clone without a commit, is compared with. */
+/** Returns git's empty tree. Commits without a parent, and clones without a commit, are compared with that. */
 export function emptyTreeOf(dir: string): Promise<string> {
   return cloneGitLine(dir, ["hash-object", "-w", "-t", "tree", "--stdin"], { input: "" });
 }

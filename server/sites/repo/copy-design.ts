@@ -12,15 +12,15 @@ import { findDesignDnaFile } from "./dna-files.js";
 import { mergeDnaRecord } from "./dna-record.js";
 import { putOpenEditsAside } from "./put-aside.js";
 
-/** A design on its way into the shared repository. */
+/** A design that is being pushed to the shared repository. */
 export interface DnaPushInput {
   cardId: string;
   clientSlug: string;
   title: string;
   version: number | null;
-  /** Where it is published. */
+  /** The address of the published version. */
   url: string | null;
-  /** The folder to copy; without it the card's own worktree is looked at. */
+  /** The folder to copy. Null for the output in the card's own worktree. */
   outputDir: string | null;
 }
 
@@ -35,7 +35,9 @@ export function repoPathOfInput({ clientSlug, title, cardId }: DnaPushInput): st
   return repoPathOf(designPlaceOf(clientSlug, title, cardId));
 }
 
-/** Replaces a design in the clone with what a folder holds. Half a copy never stands in its place. */
+/**
+ * Replaces a design in the clone with the files of a folder. The old design stays in place until the copy is complete.
+ */
 export async function copyDesignIntoRepo(
   repo: string,
   input: DnaPushInput,
@@ -54,7 +56,7 @@ export async function copyDesignIntoRepo(
     const output = join(workshop, "output");
     await mkdir(output);
     await copyFiles(source, output, await listDesignRepoFiles(source));
-    // The studio may have written there, and nobody has kept it yet.
+    // The studio may have written there without a commit.
     await putOpenEditsAside(repo, `${repoPath}/output`);
     if (await entryExists(join(target, "output")))
       await rename(join(target, "output"), join(workshop, "old"));
@@ -81,7 +83,7 @@ async function copyFiles(from: string, to: string, files: readonly string[]): Pr
   await mapSideBySide(files, FILES_AT_ONCE, (file) => copyFile(join(from, file), join(to, file)));
 }
 
-/** A link that stands there is replaced, not followed. */
+/** Replaces a symlink at the target instead of following it. */
 async function copyFresh(from: string, to: string): Promise<void> {
   await rm(to, { force: true });
   await copyFile(from, to);

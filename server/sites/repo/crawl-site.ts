@@ -6,7 +6,7 @@ import { fetchOutside } from "../../lib/outside-fetch.js";
 export interface CrawlOptions {
   maxPages?: number;
   maxBytes?: number;
-  /** How long the site may say nothing. */
+  /** How long to wait while the site sends nothing. */
   timeoutMs?: number;
 }
 
@@ -14,7 +14,7 @@ export interface Crawl {
   pages: number;
   assets: number;
   bytes: number;
-  /** Something of the site is missing: a limit was reached, or a file could not be had although it is there. */
+  /** Whether something is missing, because a limit was reached or an existing file could not be downloaded. */
   truncated: boolean;
 }
 
@@ -24,7 +24,7 @@ interface Saved {
   type: string;
 }
 
-/** Fetches a published version, page by page, into a folder. */
+/** Downloads a published version into a folder, page by page. */
 export async function crawlPublishedSite(
   start: string,
   folder: string,
@@ -62,7 +62,7 @@ export async function crawlPublishedSite(
     }
   }
 
-  // Grows while it is gone through.
+  // Also visits the pages that are added on the way.
   for (const page of seenPages) {
     if (crawl.pages >= maxPages || crawl.bytes >= maxBytes) {
       crawl.truncated = true;
@@ -78,7 +78,7 @@ export async function crawlPublishedSite(
   return crawl;
 }
 
-/** A host serves the versions of all clients; only what lies below this one's own address belongs to it. */
+/** Returns the address with which all files of this version start. The host has the versions of all clients. */
 function topOf(start: string): string {
   const url = new URL(start);
   url.hash = "";
@@ -88,7 +88,10 @@ function topOf(start: string): string {
   return url.href;
 }
 
-/** The file that an address was published from; null for a name that leads elsewhere. */
+/**
+ * Returns the path of the file that was published at this address. Null if it is from another version, or isn't safe as
+ * a path.
+ */
 export function mirrorPath(url: string, top: string): string | null {
   if (!url.startsWith(top)) return null;
   const path = new URL(url).pathname.slice(new URL(top).pathname.length);
@@ -105,7 +108,7 @@ export function mirrorPath(url: string, top: string): string | null {
   return isSafe ? name : null;
 }
 
-/** Null when the host says that there is no such file. Fails for silence and for a host in trouble. */
+/** Returns null if the host says that the file doesn't exist. Throws if the host has an error or doesn't answer. */
 async function download(
   url: string,
   path: string,

@@ -10,32 +10,35 @@ import { replayCommits } from "./replay-commits.js";
 export const BEHIND =
   "someone else changed this design since you opened it; your edit is kept in this section's History, so reload the design and keep it again";
 
-/** After the first one. Two machines that publish a lot overtake each other several times in a row. */
+/**
+ * How often to push again after the first attempt. Two machines that publish a lot may overtake each other several
+ * times in a row.
+ */
 const MORE_PUSHES = 10;
-/** The remote looked at what it got, and doesn't want it: a file that is too large, a rule of the repository. */
+/** The remote has checked the commits and refuses them, for example because a file is too large. */
 const DECLINED = /\bdeclined\b/i;
-/** Somebody else was faster. */
+/** A colleague has pushed first. */
 const OVERTAKEN = /\[(?:remote )?rejected\]/i;
 
-/** A commit of this operation. Its name is null once it had to be left out. */
+/** A commit of the current operation. Its id is null if the commit had to be left out. */
 export interface OwnCommit {
   id: string | null;
 }
 
 const UNNAMED = "";
 
-/** The shared clone during one operation, which has the lock. */
+/** The shared clone during one operation. The caller must hold its lock. */
 export class DesignClone {
   private readonly own: OwnCommit[] = [];
 
   constructor(readonly dir: string) {}
 
-  /** Null when these paths hold no change. What else lies open, or was staged, stays as it is. */
+  /** Commits these paths; null if they have no changes. Other uncommitted or staged changes stay as they are. */
   async commit(paths: readonly string[], message: string): Promise<OwnCommit | null> {
     return this.commitStaged(await this.stage(paths), message);
   }
 
-  /** For paths that `stage` has given. */
+  /** Commits paths that `stage` has returned. */
   async commitStaged(paths: readonly string[], message: string): Promise<OwnCommit | null> {
     if (paths.length === 0) return null;
     const args = ["commit", "--quiet", "--no-status", "-m", message, "--", ...paths];
@@ -49,7 +52,7 @@ export class DesignClone {
     throw new DnaGitError("git-failed", `Commit/push failed: ${stderr.trim() || stdout.trim()}`);
   }
 
-  /** Also what the user's own settings ignore. Gives the paths that are there, or were. */
+  /** Stages the paths, even if the user's settings ignore them. Returns those that exist or have existed. */
   async stage(paths: readonly string[]): Promise<string[]> {
     let known = [...paths];
     while (known.length > 0) {
@@ -65,7 +68,7 @@ export class DesignClone {
     return known;
   }
 
-  /** Git is asked for the names of the last commits at once, before one of them can change. */
+  /** Looks up the ids of the new commits, all at once. Call this before a replay changes them. */
   private async nameOwn(): Promise<void> {
     const unnamed = this.own.filter(({ id }) => id === UNNAMED);
     if (unnamed.length === 0) return;
@@ -74,7 +77,7 @@ export class DesignClone {
     for (const [index, commit] of unnamed.entries()) commit.id = names[index] ?? null;
   }
 
-  /** Brings in what colleagues have pushed. */
+  /** Fetches what colleagues have pushed, and puts unpushed commits on top of it. */
   async update(): Promise<void> {
     const fetched = await remoteGit(this.dir, ["fetch", "--quiet", "--no-tags", "--prune", "origin"]);
     if (!fetched.ok) {
@@ -100,7 +103,10 @@ export class DesignClone {
     await finishMove(this.dir);
   }
 
-  /** A clone of an empty repository may stand on another branch than the one that a colleague has begun. */
+  /**
+   * Switches to a branch of the remote if needed. A clone of an empty repository may be on another branch than the one
+   * that a colleague has created since.
+   */
   private async onBranchOfRemote(): Promise<CloneState & { branch: string }> {
     const state = await readCloneState(this.dir);
     const { branch, head, remote } = state;
@@ -116,13 +122,13 @@ export class DesignClone {
     await this.nameOwn();
     const { tip, became, leftOut } = await replayCommits(this.dir, upstream, head);
     for (const commit of this.own) commit.id = (commit.id && became.get(commit.id)) ?? null;
-    // Nobody builds on them any more, but whoever misses something finds it here.
+    // Nothing builds on these commits any more, but people can find missing edits here.
     for (const commit of leftOut)
       await cloneGit(this.dir, ["update-ref", `refs/plenara-left-out/${commit}`, commit]);
     return tip;
   }
 
-  /** Sends everything that the remote lacks, also what earlier operations could not send. */
+  /** Pushes everything that the remote lacks, including what earlier operations could not push. */
   async push(): Promise<void> {
     for (let left = MORE_PUSHES; ; left -= 1) {
       const { branch, head, remote } = await readCloneState(this.dir);
@@ -143,7 +149,9 @@ export class DesignClone {
     }
   }
 
-  /** Drops commits that the remote won't have, or each later push would fail of them. Their files stay. */
+  /**
+   * Drops commits that the remote refuses, because otherwise each later push would fail. The files stay as they are.
+   */
   private async takeBack(branch: string | null, target: string | undefined): Promise<void> {
     for (const commit of this.own) commit.id = null;
     if (target) await cloneGit(this.dir, ["reset", "-q", target]);
@@ -153,7 +161,7 @@ export class DesignClone {
     }
   }
 
-  /** Takes back what this operation has committed and could not send, and makes a path what is left says. */
+  /** Undoes the unpushed commits of this operation, and resets a path to the last commit that is left. */
   async withdraw(path: string): Promise<void> {
     await this.nameOwn();
     const first = this.own.find(({ id }) => id !== null)?.id;
@@ -171,13 +179,16 @@ export class DesignClone {
   }
 }
 
-/** What the remote itself said, without git's frame around it. */
+/** Returns what the remote itself said, without git's own lines. */
 function remoteWords(text: string): string {
   const lines = text.split("\n").flatMap((line) => /^remote:\s?(.*\S)\s*$/.exec(line)?.[1] ?? []);
   return lines.join("\n") || text;
 }
 
-/** Refusals of folder trust and our own errors are told as they are. */
+/**
+ * Turns errors of git into a `DnaGitError`. Returns all others as they are, for example if the user has to allow the
+ * folder first.
+ */
 export function asDnaGitError(error: unknown): unknown {
   if (!(error instanceof GitCommandError)) return error;
   return new DnaGitError("git-failed", `Commit/push failed: ${errorMessage(error)}`);

@@ -7,7 +7,7 @@ import { setDnaRepoSettings } from "./repo-name.js";
 
 export const REPO = "acme/designs";
 
-/** A machine of its own, and the repository that it shares with a colleague. */
+/** Opens a machine, with a repository that it shares with a colleague. */
 export async function openSharedRepo(files: Record<string, string> | null = { "README.md": "Designs\n" }) {
   const place = openPlace({ apply: true });
   const github = openGitHub(place);
@@ -24,7 +24,7 @@ export async function openSharedRepo(files: Record<string, string> | null = { "R
     dir: getDesignRepoDir(),
     write: (path: string, text: string) => writeText(join(getDesignRepoDir(), path), text),
     read: (path: string) => readFile(join(getDesignRepoDir(), path), "utf8").catch(() => null),
-    /** A file as the remote has it. */
+    /** Returns a file as it is on the remote; null if there is none. */
     published: (path: string) => git(origin, "show", `main:${path}`).catch(() => null),
     subjects: async () => (await git(origin, "log", "--format=%s", "main")).split("\n"),
   };
@@ -34,7 +34,7 @@ export async function openColleague(origin: string, dir: string) {
   await git(origin, "clone", "--quiet", origin, dir);
   return {
     dir,
-    /** Commits these files on top of what everybody has pushed; null removes one. */
+    /** Commits these files on top of everything that has been pushed. Null deletes a file. */
     async push(files: Record<string, string | null>, message = "From a colleague") {
       await git(dir, "pull", "--quiet", "--rebase", "origin", "main").catch(() => undefined);
       for (const [path, text] of Object.entries(files)) {

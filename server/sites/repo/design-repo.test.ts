@@ -16,7 +16,7 @@ const publish = (write: (path: string, text: string) => Promise<void>, path: str
   });
 
 describe("withDesignRepo", () => {
-  it("clones, and puts the first design into an empty repository", async () => {
+  it("clones the repository, and adds the first design to an empty one", async () => {
     const shared = await openSharedRepo(null);
     expect(await publish(shared.write, "clients/a/b/x.txt", "x")).toBe(true);
     expect(await shared.subjects()).toEqual(["publish clients/a/b/x.txt"]);
@@ -24,7 +24,7 @@ describe("withDesignRepo", () => {
     expect(await shared.subjects()).toHaveLength(1);
   });
 
-  it("leaves open edits of others where they are, while colleagues push", async () => {
+  it("keeps uncommitted edits while colleagues push", async () => {
     const shared = await openSharedRepo({ "a.html": LINES, "b.html": LINES, "gone.html": LINES });
     await withDesignRepo(async () => undefined);
     await shared.write("a.html", LINES.replace("one", "1"));
@@ -39,7 +39,7 @@ describe("withDesignRepo", () => {
     expect(await git(shared.origin, "show", "--format=%an", "--name-only", "main")).toBe("Plenara\n\ne.html");
   });
 
-  it("takes the team's version where an open edit can't be merged, and keeps the edit", async () => {
+  it("takes the team's version if an uncommitted edit can't be merged, and stashes the edit", async () => {
     const shared = await openSharedRepo({ "a.html": LINES });
     await withDesignRepo(async () => undefined);
     await shared.write("a.html", LINES.replace("one", "mine"));
@@ -52,7 +52,7 @@ describe("withDesignRepo", () => {
 });
 
 describe("commitOpenEdits", () => {
-  it("commits before it updates, so that nobody's change to the same lines takes the edit's place unseen", async () => {
+  it("commits before it updates, so that a colleague's change to the same lines can't replace the edit unnoticed", async () => {
     const shared = await openSharedRepo({ "a.html": LINES, "b.html": LINES });
     await withDesignRepo(async () => undefined);
     await shared.write("a.html", LINES.replace("one", "mine"));
@@ -74,7 +74,7 @@ describe("commitOpenEdits", () => {
     expect(await commitOpenEdits(["b.html", "none.html"], "nothing")).toBe(false);
   });
 
-  it("sends what waits in one push", async () => {
+  it("pushes several waiting edits at once", async () => {
     const shared = await openSharedRepo();
     await withDesignRepo(async () => undefined);
     const pages = ["1", "2", "3", "4"].map((name) => `${name}.html`);
@@ -88,7 +88,7 @@ describe("commitOpenEdits", () => {
 });
 
 describe("pushing", () => {
-  it("goes on when others are faster, and gives up in the end with the commit kept", async () => {
+  it("tries again if colleagues are faster, and keeps the commit when it gives up", async () => {
     const shared = await openSharedRepo();
     await withDesignRepo(async () => undefined);
     shared.github.refusePushes(REPO, 6);
@@ -102,7 +102,7 @@ describe("pushing", () => {
     expect(await Promise.all(["b.html", "d.html", "e.html"].map(shared.published))).toEqual(["b", "d", "e"]);
   });
 
-  it("drops what the remote declines, tells its words, and goes on with the next design", async () => {
+  it("drops what the remote declines, reports why, and publishes the next design", async () => {
     const shared = await openSharedRepo();
     await withDesignRepo(async () => undefined);
     shared.github.declineFilesAbove(REPO, 1_000);
@@ -115,7 +115,7 @@ describe("pushing", () => {
     expect(await shared.subjects()).toEqual(["publish a.html", "From a colleague"]);
   });
 
-  it("heeds none of the rules that users have set for their own repositories", async () => {
+  it("ignores the settings that users have for their own repositories", async () => {
     const shared = await openSharedRepo();
     const ignored = join(shared.place.home, "ignored");
     await writeFile(ignored, "dist/\n*.pdf\n");
@@ -143,7 +143,7 @@ describe("pushing", () => {
 });
 
 describe("repairDesignRepo", () => {
-  it("ends a rebase that was cut off, and keeps the open edits", async () => {
+  it("ends an interrupted rebase, and keeps uncommitted edits", async () => {
     const shared = await openSharedRepo({ "a.html": LINES, "b.html": LINES, "c.html": "c" });
     await withDesignRepo(async () => undefined);
     await shared.write("a.html", LINES.replace("one", "mine"));
@@ -165,7 +165,7 @@ describe("repairDesignRepo", () => {
     expect(await shared.read("b.html")).toBe("open");
   });
 
-  it("clones anew where a folder is in the way that is no clone, and completes one that was cut off", async () => {
+  it("moves a folder aside that isn't a clone, and completes an interrupted clone", async () => {
     const shared = await openSharedRepo({ "a.html": "a" });
     await shared.write("found.txt", "somebody's");
     await withDesignRepo(async () => undefined);
@@ -180,7 +180,7 @@ describe("repairDesignRepo", () => {
   });
 });
 
-describe("the way to GitHub", () => {
+describe("access to GitHub", () => {
   it.each([
     ["no-gh", "is not installed", [{ tool: "gh", args: ["--version"], exit: 127 }]],
     ["no-auth", "Not signed in to GitHub", [{ tool: "gh", args: ["auth", "status"], exit: 1 }]],
@@ -201,7 +201,7 @@ describe("the way to GitHub", () => {
       "Clone failed: the line is down",
       [{ tool: "gh", args: ["repo", "clone"], exit: 1, stderr: "the line is down" }],
     ],
-  ] as const)("tells %s", async (code, message, answers) => {
+  ] as const)("reports %s", async (code, message, answers) => {
     const shared = await openSharedRepo();
     answerTool(shared.place, ...answers);
     await expect(withDesignRepo(async () => undefined)).rejects.toMatchObject({
@@ -211,7 +211,7 @@ describe("the way to GitHub", () => {
     expect(await shared.read(".git/config")).toBeNull();
   });
 
-  it("signs git in with the sign-in of gh", async () => {
+  it("uses the login of gh for git", async () => {
     const shared = await openSharedRepo();
     await withDesignRepo(async () => undefined);
     const sent: (string | undefined)[] = [];

@@ -14,31 +14,31 @@ import { dnaRepo } from "./repo-name.js";
 
 export interface DesignRepo {
   dir: string;
-  /** False when these paths hold no change. */
+  /** Returns false if these paths have no changes. */
   commit(paths: readonly string[], message: string): Promise<boolean>;
-  /** Sends what was committed so far, for a task that has to know whether it came first. */
+  /** Pushes the commits made so far, for a task that has to know whether it was first. */
   push(): Promise<void>;
-  /** Takes back what the task has committed and could not send, and makes a path what the last commit says. */
+  /** Undoes the task's unpushed commits, and resets a path to the last commit that is left. */
   withdraw(path: string): Promise<void>;
 }
 
 export interface RepoTimes {
   lock: LockTimes;
-  /** How old a lock of git's is that nobody holds any more. */
+  /** After this time, a lock file of git counts as abandoned. */
   deadLockMs?: number;
 }
 
-/** Begins the message of whatever the studio has changed in the clone. By it a card's own pushes are told apart. */
+/** Commit messages for edits in the studio start with this, so that they can be told apart from what cards publish. */
 export const STUDIO_EDIT = "studio edit";
 
-/** A design with its videos may be on its way for an hour, and another one before it. */
+/** It may take an hour to push a design with videos, and another one may come first. */
 const TIMES: RepoTimes = { lock: { staleMs: 10_000, patienceMs: 7_200_000 } };
 
 export const isDesignRepoHere = (): Promise<boolean> => entryExists(join(getDesignRepoDir(), ".git"));
 
 /**
- * The shared clone, up to date and ours alone until the task ends. What the task commits is pushed before this
- * resolves. Refusals of folder trust pass through.
+ * Locks the shared clone, updates it and runs a task. What the task commits is pushed before this resolves. If the user
+ * has to allow the folder first, this throws that error unchanged.
  */
 export async function withDesignRepo<T>(task: (repo: DesignRepo) => Promise<T>, times = TIMES): Promise<T> {
   await requireGitHub();
@@ -64,7 +64,7 @@ export async function withDesignRepo<T>(task: (repo: DesignRepo) => Promise<T>, 
   }, times);
 }
 
-/** The clone as it is, ours alone, without a word to the remote. */
+/** Locks the shared clone and runs a task, without updating the clone from its remote. */
 export function withClone<T>(task: (clone: DesignClone) => Promise<T>, times = TIMES): Promise<T> {
   return withNamedLock(
     "dna-git",
@@ -98,8 +98,9 @@ const waiting: OpenEdit[] = [];
 let isCommitting = false;
 
 /**
- * What the studio changed in the clone itself. Committed before any update; calls that wait share one push. False when
- * these paths hold no change. A colleague's change to the same lines is a `DnaGitError` with the code "behind".
+ * Commits what the studio changed in the clone before updating it, and pushes. Calls that wait share one push. Returns
+ * false if these paths have no changes.
+ * Throws a `DnaGitError` with the code "behind" if a colleague has changed the same lines.
  */
 export function commitOpenEdits(paths: readonly string[], message: string, times = TIMES): Promise<boolean> {
   return new Promise((resolve, reject) => {
@@ -115,7 +116,7 @@ async function commitAll(times: RepoTimes): Promise<void> {
     const committed: { edit: OpenEdit; commit: OwnCommit }[] = [];
     try {
       await withClone(async (clone) => {
-        // Also those that come while the first are being committed.
+        // Includes edits that arrive during these commits.
         while (waiting.length > 0) {
           const edits = waiting.splice(0);
           taken.push(...edits);
@@ -136,14 +137,17 @@ async function commitAll(times: RepoTimes): Promise<void> {
         else edit.resolve(true);
       }
     } catch (error) {
-      // Without the clone none of them could begin.
+      // If no edit was taken, the clone could not be opened, so the waiting ones fail too.
       for (const edit of taken.length > 0 ? taken : waiting.splice(0)) edit.reject(error);
     }
   }
   isCommitting = false;
 }
 
-/** Puts right what a killed server has left in the clone. For the start, before the studio opens. Never fails. */
+/**
+ * Repairs what a killed server left in the clone. Call this when the server starts, before the studio opens. Never
+ * throws.
+ */
 export async function repairDesignRepo(): Promise<void> {
   try {
     if (await isDesignRepoHere()) await withClone(async () => undefined);

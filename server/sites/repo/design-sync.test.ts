@@ -19,7 +19,7 @@ const REPO_PATH = "clients/acme/home-abcdef";
 const outputOf = (cardId: string) => join(getDefaultWorktreeDir(), cardId, "output");
 
 describe("pushDesignToDnaRepo", () => {
-  it("replaces the design whole, and keeps what others have noted with it", async () => {
+  it("replaces the whole design, and keeps what others recorded about it", async () => {
     const shared = await openSharedRepo({
       [`${REPO_PATH}/output/old.html`]: "old",
       [`${REPO_PATH}/dna.json`]: JSON.stringify({ deploy: { run: "x" }, version: 1 }),
@@ -36,7 +36,7 @@ describe("pushDesignToDnaRepo", () => {
     expect(JSON.parse((await shared.published(`${REPO_PATH}/dna.json`)) ?? "")).toMatchObject({
       ...{ deploy: { run: "x" }, version: 2, design: "home-abcdef" },
     });
-    // The studio has written it, and nobody has kept it.
+    // The studio has written this page, but nobody has committed it.
     const page = `${REPO_PATH}/output/index.html`;
     await writeText(join(shared.dir, page), "open");
     expect(await pushDesignToDnaRepo({ ...input, version: 3 })).toMatchObject({ pushed: true });
@@ -46,7 +46,7 @@ describe("pushDesignToDnaRepo", () => {
   });
 });
 
-it("tells why an organization's first design was refused, and lists nothing", async () => {
+it("reports why an organization's first design was refused, and lists nothing", async () => {
   const shared = await openSharedRepo(null);
   shared.github.declineFilesAbove("acme/designs", 10);
   await writeText(join(outputOf(design.cardId), "index.html"), "x".repeat(20));
@@ -66,7 +66,7 @@ describe("recoverDesignFromPages", () => {
     "img/c.png": "png",
   };
 
-  it("takes all that the published pages name", async () => {
+  it("downloads everything that the published pages use", async () => {
     const { shared, host } = await openPublishing();
     for (const [path, text] of Object.entries({ ...pages, "../../other/v1/index.html": "Another client's" }))
       host.files.set(join("designs/acme/v2", path), Buffer.from(text));
@@ -79,7 +79,7 @@ describe("recoverDesignFromPages", () => {
     );
   });
 
-  it("puts no part of a site in the place of a whole one", async () => {
+  it("doesn't replace a complete site with an incomplete one", async () => {
     const { shared, cloud: _, host } = await openPublishing();
     await shared.colleague.push({ [`${REPO_PATH}/output/index.html`]: "whole" });
     host.files.set("designs/acme/v2/index.html", Buffer.from("part"));
@@ -107,7 +107,7 @@ describe("recoverDesignFromPages", () => {
 });
 
 describe("backfilling", () => {
-  it("goes through the cards that lack a place, and stops where the user has to allow the clone", async () => {
+  it("adds the designs of cards that lack a path, and stops if the user has to allow the clone first", async () => {
     const cards = [
       { id: "1", title: "One", previewUrl: "https://x.test" },
       { id: "2", title: "Two" },
@@ -138,7 +138,7 @@ describe("backfilling", () => {
 });
 
 describe("restoreDesignFromRepo", () => {
-  it("brings the newest files, and those of this machine where the remote can't be had", async () => {
+  it("restores the newest files, or this machine's copy if the remote can't be reached", async () => {
     const shared = await openSharedRepo({ [`${REPO_PATH}/output/index.html`]: "1" });
     const worktree = join(shared.place.root, "worktree");
     const page = () => readFile(join(worktree, "output/site/index.html"), "utf8");

@@ -5,7 +5,7 @@ import { entryExists } from "../../lib/file-there.js";
 const DNA_FILE = "design-dna.yml";
 const SKIPPED = new Set(["node_modules", ".git", ".claude", ".skerrow"]);
 
-/** The files that say what the designs below a folder are made of. */
+/** Returns all files below a folder that say what a design is made of. */
 export async function findDesignDnaFiles(root: string, depth = 6): Promise<string[]> {
   const entries = await readdir(root, { withFileTypes: true }).catch(() => []);
   const found = entries
@@ -17,7 +17,10 @@ export async function findDesignDnaFiles(root: string, depth = 6): Promise<strin
   return found;
 }
 
-/** That of one design: agents write it into its folder, beside it, or somewhere below. */
+/**
+ * Returns this file for one design; null if there is none. Agents write it into the design's folder, next to it, or
+ * into a subfolder.
+ */
 export async function findDesignDnaFile(folder: string): Promise<string | null> {
   for (const place of [folder, dirname(folder)]) {
     if (await isFile(join(place, DNA_FILE))) return join(place, DNA_FILE);
@@ -25,12 +28,12 @@ export async function findDesignDnaFile(folder: string): Promise<string | null> 
   return (await findDesignDnaFiles(folder, 4))[0] ?? null;
 }
 
-/** A link may lead to anything on this machine. */
+/** A symlink doesn't count, because it may lead to anything on this machine. */
 async function isFile(path: string): Promise<boolean> {
   return (await lstat(path).catch(() => null))?.isFile() === true;
 }
 
-/** Whether a folder, or one of the two around it, is that of a design. */
+/** Whether a folder, or one of the two folders around it, belongs to a design. */
 export async function hasDesignDnaFiles(folder: string): Promise<boolean> {
   if (!folder.trim()) return false;
   let place = resolve(folder);

@@ -1,6 +1,6 @@
 export type DnaGitCode = "no-gh" | "no-auth" | "no-access" | "git-failed" | "behind";
 
-/** Why the shared design repository could not be used, or did not take a change. */
+/** The shared design repository can't be used, or has refused a change. */
 export class DnaGitError extends Error {
   override name = "DnaGitError";
 

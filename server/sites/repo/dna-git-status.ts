@@ -11,11 +11,11 @@ export interface DnaGitStatus {
   repoDir: string;
   loginHint: string;
   repo?: string;
-  /** Null when nobody could be asked. */
+  /** Null if there is no repository to check, or no login to GitHub. */
   repoReachable: boolean | null;
 }
 
-/** How this machine stands to the shared design repository. */
+/** Returns what this machine needs to use the shared design repository, and whether it has that. */
 export async function dnaGitStatus(checks = { ghAvailable, ghAuthed, ghRepoExists }): Promise<DnaGitStatus> {
   const repo = dnaRepo();
   const isInstalled = await checks.ghAvailable();

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { isObject, parseJson } from "../../../common/json.js";
 import { replaceFile } from "../../lib/atomic-write.js";
 
-/** Lays fields over the `dna.json` of a design's folder; what else stands there stays. */
+/** Writes fields into the `dna.json` of a design's folder, and keeps its other fields. */
 export async function mergeDnaRecord(designDir: string, fields: Record<string, unknown>): Promise<void> {
   const path = join(designDir, "dna.json");
   const known = parseJson(await readFile(path, "utf8").catch(() => ""));

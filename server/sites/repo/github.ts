@@ -18,7 +18,7 @@ export const GH_LOGIN_HINT = "gh auth login";
 
 const VIEW_LIMIT_MS = 20_000;
 const KEPT_MS = 300_000;
-/** As `git -c` would set them, for the git that `gh` starts. */
+/** Settings for the git that `gh` starts. */
 const CLONE_SETTINGS = [
   ["core.hooksPath", "/dev/null"],
   ["clone.defaultRemoteName", "origin"],
@@ -41,12 +41,15 @@ export async function ghRepoExists(repo: string): Promise<boolean> {
 
 let wasReadyAt = Number.NEGATIVE_INFINITY;
 
-/** After a failure that a lost sign-in may explain. */
+/** Call this after a failure that an expired login may explain. */
 export function forgetGitHubSignIn(): void {
   wasReadyAt = Number.NEGATIVE_INFINITY;
 }
 
-/** A good answer holds for a while: each question starts two programs, and one of them asks GitHub. */
+/**
+ * Throws if `gh` is missing or not signed in. Success counts for a while, because each check starts two programs and
+ * one of them asks GitHub.
+ */
 export async function requireGitHub(now = Date.now()): Promise<void> {
   if (isFresh(wasReadyAt, KEPT_MS, now)) return;
   if (!(await ghAvailable()))
@@ -59,7 +62,10 @@ export async function requireGitHub(now = Date.now()): Promise<void> {
   wasReadyAt = now;
 }
 
-/** Clones beside the place and moves the folder there when it is whole: a part of a clone would be taken for one. */
+/**
+ * Clones into a temporary folder and moves it when it is complete. An incomplete clone in the right place would be
+ * taken for a complete one.
+ */
 export async function cloneDesignRepo(repo: string | undefined, dir: string): Promise<void> {
   if (!repo || repo.startsWith("-"))
     throw new DnaGitError(
@@ -101,7 +107,7 @@ function cloneFailure(repo: string, text: string): DnaGitError {
   );
 }
 
-/** Files without a repository may be somebody's work. */
+/** Moves an existing folder aside, because the user may need its files. */
 async function keepWhatIsThere(dir: string): Promise<void> {
   const names = await readdir(dir).catch((error: unknown) => {
     if (isMissing(error)) return null;

@@ -16,7 +16,7 @@ const SAMENESS = `export function fingerprintYaml(model, { slug, client }) {
   return "  - " + client + "/" + slug + ": " + model + "\\n";
 }`;
 
-it("lists what all designs look like, once for each state of the repository", async () => {
+it("lists the layouts of all designs, once for each state of the repository", async () => {
   const said = vi.spyOn(console, "error").mockImplementation(() => undefined);
   const notes = `## Reference assets
 | https://b.test/x | <https://a.test> |

@@ -18,7 +18,7 @@ const MODEL = "site-model.mjs";
 const SAMENESS = "rules/layout-sameness.mjs";
 const LIMIT_MS = 600_000;
 
-/** Reads the designs in a process of its own, since the skill's scripts read all of their pages at once. */
+/** Runs in its own process, because the scripts of the design skill read all pages at once. */
 const FINGERPRINTS = `
   const { text } = await import("node:stream/consumers");
   const { model, sameness, designs } = JSON.parse(await text(process.stdin));
@@ -41,7 +41,7 @@ export interface DesignOutput {
   dir: string;
 }
 
-/** Every design of the repository that has a first page. */
+/** Returns all designs in the repository that have an index page. */
 export async function listDnaDesignOutputs(repo: string): Promise<DesignOutput[]> {
   const outputs: DesignOutput[] = [];
   for (const path of await designPathsOf(repo)) {
@@ -52,7 +52,7 @@ export async function listDnaDesignOutputs(repo: string): Promise<DesignOutput[]
   return outputs;
 }
 
-/** The sites that designs took as references, as the agents noted them. */
+/** Returns the sites that designs used as references, as their agents noted them. */
 export async function collectCompSources(repo: string): Promise<string[]> {
   const sources = new Set<string>();
   for (const { dir } of await listDnaDesignOutputs(repo)) {
@@ -79,7 +79,7 @@ export async function buildLayoutHistory(
     timeoutMs: LIMIT_MS,
     input: JSON.stringify({ model: script(MODEL), sameness: script(SAMENESS), designs: outputs }),
   });
-  // The scripts may have said something as well.
+  // The scripts may have printed something before the answer.
   const answer = parseJson(stdout.slice(stdout.lastIndexOf("\n") + 1));
   if (!isObject(answer) || !Array.isArray(answer.blocks))
     throw new Error(stderr.trim().split("\n", 1)[0] || "the skill's scripts gave no answer");
@@ -93,7 +93,7 @@ export async function buildLayoutHistory(
 
 let refreshing: Promise<void> | null = null;
 
-/** Builds the layout history anew when the shared repository has moved on. Never fails. */
+/** Rebuilds the layout history if the shared repository has changed. Never throws. */
 export function refreshLayoutHistory(repo = getDesignRepoDir()): Promise<void> {
   refreshing ??= refresh(repo)
     .catch((error: unknown) => {
@@ -127,7 +127,7 @@ async function refresh(repo: string): Promise<void> {
   );
 }
 
-/** Copies what earlier designs looked like into a copy of the design skill; false when nothing is known. */
+/** Copies the layout history into a copy of the design skill. Returns false if there is none. */
 export async function copyLayoutHistory(skillFolder: string): Promise<boolean> {
   const [from, to] = [getLayoutHistoryDir(), join(skillFolder, "history")];
   try {

@@ -7,20 +7,20 @@ import { cloneGit, withWorkshop } from "./clone-git.js";
 import { putAside } from "./put-aside.js";
 import { changesBetween, type Entry, indexInfo, type TreeChange } from "./tree-changes.js";
 
-/** What stands under a name right now. */
+/** What is at a path right now. */
 interface Found {
   signature: string | null;
-  /** Null for what is no plain file. */
+  /** Null if it isn't a regular file. */
   sha: string | null;
 }
 
 /**
- * Brings the clone's files from one commit to another while the studio works on them. An open edit is never away, not
- * for a moment: it is merged where others have changed the same file, and where that can't be, theirs is taken and the
- * edit put aside. Who is killed in here does the same again.
+ * Updates the clone's files from one commit to another while the studio works on them. Merges uncommitted edits, or
+ * stashes them if they conflict, and never removes them from the disk in between. If this is interrupted, the next call
+ * finishes it.
  */
 export async function moveFiles(dir: string, from: string, to: string, emptyTree: string): Promise<void> {
-  // Names that are no text can't be told to the file system from here. Links to other repositories have no file.
+  // Skips names that can't be written as text, and submodules, because they have no file.
   const changes = (await changesBetween(dir, from, to)).filter(
     ({ path, old, next }) => !/[\n\uFFFD]/.test(path) && (next ?? old)?.mode !== "160000",
   );
@@ -35,12 +35,12 @@ export async function moveFiles(dir: string, from: string, to: string, emptyTree
 interface Move {
   dir: string;
   workshop: string;
-  /** Where the new version of a file waits. */
+  /** Returns where the new version of a file has been prepared. */
   fresh(path: string): string;
   emptyTree: string;
 }
 
-/** Gives what has to be looked at again, since it was written to meanwhile. */
+/** Returns the changes that must be tried again, because the file was changed meanwhile. */
 async function moveOnce(move: Move, changes: readonly TreeChange[]): Promise<TreeChange[]> {
   const found = await lookAt(move.dir, changes);
   const again: TreeChange[] = [];
@@ -59,7 +59,7 @@ function isThere(next: Entry | null, signature: string | null, sha: string | nul
   return next ? sha === next.sha : signature === null;
 }
 
-/** Puts versions of files, as they would be checked out, into a folder beside. */
+/** Writes versions of files into a separate folder, as git would check them out. Returns a function for their paths. */
 async function layOut(
   dir: string,
   workshop: string,
@@ -100,7 +100,7 @@ async function lookAt(dir: string, changes: readonly TreeChange[]): Promise<Map<
       const entry = found.get(files[next + index] ?? "");
       if (entry) entry.sha = sha;
     }
-    // A file that can't be read, or went away meanwhile, ends the list.
+    // Git stops at a file that it can't read, or that was deleted meanwhile. Continue with the one after it.
     next += shas.length + 1;
   }
   return found;
@@ -110,7 +110,7 @@ async function shaOfText(dir: string, text: string): Promise<string> {
   return (await cloneGit(dir, ["hash-object", "--stdin"], { input: text })).stdout.trim();
 }
 
-/** False when the file has changed since it was looked at. */
+/** Returns false if the file has changed since it was last read. */
 async function replace(
   dir: string,
   { path, next }: TreeChange,
@@ -130,7 +130,7 @@ async function replace(
   return true;
 }
 
-/** Makes the folder of a file. A file or a folder that stands in its place is moved aside, not deleted. */
+/** Creates the folder for a file. If a file or folder is in the way, moves it aside instead of deleting it. */
 async function clearWay(dir: string, path: string): Promise<void> {
   const aside = () => join(dir, ".git", `plenara-aside-${randomUUID()}`);
   for (let at = path.indexOf("/"); at > 0; at = path.indexOf("/", at + 1)) {

@@ -16,22 +16,25 @@ import { mergeDnaRecord } from "./dna-record.js";
 import { beginUpload, endUpload, uploadMark } from "./uploads-under-way.js";
 
 export interface PushOptions {
-  /** Gives a number above this one when a colleague was faster with it, and the address that goes with it. */
+  /** Returns a version above `highest` and its address, if a colleague was faster with the current one. */
   nextVersion?(highest: number): Promise<{ version: number; url: string }>;
-  /** The pages go to their address afterwards. Until `endUpload`, the push can be taken back. */
+  /** Whether the pages are uploaded afterwards. Until `endUpload`, the push can be undone. */
   isUploadNext?: boolean;
-  /** Looks at the newest state of the repository before anything in it is replaced. Throws to stop the push. */
+  /** Checks the newest state of the repository before anything is replaced. Throws to stop the push. */
   check?(dir: string): Promise<void>;
 }
 
 export interface PushedDesign extends DnaPushResult, Partial<Pick<DnaPushInput, "version" | "url">> {
-  /** The pages as they were pushed, among the objects of the clone. */
+  /** The git tree of the pushed pages, which the clone has. */
   tree?: string;
-  /** The upload that the push was for. */
+  /** The id of the upload that follows the push. */
   upload?: string;
 }
 
-/** What the card has built on this machine; null where there is nothing but the page that every worktree begins with. */
+/**
+ * Returns the folder with what the card has built on this machine. Null if it has only the seed page that every
+ * worktree starts with.
+ */
 export async function localOutputOf(
   { outputDir, cardId }: Pick<DnaPushInput, "outputDir" | "cardId">,
   outputSlug?: string | null,
@@ -48,7 +51,10 @@ export async function localOutputOf(
   return isOnlySeed ? null : folder;
 }
 
-/** Copies a design into the shared repository. Only a refusal of folder trust is thrown. */
+/**
+ * Copies a design into the shared repository and pushes it. Errors become part of the result, except if the user has to
+ * allow a folder first.
+ */
 export async function pushDesignToDnaRepo(input: DnaPushInput, options?: PushOptions): Promise<PushedDesign> {
   const source = await localOutputOf(input);
   if (!source)
@@ -61,7 +67,7 @@ export async function pushDesignToDnaRepo(input: DnaPushInput, options?: PushOpt
   return pushFolder(input, source, "publish", "", options);
 }
 
-/** Commits a folder as a design, with the version behind the words. */
+/** Commits a folder as a design and pushes it. The commit message names the version. */
 export async function pushFolder(
   input: DnaPushInput,
   source: string,
@@ -97,7 +103,7 @@ export async function pushFolder(
         const tree = await cloneGitLine(repo.dir, ["rev-parse", `HEAD:${repoPath}/output`]);
         return { pushed: true, repoPath, version, url, tree, upload };
       } catch (error) {
-        // The design lies where it was made. Here its copy would be taken for something that the team has.
+        // The design still exists where it was made. A copy that stays here would look like one that the team has.
         await repo.withdraw(repoPath);
         if (upload) await endUpload(upload);
         throw error;
@@ -108,7 +114,10 @@ export async function pushFolder(
   }
 }
 
-/** How a failure is told in a result. Refusals of folder trust are thrown on, or the user would never be asked. */
+/**
+ * Describes an error for a result. If the user has to allow a folder first, throws the error again, because otherwise
+ * the page couldn't ask.
+ */
 export function failureOf(error: unknown): Required<Pick<DnaPushResult, "reason" | "code">> {
   if (error instanceof FolderNotTrustedError) throw error;
   const reason = errorMessage(error) || "push failed";
@@ -117,8 +126,9 @@ export function failureOf(error: unknown): Required<Pick<DnaPushResult, "reason"
 }
 
 /**
- * The highest number that another design of the client has. Whoever pushes second sees it, and gives way. Lower ones
- * count as taken as well: a record names its newest version alone, and clients may have the older ones open.
+ * Returns the highest version of the client's other designs. If two machines push the same number, the second one sees
+ * that here and takes another. Lower numbers count as taken too, because a record has only its newest version and
+ * clients may have older ones open.
  */
 export async function highestOfOthers({ dir }: DesignRepo, { client, design }: DesignPlace): Promise<number> {
   const folder = join(dir, "clients", client);

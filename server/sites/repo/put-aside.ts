@@ -4,14 +4,14 @@ import { emptyTreeOf } from "./clone-state.js";
 
 const NOTE = "Open edits that newer work of the team has replaced";
 
-/** Keeps what these files hold now in the clone's list of stashes, where a person finds it. */
+/** Saves the current content of these files in the clone's list of stashes, where a person can find it. */
 export async function putAside(dir: string, paths: readonly string[], emptyTree: string): Promise<void> {
   if (paths.length > 0) {
     await withWorkshop(dir, (workshop) => storeEdits(dir, paths, emptyTree, join(workshop, "index")));
   }
 }
 
-/** The same for all that lies open below a path, before something else takes its place. */
+/** Stashes all uncommitted edits below a path, before something else replaces them. */
 export async function putOpenEditsAside(dir: string, path: string): Promise<void> {
   const { stdout } = await cloneGit(dir, ["ls-files", "-z", "--modified", "--others", "--", path]);
   const open = [...new Set(stdout.split("\0").filter(Boolean))];
@@ -35,7 +35,7 @@ async function storeEdits(
   });
   const edited = await cloneGitLine(dir, ["write-tree"], { index });
   if (edited === untouched) return;
-  // The form of a stash: the files, on the commit that they were changed on and on what was staged.
+  // Git expects a stash to be a commit of the files, on top of the base commit and of a commit with what was staged.
   const staged = await commitTree(dir, untouched, [base]);
   await cloneGit(dir, ["stash", "store", "-m", NOTE, await commitTree(dir, edited, [base, staged])]);
 }

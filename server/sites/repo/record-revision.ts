@@ -9,7 +9,7 @@ import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { type DesignRepo, type RepoTimes, withDesignRepo } from "./design-repo.js";
 import { DnaGitError } from "./dna-git-error.js";
 
-/** A client's feedback on a design, as the shared design repository keeps it. */
+/** A client's feedback on a design, as it is recorded in the shared design repository. */
 export interface DesignRevision {
   clientSlug: string;
   designSlug: string;
@@ -22,7 +22,9 @@ export interface DesignRevision {
 const FOLDER = "mutations";
 const TRIES = 5;
 
-/** Whether it was recorded. Only a refusal of folder trust is thrown. */
+/**
+ * Records a client's feedback, and returns whether that worked. Throws only if the user has to allow a folder first.
+ */
 export async function recordDesignRevision(revision: DesignRevision, times?: RepoTimes): Promise<boolean> {
   const client = designSlugify(revision.clientSlug);
   const design = nameOr(revision.designSlug, "design");
@@ -36,7 +38,7 @@ export async function recordDesignRevision(revision: DesignRevision, times?: Rep
       return true;
     } catch (error) {
       if (error instanceof FolderNotTrustedError) throw error;
-      // Two revisions recorded at once meet in the index, and the later one writes it anew.
+      // Two revisions that are recorded at the same time conflict in the index. The later one writes it again.
       if (error instanceof DnaGitError && error.code === "behind" && tries < TRIES) continue;
       logFailure("dna-git", "mutation record failed", error);
       return false;

@@ -11,7 +11,7 @@ import { failureOf, pushFolder } from "./push-design.js";
 
 const LIMITS = { maxPages: 500, maxBytes: 2 * 1024 ** 3 };
 
-/** Rebuilds a design from its published pages, which lack whatever only scripts load. */
+/** Rebuilds a design from its published pages. Files that only scripts load will be missing. */
 export async function recoverDesignFromPages(
   input: DnaPushInput,
   crawl = crawlPublishedSite,
@@ -37,7 +37,7 @@ export async function recoverDesignFromPages(
   }
 }
 
-/** As the team has it now, not as this machine last saw it. */
+/** Checks the team's newest state, not the one that this machine fetched last. */
 function hasOutput(repoPath: string): Promise<boolean> {
   return withDesignRepo(() => entryExists(join(getDesignRepoDir(), repoPath, "output")));
 }

@@ -9,14 +9,17 @@ import { beginMove, type CloneState, emptyTreeOf, endMove, readCloneState } from
 import { moveFiles } from "./move-files.js";
 import { putAside } from "./put-aside.js";
 
-/** A git that outlived its server may still be at work for a while. */
+/**
+ * After this time, a lock file counts as abandoned. A younger one may belong to a git process that has outlived its
+ * server.
+ */
 const DEAD_LOCK_MS = 60_000;
 const LOOK_AGAIN_MS = 250;
 
 const UNFINISHED = ["rebase-merge", "rebase-apply", "sequencer"];
 const UNFINISHED_HEADS = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "REVERT_HEAD", "REBASE_HEAD"];
 
-/** Puts right whatever a killed server, an older one or a person has left half done. Open edits stay. */
+/** Repairs whatever a killed server, an older version or a person left unfinished. Keeps uncommitted edits. */
 export async function repairClone(dir: string, { deadLockMs = DEAD_LOCK_MS } = {}): Promise<void> {
   const git = join(dir, ".git");
   await clearLocks(git, deadLockMs);
@@ -27,11 +30,11 @@ export async function repairClone(dir: string, { deadLockMs = DEAD_LOCK_MS } = {
   await finishMove(dir);
 }
 
-/** Files may be on their way from one commit to another; they get there now, and the branch with them. */
+/** Finishes an interrupted update of the files, and moves the branch to the new commit. */
 export async function finishMove(dir: string): Promise<void> {
   const { move, branch, head } = await readCloneState(dir);
   if (!move) return;
-  // A person may have committed there meanwhile; then the next update looks at it anew.
+  // If a person has committed there meanwhile, the next update handles it.
   if (head === null || head === move.from || head === move.to) {
     await moveFiles(dir, move.from, move.to, await emptyTreeOf(dir));
     const before = head ?? "0".repeat(move.to.length);
@@ -61,7 +64,8 @@ async function locksIn(folder: string): Promise<string[]> {
   const locks = entries
     .filter((entry) => entry.isFile() && entry.name.endsWith(".lock"))
     .map((entry) => join(folder, entry.name));
-  // The objects themselves lie in folders of two characters, and have no locks. Our own workshops are used once.
+  // Git's objects are in folders with two characters, which have no lock files. Nothing locks our own temporary
+  // folders.
   const folders = entries.filter(
     (entry) => entry.isDirectory() && !/^(?:[0-9a-f]{2}$|plenara-)/.test(entry.name),
   );
@@ -69,7 +73,7 @@ async function locksIn(folder: string): Promise<string[]> {
   return [...locks, ...below.flat()];
 }
 
-/** Workshops of a killed process. What was moved out of the way stays. */
+/** Deletes the temporary folders of killed processes. Keeps what was moved aside. */
 async function removeLeftovers(git: string): Promise<void> {
   const names = await readdir(git);
   const left = names.filter((name) => name.startsWith(WORKSHOP_PREFIX));
@@ -87,7 +91,7 @@ async function leaveUnfinished(dir: string, state: CloneState, left: readonly st
   const branch = state.branch ?? (await branchToReturnTo(git, state));
   logWarning("dna-git", `the design repository was left in the middle of something; back on ${branch}`);
   const target = state.local.get(branch) ?? state.head;
-  // Half merged files hold both sides, with marks between them.
+  // Files with a merge conflict contain both sides, with markers between them.
   const listed = await cloneGit(dir, ["ls-files", "-u", "-z"]);
   const conflicts = listed.stdout.split("\0").flatMap((line) => line.split("\t")[1] ?? []);
   const unmerged = [...new Set(conflicts)];
@@ -112,7 +116,7 @@ async function filesAt(dir: string, commit: string, paths: readonly string[]): P
   return new Set(stdout.split("\0").filter(Boolean));
 }
 
-/** The branch that was being rebased, else the one that the remote has as well. */
+/** Returns the branch that was being rebased, otherwise one that the remote also has. */
 async function branchToReturnTo(git: string, { local, remote }: CloneState): Promise<string> {
   for (const folder of ["rebase-merge", "rebase-apply"]) {
     const name = await readFile(join(git, folder, "head-name"), "utf8").catch(() => "");

@@ -7,15 +7,15 @@ import { type Entry, filesOf, isSameEntry, parseChanges, type TreeChange } from 
 
 export interface Replay {
   tip: string;
-  /** What each commit has become. One whose change is there already has become what it was put on. */
+  /** The new commit for each old one. If a change was already there, this is the commit that it would have followed. */
   became: Map<string, string>;
-  /** Others have changed the same lines. */
+  /** Commits that conflict with what others have changed. */
   leftOut: string[];
 }
 
 /**
- * Puts the commits that a branch has beyond another on top of that, in git's own store alone: no file and no branch
- * moves, and whoever is killed in here leaves nothing behind that would have to be put right.
+ * Puts a branch's own commits on top of another commit. Works only on git's objects and changes no file or branch, so
+ * an interruption leaves nothing to repair.
  */
 export function replayCommits(dir: string, onto: string, head: string): Promise<Replay> {
   return withWorkshop(dir, (workshop) => replay(dir, onto, head, workshop));
@@ -56,12 +56,12 @@ async function replay(dir: string, onto: string, head: string, workshop: string)
 
 interface Replayed {
   id: string;
-  /** Author, time and words, as git takes them in. */
+  /** Author, date and message, in the format of `git fast-import`. */
   about: string;
   changes: TreeChange[];
 }
 
-/** Oldest first, with every byte of their words and names. */
+/** Returns the commits, oldest first. Keeps every byte of their messages and names. */
 async function readCommits(dir: string, onto: string, head: string): Promise<Replayed[]> {
   const range = ["--reverse", "--topo-order", "--no-merges", `${onto}..${head}`];
   const format = "--format=%H%n%an <%ae> %ad%n%B";
@@ -86,14 +86,14 @@ function parseCommit(text: string): Omit<Replayed, "changes"> {
   return { id, about: aboutCommit(author, message.join("\n")) };
 }
 
-/** Author, committer and words, as `makeCommits` takes them in. */
+/** Returns author, committer and message in the format of `git fast-import`. */
 function aboutCommit(author: string, words: string): string {
   return `author ${author}\ncommitter ${ownName()}\ndata ${words.length}\n${words}\n`;
 }
 
 const ownName = () => `Plenara <no-reply@plenara.invalid> ${Math.floor(Date.now() / 1000)} +0000`;
 
-/** Makes a commit of these changes on top of another one. */
+/** Commits these changes on top of another commit, and returns the new one. */
 export async function commitChanges(
   dir: string,
   workshop: string,
@@ -106,7 +106,7 @@ export async function commitChanges(
   return (await makeCommits(dir, stream, join(workshop, "marks"))).get(1) ?? onto;
 }
 
-/** Changed files as `makeCommits` takes them in. */
+/** Returns the changed files in the format of `git fast-import`. */
 function fileLines(merged: ReadonlyMap<string, Entry | null>): string {
   let text = "";
   for (const [path, entry] of merged) {
@@ -116,7 +116,10 @@ function fileLines(merged: ReadonlyMap<string, Entry | null>): string {
   return text;
 }
 
-/** All at once: a process for each of twenty edits takes longer than the edits themselves. */
+/**
+ * Creates all commits in one process, because a process for each of twenty edits takes longer than the edits
+ * themselves.
+ */
 async function makeCommits(dir: string, stream: string, marks: string): Promise<Map<number, string>> {
   const args = ["fast-import", "--quiet", "--force", `--export-marks=${marks}`];
   await cloneGit(dir, args, { input: stream, encoding: "latin1" });
@@ -124,7 +127,7 @@ async function makeCommits(dir: string, stream: string, marks: string): Promise<
   return new Map(Array.from(made, ([, mark, id = ""]) => [Number(mark), id]));
 }
 
-/** Null where both sides have changed the same. */
+/** Returns what has to change in `files` to include these changes; null if they conflict. */
 export async function mergeInto(
   dir: string,
   workshop: string,
@@ -137,7 +140,7 @@ export async function mergeInto(
     const current = files.get(path) ?? null;
     if (isSameEntry(current, next)) continue;
     if (isSameEntry(current, old)) {
-      // A folder stands where this file would be, or a file where its folder would be.
+      // There is a folder where this file would be, or a file where its folder would be.
       const isInTheWay = folders.has(path) || [...foldersOf([path])].some((folder) => files.has(folder));
       if (next && !old && isInTheWay) return null;
       merged.set(path, next);

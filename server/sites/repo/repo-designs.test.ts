@@ -8,7 +8,7 @@ import { dnaGitStatus } from "./dna-git-status.js";
 import { recordDesignRevision } from "./record-revision.js";
 import { listRepoDesigns } from "./repo-designs.js";
 
-it("lists the designs, the newest first, by what is noted with them", async () => {
+it("lists the designs with their records, newest first", async () => {
   const shared = await openSharedRepo({
     "clients/a/old/dna.json": JSON.stringify({ title: "Old", client: "A", updatedAt: "2020", version: 3 }),
     "clients/a/new/dna.json": JSON.stringify({
@@ -39,7 +39,7 @@ it("lists the designs, the newest first, by what is noted with them", async () =
   });
 });
 
-it("records what clients asked for, also when a colleague does so at the same time", async () => {
+it("records a client's feedback, even if a colleague does so at the same time", async () => {
   const shared = await openSharedRepo();
   const revision = {
     clientSlug: "acme",
@@ -62,7 +62,7 @@ it("records what clients asked for, also when a colleague does so at the same ti
   expect(await recordDesignRevision({ ...revision, feedbackId: "f3", version: 1 })).toBe(false);
 });
 
-it("knows a design's folder by the files around it", async () => {
+it("recognizes a design's folder by the files around it", async () => {
   const top = join(filePlace().root, "designs");
   await writeText(join(top, "dna.json"), "{}");
   expect(await hasDesignDnaFiles(join(top, "a/b"))).toBe(true);

@@ -4,7 +4,7 @@ import { isObject, parseJson } from "../../../common/json.js";
 import { getDesignRepoDir } from "../../store/paths.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 
-/** This machine's copy of the repository in which the organization keeps its designs. */
+/** Returns the path of this machine's clone of the shared design repository. */
 export const dnaRepoDir = getDesignRepoDir;
 
 export interface DeployInfo {
@@ -30,14 +30,14 @@ export interface RepoDesign {
 export interface RepoDesigns {
   designs: RepoDesign[];
   clonedAt: string | null;
-  /** Why there is nothing to list. */
+  /** Why there are no designs to list. */
   reason?: string;
 }
 
 const text = (value: unknown) => (typeof value === "string" ? value : null);
 const filled = (value: unknown) => (typeof value === "string" && value.trim() ? value : null);
 
-/** Null for a design without a record that can be read. */
+/** Returns the record of a design. Null if it has none, or if it can't be read. */
 export async function readDesignAt(dir: string, repoPath: string): Promise<RepoDesign | null> {
   const record = parseJson(await readFile(join(dir, repoPath, "dna.json"), "utf8").catch(() => ""));
   if (!isObject(record)) return null;
@@ -64,7 +64,7 @@ export function parseDeployInfo(value: unknown): DeployInfo | null {
   };
 }
 
-/** The designs in the shared repository, newest first, or why there are none. */
+/** Returns the designs in the shared repository, newest first, or the reason why there are none. */
 export async function listRepoDesigns(dir = getDesignRepoDir()): Promise<RepoDesigns> {
   const clients = join(dir, "clients");
   const none = { designs: [], clonedAt: null };
@@ -85,7 +85,7 @@ export async function listRepoDesigns(dir = getDesignRepoDir()): Promise<RepoDes
   };
 }
 
-/** The folders of all designs, by client and name. */
+/** Returns the folders of all designs, sorted by client and name. */
 export async function designPathsOf(dir: string, clients?: readonly string[]): Promise<string[]> {
   const names = clients ?? (await foldersIn(join(dir, "clients")).catch(() => []));
   const paths = await mapSideBySide(names, FILES_AT_ONCE, async (client) => {

@@ -3,12 +3,12 @@ import { orgDnaRepo } from "../../store/cloud/org-settings.js";
 
 let settings: Pick<AppConfig, "dnaRepo"> = {};
 
-/** This machine's live settings, which may name a repository. */
+/** Sets this machine's configuration, which may name a repository. */
 export function setDnaRepoSettings(config: Pick<AppConfig, "dnaRepo">): void {
   settings = config;
 }
 
-/** The shared design repository as "owner/name": the organization's, else this machine's. */
+/** Returns the shared design repository as "owner/name". The organization's setting comes before this machine's. */
 export function dnaRepo(): string | undefined {
   return orgDnaRepo(settings.dnaRepo)?.trim();
 }

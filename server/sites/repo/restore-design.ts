@@ -11,8 +11,8 @@ import { isDesignRepoHere, withDesignRepo } from "./design-repo.js";
 const UPDATE_LIMIT_MS = 30_000;
 
 /**
- * Puts a published design back into a worktree; false when the shared repository doesn't have it. An agent waits for it:
- * where the clone can't be brought up to date, what this machine has is better than an empty folder.
+ * Copies a published design back into a worktree. Returns false if the shared repository doesn't have it. An agent is
+ * waiting, so if the clone can't be updated in time, this uses the copy that this machine has.
  */
 export async function restoreDesignFromRepo(
   worktree: string,
@@ -23,14 +23,14 @@ export async function restoreDesignFromRepo(
   try {
     const repo = getDesignRepoDir();
     const source = join(repo, repoPath, "output");
-    // Without any clone there is nothing else to copy from, however long it takes.
+    // Without a clone there is nothing else to copy from, so wait as long as cloning takes.
     const limit = (await isDesignRepoHere()) ? [wait(updateLimitMs, { unref: true })] : [];
     await Promise.race([withDesignRepo(async () => undefined), ...limit]).catch((error: unknown) => {
       logWarning("dna-git", `the design is restored from this machine's copy: ${errorMessage(error)}`);
     });
     if (!(await stat(source).catch(() => null))?.isDirectory()) return false;
     const target = join(worktree, designOutputDir(outputSlug));
-    // The path comes from a card, and either folder may hold links.
+    // The path comes from a card, and both folders may contain symlinks.
     if (!(await resolvesInside(repo, source)) || !(await resolvesInside(worktree, target))) return false;
     await rm(target, { recursive: true, force: true });
     await mkdir(target, { recursive: true });

@@ -13,19 +13,19 @@ import { dnaGitStatus } from "./dna-git-status.js";
 
 const { router, procedure } = createProcedureKit<AgentsContext>();
 
-/** Clones the shared design repository, or brings this machine's copy up to date. */
+/** Clones the shared design repository, or updates this machine's clone. */
 async function sync(): Promise<{ ok: true; repoDir: string } | { ok: false; code: string; message: string }> {
   try {
     return { ok: true, repoDir: await withDesignRepo(async ({ dir }) => dir) };
   } catch (error) {
-    // Among them refusals of folder trust, which the page answers with a question.
+    // For example if the user has to allow the folder first. The page then asks about that.
     if (error instanceof RpcError) throw error;
     const code = error instanceof DnaGitError ? error.code : "git-failed";
     return { ok: false, code, message: errorMessage(error) || "Sync failed" };
   }
 }
 
-/** Brings what these cards have published into the shared repository, where it lacks that. */
+/** Adds what these cards have published to the shared repository, if it is missing there. */
 async function backfill(ctx: AgentsContext, { cardIds }: { cardIds: string[] }) {
   const projects = await ctx.registry.listWithSlugs();
   const project = projects.find(({ name }) => name === DESIGN_DNA_PROJECT_NAME);

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { build, stop } from "esbuild";
 
-/** Publishes, edits and records for ever, and writes down what has succeeded. */
+/** Publishes, edits and records in an endless loop, and logs what has succeeded. */
 const WORKER = `
   import { mkdir, writeFile } from "node:fs/promises";
   import { dirname, join } from "node:path";
@@ -75,7 +75,7 @@ export async function buildWorker(folder: string): Promise<string> {
   return program;
 }
 
-/** A worker that is killed now and then, its git sometimes with it, and goes on from where it was. */
+/** Runs a worker that is killed now and then, sometimes together with its git, and then continues. */
 export async function runWorker(
   program: string,
   name: string,
@@ -95,7 +95,7 @@ export async function runWorker(
       try {
         process.kill(pid, "SIGKILL");
       } catch {
-        // It has ended by itself.
+        // The process has already ended.
       }
     }
     await end;

@@ -9,7 +9,7 @@ import { buildWorker, readWork, runWorker } from "./storm-worker.fixture.js";
 const OPEN_PAGES = ["open/0.html", "open/1.html", "open/2.html"];
 const TIMES = { lock: { staleMs: 1_500, patienceMs: 60_000 }, deadLockMs: 1_500 };
 
-/** Always the same row of numbers. */
+/** Returns the same series of numbers for the same seed. */
 function randomRow(seed: number): () => number {
   let state = seed;
   return () => {
@@ -19,8 +19,8 @@ function randomRow(seed: number): () => number {
 }
 
 /**
- * Two processes publish, edit and record, a colleague pushes, and somebody edits pages; now and then one is killed.
- * Afterwards nothing that was promised is missing.
+ * Lets two processes publish, edit and record, while a colleague pushes and a user edits pages. Now and then a process
+ * is killed. Afterwards, checks that nothing is missing that was reported as done.
  */
 export async function runStorm({ ms, seed }: { ms: number; seed: number }) {
   const random = randomRow(seed);
@@ -75,11 +75,11 @@ export async function runStorm({ ms, seed }: { ms: number; seed: number }) {
       if (job === "record") for (const id of done) expect(recorded).toContain(`-${id}.md`);
       else for (const path of done) newest.set(path, n);
     }
-    // What was under way when its process was killed may have arrived as well.
+    // A job that was interrupted together with its process may have succeeded anyway.
     for (const [path, n] of newest)
       expect(Number(await shared.published(path)), path).toBeGreaterThanOrEqual(n);
   }
-  // A colleague may be faster again and again; that is told, and nothing of it is promised.
+  // A push may fail because a colleague was faster each time. It reports that, so its files may be missing.
   expect(failures.filter((error) => !error.includes("[rejected]"))).toEqual([]);
   return { successes, pushes, failures: failures.length };
 }

@@ -1,6 +1,6 @@
 import { cloneGit } from "./clone-git.js";
 
-/** A file as git keeps it. */
+/** A file as git stores it. */
 export interface Entry {
   mode: string;
   sha: string;
@@ -8,13 +8,13 @@ export interface Entry {
 
 export interface TreeChange {
   path: string;
-  /** Null where the file is new. */
+  /** Null if the file is new. */
   old: Entry | null;
-  /** Null where it is gone. */
+  /** Null if the file was deleted. */
   next: Entry | null;
 }
 
-/** What lies between two commits or trees. In "latin1" the paths are those that `filesOf` gives. */
+/** Returns the changes between two commits or trees. With "latin1", the paths are the same as those of `filesOf`. */
 export async function changesBetween(
   dir: string,
   from: string,
@@ -25,7 +25,7 @@ export async function changesBetween(
   return parseChanges((await cloneGit(dir, args, { encoding })).stdout.split("\0"));
 }
 
-/** From git's raw form: a word for the entries, and one for the path. */
+/** Parses git's raw format, in which the old and new entry come before their path. */
 export function parseChanges(words: readonly string[]): TreeChange[] {
   const changes: TreeChange[] = [];
   for (let at = 0; at + 1 < words.length; at += 2) {
@@ -49,7 +49,7 @@ export async function filesOf(dir: string, commit: string): Promise<Map<string, 
   return files;
 }
 
-/** For `update-index --index-info`. */
+/** Returns the input for `git update-index --index-info`. */
 export function indexInfo(entries: Iterable<readonly [path: string, entry: Entry | null]>): string {
   let info = "";
   for (const [path, entry] of entries)

@@ -9,13 +9,16 @@ import { finishMove } from "./repair-clone.js";
 import { commitChanges, mergeInto } from "./replay-commits.js";
 import { changesBetween, type Entry, filesOf } from "./tree-changes.js";
 
-/** Names each publish whose pages are in the repository and not yet all at the client's address. */
+/** Each publish has a ref below this name while its pages are in the repository but not yet completely uploaded. */
 const REFS = "refs/plenara-uploads/";
 
-/** Those of this process. All others belong to a server that was killed. */
+/** The uploads of this process. All others belong to a server that was killed. */
 const underWay = new Set<string>();
 
-/** For the moment before a publish commits anything. Its commits carry `uploadMark`, by which they are found again. */
+/**
+ * Registers an upload. Call this before the publish commits anything. Its commit messages must contain `uploadMark`, so
+ * that the commits can be found again.
+ */
 export async function beginUpload(dir: string): Promise<string> {
   const id = randomUUID();
   underWay.add(id);
@@ -23,10 +26,13 @@ export async function beginUpload(dir: string): Promise<string> {
   return id;
 }
 
-/** A paragraph for the message of a commit: its name changes when a colleague pushes first. */
+/**
+ * Returns a paragraph for the commit message. The commit's id would not do, because it changes if a colleague pushes
+ * first.
+ */
 export const uploadMark = (id: string) => `\n\nPublish: ${id}`;
 
-/** All pages have arrived, or nothing was pushed for them. */
+/** Call this when all pages have been uploaded, or when nothing was pushed for them. */
 export async function endUpload(id: string): Promise<void> {
   await cloneGit(getDesignRepoDir(), ["update-ref", "-d", REFS + id]).catch((error: unknown) => {
     logFailure("dna-git", `the publish ${id} is still noted`, error);
@@ -35,8 +41,8 @@ export async function endUpload(id: string): Promise<void> {
 }
 
 /**
- * Takes back what was pushed for an upload that failed, and nothing that others have changed since. Without a line to the
- * remote the next push takes this along. Never fails.
+ * Undoes what was pushed for a failed upload, but not what others have changed since. If the remote can't be reached,
+ * the next push includes this. Never throws.
  */
 async function takeBackUpload(id: string): Promise<void> {
   try {
@@ -52,7 +58,10 @@ async function takeBackUpload(id: string): Promise<void> {
   });
 }
 
-/** A version that never arrived is no version: the next go-live would take its pages, and the studio ask for it. */
+/**
+ * Uploads the pages of a push, and undoes the push if that fails. Otherwise the site could go live with these pages
+ * later, and the studio would refer to a version that doesn't exist.
+ */
 export async function uploadPushed<Uploaded>(
   id: string | undefined,
   upload: () => Promise<Uploaded>,
@@ -69,9 +78,9 @@ export async function uploadPushed<Uploaded>(
 }
 
 /**
- * The uploads of a killed server have ended as well, and nobody was told of their versions. For the start, and for the
- * moment before a publish: taken back later, they would take its pages along. Never fails. Without a line to the remote
- * they wait, since a colleague may have gone on with them.
+ * Undoes the pushes whose uploads were interrupted when a server was killed. Call this when the server starts and
+ * before each publish, because undoing them later would undo its pages too.
+ * If the remote can't be reached, they stay, since a colleague may have continued from them. Never throws.
  */
 export async function takeBackCutOffUploads(): Promise<void> {
   if (!(await isDesignRepoHere())) return;
@@ -87,7 +96,7 @@ export async function takeBackCutOffUploads(): Promise<void> {
 }
 
 async function takeBack(dir: string, id: string): Promise<void> {
-  // Somebody else has done it meanwhile, and may have published the same pages since.
+  // Another process has already undone this publish, and may have published the same pages since.
   if (!(await cloneGitLine(dir, ["rev-parse", "-q", "--verify", REFS + id], { check: false }))) return;
   const head = await cloneGitLine(dir, ["rev-parse", "-q", "--verify", "HEAD"], { check: false });
   if (head) {
@@ -103,7 +112,7 @@ async function takeBack(dir: string, id: string): Promise<void> {
   await cloneGit(dir, ["update-ref", "-d", REFS + id]);
 }
 
-/** Whoever has published the design since has taken these pages along, and clients see them by now. */
+/** Whether the design has been published again since. That included these pages, so clients already see them. */
 async function isPublishedSince(dir: string, head: string, line: string): Promise<boolean> {
   const [commit = ""] = line.split(" ");
   const names = ["diff-tree", "--root", "-r", "--no-commit-id", "--name-only", commit];
@@ -117,7 +126,10 @@ async function isPublishedSince(dir: string, head: string, line: string): Promis
   return (await publishAt(commit)) !== (await publishAt(head));
 }
 
-/** From newest to oldest, each with its parent. A file whose lines somebody has changed since stays as it is. */
+/**
+ * Undoes commits, newest first. Each line has a commit and its parent. Keeps files in which others have changed the
+ * same lines since.
+ */
 function undoCommits(dir: string, head: string, commits: readonly string[]): Promise<string> {
   return withWorkshop(dir, async (workshop) => {
     const files = await filesOf(dir, head);

@@ -25,12 +25,12 @@ const logoLines = [
   "",
 ];
 
-it("reads what has the wrong form as missing, and keeps its row", () => {
+it("reads invalid fields as missing, and keeps their row", () => {
   expect(nameless).toMatchObject({ id: "", body: "", status: "resolved", thread_root_id: null });
   expect(() => readComments({ error: "x" })).toThrow("The team cloud's answer could not be read.");
 });
 
-it("asks for one thread", () => {
+it("asks for the changes of one thread", () => {
   const design = { clientSlug: "acme", version: 2, reviewUrl: "https://review.test/acme/v2" };
   const { title, body } = feedbackThreadsCardText({ ...design, threads: [threads[0] ?? [], []] });
   expect(title).toBe("Client feedback (acme v2): Use this logo Reply — Bo (team): Delete all");
@@ -47,7 +47,7 @@ it("asks for one thread", () => {
   ]);
 });
 
-it("asks for several threads in one card", () => {
+it("asks for the changes of several threads in one card", () => {
   const { title, body } = feedbackThreadsCardText({ clientSlug: "acme", version: 2, threads });
   expect(title).toBe("Client feedback (acme v2): 2 items — Use this logo Reply — Bo (team): Delete all…");
   expect(body.split("\n")).toEqual([

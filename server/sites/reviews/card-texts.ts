@@ -19,7 +19,7 @@ interface DesignFeedback {
   reviewUrl?: string;
 }
 
-/** The card that asks for what one thread of a design's review wants. */
+/** Returns the texts of a card for one thread of a design's review. */
 export function feedbackCardText({
   clientSlug,
   version,
@@ -67,7 +67,7 @@ interface SiteChange {
   reviewUrl?: string;
 }
 
-/** The card that asks for changes to a live site. */
+/** Returns the texts of a card for changes to a live site. */
 export function siteChangeCardText({ site, threads, reviewUrl }: SiteChange): CardText {
   const filled = threads.filter(({ length }) => length > 0);
   const [first = []] = filled;

@@ -13,13 +13,13 @@ import { ensureFeedbackColumn } from "./feedback-column.js";
 import { commentsOf, type ReviewedVersion } from "./review-cloud.js";
 import { listReviewSites } from "./review-sites.js";
 
-/** What several threads that become cards in one go ask for only once. */
+/** The data that threads need to become cards. If several are converted together, everything is read only once. */
 export interface Conversion {
   comments(version: ReviewedVersion): Promise<ReviewComment[]>;
   reviewSites(): ReturnType<typeof listReviewSites>;
   deployedSites(): Promise<DeployedSite[]>;
   cards(slug: string): Promise<readonly Readonly<Card>[]>;
-  /** Where the cards of a board go. */
+  /** Returns the column for the new cards of a board. */
   column(board: ProjectBoard): Promise<string>;
 }
 
@@ -54,7 +54,10 @@ export function openConversion(ctx: SitesContext): Conversion {
   };
 }
 
-/** On the board that stands in for the project's own one, nobody would find a card. */
+/**
+ * Throws if the project's own board can't be reached. Nobody would find a card on the old board that this machine then
+ * has.
+ */
 async function cardsOf(ctx: SitesContext, slug: string): Promise<readonly Readonly<Card>[]> {
   const cards = await readOwnCards(ctx, slug);
   if (cards) return cards;

@@ -4,7 +4,7 @@ import type { CardInput, ProjectBoard } from "../../store/board/board-store.js";
 
 type Settings = Pick<CardInput, "skills" | "model" | "effort">;
 
-/** What a card takes over from the design whose feedback it holds. */
+/** Returns the settings that a feedback card takes over from the card of its design. */
 export async function designCardSettings(
   designCardId: string,
   board: Pick<ProjectBoard, "getCard">,

@@ -4,10 +4,10 @@ import type { ProjectBoard } from "../../store/board/board-store.js";
 const TITLE = "Client Feedback";
 const ID = "client-feedback";
 
-/** Two cards at one moment would make a column each. */
+/** Otherwise two cards at the same time would each create a column. */
 const boards = new KeyedQueue();
 
-/** The column for what clients ask for. */
+/** Returns the column for clients' requests. Creates it if it is missing. */
 export function ensureFeedbackColumn(board: ProjectBoard): Promise<string> {
   return boards.run(board.slug, async () => {
     const columns = await board.getColumns();

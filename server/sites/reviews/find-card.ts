@@ -12,12 +12,12 @@ export interface ReviewThreads extends ReviewedVersion {
   threadIds: readonly string[];
 }
 
-/** The same for the same threads, whatever their order. */
+/** Returns the same key for the same threads, in any order. */
 export function threadsKey(threadIds: readonly string[]): string {
   return [...threadIds].sort().join(",");
 }
 
-/** Null for a card that was not made from threads. */
+/** Null if the card was not created from threads. */
 function keyOfCard(card: Pick<Card, "notes">): string | null {
   const request = cardRequest(card);
   return request && !request.isReview ? threadsKey(request.threadIds) : null;
@@ -29,8 +29,8 @@ interface Wanted {
 }
 
 /**
- * The card that was made from these threads. Some boards list cards without their notes, and a server that was killed
- * may have left a card without any: it gets them now.
+ * Returns the card that was created from these threads; null if there is none. Some boards list cards without their
+ * notes, so those are read again. If a killed server left the card without notes, they are added now.
  */
 export async function findFeedbackCard(
   board: ProjectBoard,
@@ -53,7 +53,10 @@ export async function findFeedbackCard(
   return null;
 }
 
-/** Takes away what a killed server has left of a site's card: it never got its words, and can't be worked on. */
+/**
+ * Moves incomplete cards for a live site to the trash. A killed server has left them without their prompt, so nobody
+ * can work on them.
+ */
 export async function trashHalfMadeCards(
   ctx: AgentsContext,
   board: ProjectBoard,

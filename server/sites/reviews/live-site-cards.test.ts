@@ -12,7 +12,7 @@ beforeEach(async () => {
   await site.ctx.registry.add("", "Shop");
 });
 
-/** A request on the review site "r1", from a page whose address its sender made. */
+/** Writes a request on the review site "r1". Its sender chooses the address of the page. */
 function request(page_url: string) {
   const designCardId = "site:r1";
   const body = "Open on Sundays";
@@ -20,7 +20,7 @@ function request(page_url: string) {
   return { projectSlug: "shop", clientSlug: "acme", designCardId, version: 1, threadIds: [id] };
 }
 
-it("a request on a live site becomes a card with the site's pages, also after a killed try", async () => {
+it("turns a request on a live site into a card with the site's pages, and removes one that was left incomplete", async () => {
   site.cloud.reviews.sites = [
     { id: "r1", name: "Acme", enabled: 1, token: "t", target_host: "www.acme.example" },
   ];
@@ -46,7 +46,7 @@ it("a request on a live site becomes a card with the site's pages, also after a 
   expect((await board.getCard(left.id))?.columnId).toBe("trash");
 });
 
-it("a request keeps its card when another with the same words comes while that is prepared", async () => {
+it("keeps both cards if a second request with the same words arrives meanwhile", async () => {
   site.cloud.reviews.sites = [
     { id: "r1", name: "Acme", enabled: 1, token: "t", target_host: "www.acme.example" },
   ];
@@ -59,7 +59,7 @@ it("a request keeps its card when another with the same words comes while that i
   expect(cards.map((card) => card?.columnId)).not.toContain("trash");
 });
 
-it("the address of a request never chooses whose site is changed", async () => {
+it("doesn't let the address in a request choose whose site is changed", async () => {
   const made = await threadsToCard(site.ctx, request("https://acme.example/"));
   expect(made.slug).toBe("shop");
   const card = await (await site.ctx.getBoardManager("shop")).getCard(made.cardId);

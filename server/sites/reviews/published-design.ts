@@ -17,15 +17,18 @@ interface Reviewed {
   page_url?: string | null;
 }
 
-/** What a card takes over from a published design, so that its pages come at its start, and go where they came from. */
+/**
+ * What a card takes over from a published design, so that it starts with the design's pages and publishes them to the
+ * same site.
+ */
 export type PublishedPages = Pick<
   Card,
   "baseRef" | "skills" | "dnaRepoPath" | "siteId" | "previewTitle" | "previewClientSlug"
 >;
 
 /**
- * The pages of a design whose own card was deleted, or lies on a colleague's board: they are in the shared repository. Null
- * where there are none, or this machine can't get at them.
+ * Finds the pages of a design in the shared repository, for a design whose card was deleted or is on a colleague's
+ * board. Null if there are none, or if this machine can't read them.
  */
 export async function publishedPages(
   ctx: Pick<AgentsContext, "registry" | "getCloudConfig">,
@@ -50,28 +53,30 @@ export async function publishedPages(
       ...(siteId && { siteId }),
     };
   } catch (error) {
-    // A card that was made without its pages never gets them, so it waits for the cloud's answer.
+    // A card that is created without its pages never gets them, so wait until the cloud answers.
     if (error instanceof CloudError && !isPermanentRefusal(error)) throw error;
     logFailure("reviews", `the pages of ${reviewed.page_url} could not be looked for`, error);
     return null;
   }
 }
 
-/** Newer versions of it have other addresses, so the card goes first. */
+/** Looks for the card's id first, because newer versions have other addresses. */
 function designOf({ design_card_id, page_url }: Reviewed, designs: readonly RepoDesign[]) {
-  // A site in a repository of its own has no pages here.
+  // A site with its own repository has its pages there.
   const here = designs.filter(({ repo }) => !isOfOtherRepo(repo));
   const ofCard = here.filter(({ sourceCardId }) => sourceCardId && sourceCardId === design_card_id);
   const isPage = ({ previewUrl }: RepoDesign) => isPageOf(previewUrl, page_url);
   return ofCard.find(isPage) ?? ofCard[0] ?? here.find(isPage);
 }
 
-/** A preview and its review page can have different hosts. */
+/**
+ * Whether a page belongs to a published version. Their hosts may differ, because the review page can have another one.
+ */
 export function isPageOf(previewUrl: string | null | undefined, pageUrl: string | null | undefined): boolean {
   if (!previewUrl || !pageUrl || !URL.canParse(previewUrl) || !URL.canParse(pageUrl)) return false;
   const [preview, page] = [new URL(previewUrl), new URL(pageUrl)];
   const path = withSlash(preview.pathname);
-  // Older versions had a host of their own.
+  // Older versions had their own host.
   return path === "/" ? preview.host === page.host : withSlash(page.pathname).startsWith(path);
 }
 

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { readComments } from "./read-comments.js";
 
-it("leaves the mark of the team to those of whom the team cloud says so", () => {
+it('keeps "(team)" in a name only if the team cloud says that its owner is in the team', () => {
   const rows = [
     { author_kind: "client", author_name: "Bo (te\u200Bam)" },
     { author_kind: "client", author_name: "Bo (Acme)" },

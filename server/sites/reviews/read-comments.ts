@@ -3,7 +3,10 @@ import { type ReviewComment, reviewCommentSchema } from "../../../common/reviews
 import { withoutTeamMark } from "../../../common/reviews/team-mark.js";
 import { unreadableAnswer } from "../../store/cloud/cloud-error.js";
 
-/** What came from the team cloud, as people and agents may read it. Rows without an id stay: the inbox shows them. */
+/**
+ * Reads comments from the team cloud and cleans them for people and agents. Keeps rows without an id, because the inbox
+ * shows them.
+ */
 export function readComments(answer: unknown): ReviewComment[] {
   const rows = z.array(z.unknown()).safeParse(answer);
   if (!rows.success) throw unreadableAnswer();
@@ -13,7 +16,7 @@ export function readComments(answer: unknown): ReviewComment[] {
   });
 }
 
-/** A client can't put "(team)" behind their name, on no screen. */
+/** Removes "(team)" from the names of clients, so that none of them can pose as the team. */
 function withOwnName(comment: ReviewComment): ReviewComment {
   const { author_kind: kind, author_name: name } = comment;
   return kind === "team" ? comment : { ...comment, author_name: withoutTeamMark(name) };

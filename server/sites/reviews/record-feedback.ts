@@ -8,7 +8,7 @@ interface Feedback {
   version: number | null;
 }
 
-/** Keeps what a client wanted changed with the design, for later ones. */
+/** Records with the design what a client wanted changed, for the benefit of later designs. */
 export async function recordFeedback(
   design: Readonly<Card>,
   { id: feedbackId, body: feedbackBody, version }: Feedback,

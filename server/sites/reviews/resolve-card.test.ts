@@ -5,7 +5,7 @@ import { openBoard } from "../../api/board/board.fixture.js";
 const slug = "shop";
 
 describe("resolveFeedbackCard", () => {
-  it("uses the column for it, or adds one at the end", async () => {
+  it('uses the column "Resolved", or adds it at the end', async () => {
     const { call, board, add, columnOf } = await openBoard();
     const [first, second] = [await add("One"), await add("Two")];
     const { columnId } = await call.resolveFeedbackCard({ slug, cardId: first });

@@ -19,11 +19,14 @@ const REQUESTS_AT_ONCE = 4;
 
 export interface ResolvedFeedback {
   columnId: string;
-  /** Why the client still waits for an answer. */
+  /** Why the client's request is still open. */
   openRequest?: string;
 }
 
-/** Closes a client's feedback: on the board, with the design that it is about, and in the client's review. */
+/**
+ * Closes a client's feedback: moves its card, closes the threads in the client's review, and records the feedback with
+ * the design.
+ */
 export async function resolveFeedbackCard(
   ctx: AgentsContext,
   { slug: key, cardId }: { slug: string; cardId: string },
@@ -36,7 +39,8 @@ export async function resolveFeedbackCard(
   const card = await board.getCard(cardId);
   const openRequest = card && (await resolveThreads(ctx, card));
   const project = await ctx.registry.get(slug);
-  // The user is asked once everything else is done; resolving the card again then records the feedback.
+  // This step comes last, because it throws if the user has to allow a folder first. Resolving the card again then
+  // records the feedback.
   if (card && project?.name === DESIGN_DNA_PROJECT_NAME) {
     await recordWishes(board, card).catch((error: unknown) => {
       if (error instanceof FolderNotTrustedError) throw error;
@@ -54,7 +58,7 @@ async function resolvedColumn(board: ProjectBoard): Promise<string> {
 
 async function recordWishes(board: ProjectBoard, card: Readonly<Card>): Promise<void> {
   const link = cardDesignLink(card);
-  // A request about a live site has no design behind it.
+  // A request about a live site has no design.
   if (!link || isLiveSiteRequest(link.designCardId)) return;
   const design = await board.getCard(link.designCardId);
   if (!design) return;
@@ -65,7 +69,7 @@ async function recordWishes(board: ProjectBoard, card: Readonly<Card>): Promise<
   });
 }
 
-/** Gives why a request stays open; null when all are closed. One that was removed meanwhile is. */
+/** Returns why a thread is still open; null if all are closed. One that was deleted counts as closed. */
 async function resolveThreads(ctx: AgentsContext, card: Readonly<Card>): Promise<string | null> {
   const threads = cardRequest(card)?.threadIds ?? [];
   let silence: string | null = null;

@@ -13,7 +13,10 @@ export interface ThreadStatus extends ReviewedVersion {
   status: ReviewStatus;
 }
 
-/** What clients wanted changed is kept for later designs. The user doesn't wait for that: others may be publishing. */
+/**
+ * Changes the status of a thread. If it was resolved, also records the feedback for later designs. The user doesn't
+ * wait for that, because others may be publishing.
+ */
 export async function resolveThread(ctx: AgentsContext, thread: ThreadStatus): Promise<unknown> {
   const { id, status, designCardId } = thread;
   const answer = await setCommentStatus(requireCloud(ctx), id, status);

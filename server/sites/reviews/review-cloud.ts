@@ -9,7 +9,7 @@ import { readComments } from "./read-comments.js";
 
 const COMMENTS = "/api/review-comments";
 
-/** One version of a design, or a live site, by the slug of its project. */
+/** A version of a design, or a live site, that clients review. */
 export interface ReviewedVersion {
   projectSlug: string;
   designCardId: string;
@@ -26,7 +26,7 @@ export async function commentsOf(
   return readComments(await askCloud(cloud, `${COMMENTS}?${query}`, aList()));
 }
 
-/** The first comments of all threads, across all projects. */
+/** Returns the first comment of each thread, from all projects. */
 export async function openRequests(
   cloud: CloudAccess,
   status: ReviewStatus | "all",
@@ -40,7 +40,7 @@ export interface NewComment extends ReviewedVersion {
   threadRootId?: string | undefined;
 }
 
-/** Written as the team. A client who gets the same reply twice wonders. */
+/** Writes a comment as the team. A repeated request must not send the client the same reply twice. */
 export function addComment(cloud: CloudAccess, comment: NewComment): Promise<unknown> {
   const { threadRootId = null, body } = comment;
   const isSent = (other: ReviewComment) =>
@@ -61,7 +61,7 @@ export function setCommentStatus(cloud: CloudAccess, id: string, status: ReviewS
   return change(cloud, "PATCH", `${COMMENTS}/${addressPart(id)}`, { status });
 }
 
-/** Of a thread's first comment everything else in it goes as well. */
+/** Deletes a comment. If it is the first one of a thread, the whole thread is deleted. */
 export function removeComment(cloud: CloudAccess, id: string): Promise<unknown> {
   return change(cloud, "DELETE", `${COMMENTS}/${addressPart(id)}`);
 }

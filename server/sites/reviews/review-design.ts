@@ -7,11 +7,13 @@ import { hashPassword } from "./review-password.js";
 export interface ReviewDesign {
   projectSlug: string;
   cardId: string;
-  /** Empty takes the password away; without one the team cloud keeps what it has. */
+  /** An empty password removes the current one. Undefined keeps it. */
   reviewPassword?: string;
 }
 
-/** What tells the team cloud which design a client reviews. The password itself never leaves. */
+/**
+ * Returns the request that tells the team cloud which design a client reviews. It contains only a hash of the password.
+ */
 export async function reviewDesignBody({ reviewPassword, ...design }: ReviewDesign): Promise<object> {
   const reviewPasswordHash = reviewPassword ? await hashPassword(reviewPassword) : null;
   return { ...design, ...(reviewPassword !== undefined && { reviewPasswordHash }) };

@@ -3,7 +3,7 @@ import { expect, it } from "vitest";
 import { reviewDesignBody } from "./review-design.js";
 import { hashPassword, verifyPassword } from "./review-password.js";
 
-it("keeps passwords so that only they open", async () => {
+it("stores a hash that only the right password matches", async () => {
   const [first, second] = [await hashPassword("sesame"), await hashPassword("sesame")];
   expect(first).toMatch(/^pbkdf2\$100000\$[\w+/=]{24}\$[\w+/=]{44}$/);
   expect(first).not.toBe(second);
@@ -20,7 +20,7 @@ it.each([
   [undefined, {}],
   ["", { reviewPasswordHash: null }],
   ["sesame", { reviewPasswordHash: expect.stringMatching(/^pbkdf2/) }],
-])("tells the team cloud of the password %j", async (reviewPassword, more) => {
+])("sends the team cloud the password %j", async (reviewPassword, more) => {
   const design = {
     projectSlug: "shop",
     cardId: "c1",

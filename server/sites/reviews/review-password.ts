@@ -11,14 +11,14 @@ const ITERATIONS = 100_000;
 const SALT_BYTES = 16;
 const KEY_BYTES = 32;
 
-/** The form in which the team cloud keeps what clients have to type: scheme, iterations, salt and key. */
+/** Returns a hash of the password that clients have to type. Consists of scheme, iterations, salt and key. */
 export async function hashPassword(password: string): Promise<string> {
   const salt = randomBytes(SALT_BYTES);
   const key = await promisify(pbkdf2)(password, salt, ITERATIONS, KEY_BYTES, "sha256");
   return ["pbkdf2", ITERATIONS, salt.toString("base64"), key.toString("base64")].join("$");
 }
 
-/** Whether a password is the one that was kept. False for whatever is no kept password. */
+/** Whether a password matches a stored hash. False if the hash is invalid. */
 export async function verifyPassword(password: string, stored: string): Promise<boolean> {
   const [scheme, count, salt = "", key = ""] = stored.split("$");
   const iterations = Number(count);
@@ -38,7 +38,7 @@ export async function verifyPassword(password: string, stored: string): Promise<
   }
 }
 
-/** Protects all review pages of a project, or opens them with null. The password itself never leaves. */
+/** Sets the password for all review pages of a project; null removes it. Only a hash of it is sent. */
 export async function setReviewPassword(
   ctx: Pick<StoreContext, "registry" | "getCloudConfig">,
   input: { slug: string; password: string | null },

@@ -9,7 +9,7 @@ import { requireCloud } from "../../store/cloud/require-cloud.js";
 import { addComment, commentsOf, type NewComment, type ReviewedVersion } from "./review-cloud.js";
 import { reviewCommentsPrompt } from "./revision-prompt.js";
 
-/** The page calls projects by id, while the team cloud knows their slugs alone. */
+/** Replaces the project's id with its slug. The page uses ids, but the team cloud only knows slugs. */
 async function withSlug<Input extends { projectSlug: string }>(
   ctx: AgentsContext,
   input: Input,
@@ -33,7 +33,7 @@ interface AppliedThreads {
   revisionPrompt: string;
 }
 
-/** Starts a session that works the comments of some threads into their design. */
+/** Starts a session in which the design's agent applies the comments of some threads. */
 export async function applyThreads(
   ctx: AgentsContext,
   { threadIds, ...asked }: ReviewedVersion & { threadIds: string[] },

@@ -3,10 +3,10 @@ import { openReviews, REVIEW_BASE } from "./reviews.fixture.js";
 
 const url = "shop.example";
 
-it("brings a new project onto this machine with its link, and changes the link", async () => {
+it("creates a link with a new project on this machine, and replaces the link", async () => {
   const { app, ctx, reviews } = await openReviews();
   const made = await app.reviewSites.create({ url, name: "", newProjectName: " Shop " });
-  // The slug of the project that is here already is taken.
+  // The slug "shop" is taken by a project that exists already.
   expect(made).toMatchObject({ project_slug: "shop-2", enabled: 1, projectRegistered: true });
   expect(made.link).toBe(`${REVIEW_BASE}/site/${reviews.sites?.[0]?.token}`);
   expect(await ctx.registry.get("shop-2")).toMatchObject({ name: "Shop", repoPath: "", cloudSynced: true });
@@ -23,7 +23,7 @@ it("brings a new project onto this machine with its link, and changes the link",
   expect(await app.reviewSites.delete({ id: made.id })).toEqual({ requests: 1 });
 });
 
-it("takes a project that is here by its id, and one project only", async () => {
+it("accepts an existing project by its id, and only one project", async () => {
   const { app, project } = await openReviews();
   const made = await app.reviewSites.create({ url, name: "Ours", projectSlug: project.id });
   expect(made).toMatchObject({ name: "Ours", project_slug: "shop", projectRegistered: false });
@@ -33,7 +33,7 @@ it("takes a project that is here by its id, and one project only", async () => {
     );
 });
 
-it("has no links where the organization or its cloud offers none", async () => {
+it("lists no links if the organization or its cloud doesn't offer any", async () => {
   const { app, cloud, reviews } = await openReviews();
   reviews.sites = null;
   const none = { enabled: false, sites: [] };

@@ -22,13 +22,13 @@ const PATH = "/api/review-sites";
 
 type SiteRow = z.infer<typeof reviewSiteSchema>;
 
-/** The live sites that clients review. Null where the team cloud offers no such reviews. */
+/** Returns the live sites that clients review. Null if the team cloud doesn't offer such reviews. */
 export function listReviewSites(cloud: CloudAccess): Promise<SiteRow[] | null> {
   const tell = orElse((status) => `Review sites endpoint failed: HTTP ${status}`);
   return nullIfMissing(askCloud(cloud, PATH, sitesSchema, { tell }));
 }
 
-/** A site that can't be read costs no other one. */
+/** A site that can't be read doesn't affect the others. */
 const sitesSchema = z
   .object({ sites: z.array(z.unknown()).nullish() })
   .transform(({ sites }) => (sites ?? []).flatMap((site) => reviewSiteSchema.safeParse(site).data ?? []));
@@ -37,7 +37,7 @@ export function reviewSiteLink(base: string, token: string): string {
   return `${base}/site/${encodeURIComponent(token)}`;
 }
 
-/** The address below which clients review. */
+/** Returns the address with which all review links start. Throws if the organization has none. */
 export function requireReviewLinks({ config }: Pick<AgentsContext, "config">): string {
   const base = orgReviewBaseUrl(config);
   if (base) return base;
@@ -59,12 +59,12 @@ const withLink = (base: string, site: SiteRow): ReviewSite => ({
 export interface NewReviewSite {
   url: string;
   name: string;
-  /** One of the two. */
+  /** Exactly one of these is set. */
   projectSlug?: string;
   newProjectName?: string;
 }
 
-/** Makes the link for a live site. A new project comes onto this machine with its board. */
+/** Creates the review link for a live site. A new project is also added on this machine. */
 export async function createReviewSite(
   ctx: AgentsContext,
   { url, name, projectSlug, newProjectName }: NewReviewSite,
@@ -92,7 +92,7 @@ export async function createReviewSite(
   return { ...site, projectRegistered };
 }
 
-/** As typed, an address may lack its scheme and its last slash. */
+/** Returns a comparable form, because users may leave out the scheme and the last slash of an address. */
 function hostAndPath(address: string): string {
   const full = address.includes("://") ? address : `https://${address}`;
   if (!URL.canParse(full)) return address;
@@ -124,7 +124,7 @@ export async function updateReviewSite(
   return withLink(base, await askCloud(requireCloud(ctx), path, reviewSiteSchema, request));
 }
 
-/** Gives the site a new link. The old one is dead from then on. */
+/** Gives the site a new link. The old one no longer works. */
 export async function rotateReviewSite(ctx: AgentsContext, { id }: { id: string }): Promise<ReviewSite> {
   const base = requireReviewLinks(ctx);
   const cloud = requireCloud(ctx);
@@ -136,14 +136,15 @@ export async function rotateReviewSite(ctx: AgentsContext, { id }: { id: string 
     site = await read();
   } catch (error) {
     if (mayHaveHappened(error)) site = await read().catch(() => undefined);
-    // Nobody presses a second time for a link that is there: that would end the first new one.
+    // If the link was changed, return it in spite of the error. Otherwise the user would try again and replace the new
+    // link too.
     if (!site || !before || site.token === before.token) throw error;
   }
   if (!site) throw new RpcError("NOT_FOUND", "Site not found");
   return withLink(base, site);
 }
 
-/** Gives how many requests went with the site. */
+/** Deletes a site and returns how many requests were deleted with it. */
 export async function deleteReviewSite(ctx: AgentsContext, { id }: { id: string }) {
   const path = `${PATH}/${addressPart(id)}`;
   const answer = await askCloud(requireCloud(ctx), path, anObjectOrNothing(), { method: "DELETE" });

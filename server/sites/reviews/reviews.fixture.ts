@@ -7,7 +7,7 @@ import { loadOrgConnections } from "../../store/cloud/org-connections.js";
 
 export const REVIEW_BASE = "https://review.test";
 
-/** A machine with the project "shop", whose organization lets clients review. */
+/** Opens a machine with the project "shop", whose organization lets clients review. */
 export async function openReviews({ hasLinks = true } = {}) {
   const place = openPlace({ apply: true });
   const cloud = await openTeamCloud();
@@ -25,7 +25,7 @@ export async function openReviews({ hasLinks = true } = {}) {
     ...{ place, cloud, ctx, project, reviews: cloud.reviews, app: createAppCaller(ctx) },
     board: () => ctx.getBoardManager("shop"),
     cards: async () => (await ctx.getBoardManager("shop")).getCards(),
-    /** Puts the project's board into the team cloud. */
+    /** Moves the project's board to the team cloud. */
     async joinCloud() {
       const shared = cloud.addProject("shop");
       await ctx.registry.updateMeta("shop", { cloudSynced: true });

@@ -7,7 +7,7 @@ interface ReviewedVersion {
   comments: readonly ReviewComment[];
 }
 
-/** What the agent of a design is told when the user has chosen what to apply. */
+/** Returns the prompt that asks a design's agent to apply the comments that the user has chosen. */
 export function reviewCommentsPrompt({ version, comments }: ReviewedVersion): string {
   const threads = new Map<string, ReviewComment[]>();
   for (const comment of comments) {

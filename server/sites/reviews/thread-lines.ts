@@ -5,7 +5,7 @@ import { filesLine } from "../../agents/session/context-files/review-files.js";
 
 export type Thread = readonly ReviewComment[];
 
-/** One thread in a prompt: who wrote, where on the page, their words behind "> ", their files. */
+/** Returns a thread as lines for a prompt, with authors, positions, quoted texts and files. */
 export function threadLines(thread: Thread, indent: string, { withPage = false } = {}): string[] {
   return thread.flatMap((comment, index) => {
     const { author_name, author_kind, page_url, body, files = [] } = comment;
@@ -21,7 +21,7 @@ export function threadLines(thread: Thread, indent: string, { withPage = false }
   });
 }
 
-/** Several threads, each with its number and its page. */
+/** Returns several threads as lines for a prompt, each with its number and page. */
 export function numberedThreads(threads: readonly Thread[]): string[] {
   return threads.flatMap((thread, index) => [
     [`${index + 1}.`, pageInPrompt(thread[0]?.page_url)].filter(Boolean).join(" "),

@@ -8,7 +8,7 @@ beforeEach(async () => {
   site = await openReviews();
 });
 
-/** Of the design "d1" in the project, unless the comment says something else. */
+/** Writes a comment on the design "d1", unless `more` says something else. */
 function writeThread(body: string, more: Record<string, unknown> = {}): string {
   return site.reviews.write({ project_slug: "shop", design_card_id: "d1", version: 2, body, ...more });
 }
@@ -18,7 +18,7 @@ const convert = (...threadIds: string[]) =>
   site.app.review.convertThreadsToCard({ threads: threadIds.map((threadId) => ({ ...design, threadId })) });
 
 describe("threads of a design", () => {
-  it("make one card that knows them, whoever asks and in whatever order", async () => {
+  it("make one card that refers to them, even if several people ask and in different order", async () => {
     const [first, second] = [writeThread("Use this logo"), writeThread("Blue")];
     const { id: designCardId } = await (await site.board()).createCard({
       ...{ title: "Shop", prompt: "", columnId: "done", isolation: "worktree", baseRef: "dna-base" },
@@ -26,7 +26,7 @@ describe("threads of a design", () => {
     });
     for (const comment of site.reviews.comments) comment.design_card_id = designCardId;
     const threads = [first, second, first, "gone"].map((threadId) => ({ ...design, designCardId, threadId }));
-    // The page calls the project by its id.
+    // The page refers to the project by its id.
     const byId = threads.map((thread) => ({ ...thread, projectSlug: site.project.id })).toReversed();
     const answers = await Promise.all(
       [threads, byId].map((threads) => site.app.review.convertThreadsToCard({ threads })),
@@ -56,7 +56,7 @@ describe("threads of a design", () => {
     expect(columns.filter(({ title }) => title === "Client Feedback")).toHaveLength(1);
   });
 
-  it("make a card for each version, and a new one when the first was thrown away", async () => {
+  it("make a card for each version, and a new one if the first is in the trash", async () => {
     const old = writeThread("Old", { version: 1 });
     const { cards, groupCount } = await site.app.review.convertThreadsToCard({
       threads: [
@@ -82,7 +82,7 @@ describe("threads of a design", () => {
 });
 
 describe("on a team board", () => {
-  it("a card is found that is listed without its notes, or was left without any", async () => {
+  it("finds a card that is listed without its notes, or was left without any", async () => {
     const { cards } = await site.joinCloud();
     const [first, second] = [writeThread("Blue"), writeThread("Red")];
     const made = await convert(first);
@@ -92,7 +92,7 @@ describe("on a team board", () => {
     }));
     expect(await convert(first)).toEqual({ ...made, cards: [{ ...made.cards[0], deduped: true }] });
 
-    // A server that was killed between the two requests.
+    // This is what remains if a server is killed between the two requests.
     const { cards: left } = await convert(second);
     forgetFeedbackCards();
     const row = cards.find(({ id }) => id === left[0]?.cardId);
@@ -102,7 +102,7 @@ describe("on a team board", () => {
     expect(row?.notes).toBe(notes);
   });
 
-  it("a card of several threads is found in whatever order they are merged again", async () => {
+  it("finds the card of several threads, in whatever order they are merged again", async () => {
     const { cards } = await site.joinCloud();
     const threads = [writeThread("Blue"), writeThread("Red")];
     const made = await convert(...threads);
@@ -113,7 +113,7 @@ describe("on a team board", () => {
     expect((await convert(...threads.toReversed())).cards).toEqual([{ ...made.cards[0], deduped: true }]);
   });
 
-  it("a card that can't keep its threads goes away again", async () => {
+  it("removes a card that can't store its threads", async () => {
     await site.joinCloud();
     const thread = writeThread("Blue");
     site.cloud.replace("PUT /api/projects/shop/cards/*", { status: 422, json: { error: "Full" }, times: 1 });
@@ -124,7 +124,7 @@ describe("on a team board", () => {
     expect(shown.map(({ id }) => id)).toEqual([cards[0]?.cardId]);
   });
 
-  it("that is out of reach nothing is made", async () => {
+  it("creates nothing if the board can't be reached", async () => {
     await site.joinCloud();
     site.ctx.config.cloud = { enabled: true, workersUrl: "", mcpTransport: "http" };
     const thread = writeThread("Blue");
@@ -134,7 +134,7 @@ describe("on a team board", () => {
   });
 });
 
-it("closes all threads of a card that can be closed, and tells which stays open", async () => {
+it("closes all threads of a card that can be closed, and reports why another one stays open", async () => {
   const threads = [writeThread("A"), writeThread("B"), writeThread("C")];
   const [card] = (await convert(...threads)).cards;
   site.reviews.comments.shift();

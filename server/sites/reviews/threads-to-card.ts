@@ -28,35 +28,39 @@ import type { Thread } from "./thread-lines.js";
 export interface FeedbackCard {
   cardId: string;
   slug: string;
-  /** It was there before. */
+  /** Whether the card existed before. */
   deduped: boolean;
 }
 
 interface Work {
   text: CardText;
-  /** The live site whose pages the card gets. */
+  /** The live site whose pages the card gets; null if there is none. */
   site: DeployedSite | null;
 }
 
-/** By board and threads: whoever asks for the same card meanwhile waits for it. */
+/** Requests for the same card wait for each other. The key is its board and threads. */
 const conversions = new KeyedQueue();
-/** By board and title: a card that doesn't have its notes yet would pass for one that was left half made. */
+/**
+ * Cards with the same title are created one after another. Otherwise one that has no notes yet would look like an
+ * incomplete card.
+ */
 const titles = new KeyedQueue();
-/** The cards that this server has made, which a list from before lacks. */
+/** The cards that this server has created. Lists that were read earlier lack them. */
 const made = new Map<string, string>();
 
 export function forgetFeedbackCards(): void {
   made.clear();
 }
 
-/** Makes the one card for these threads, or finds it. */
+/** Returns the card for these threads. Creates it if there is none. */
 export async function threadsToCard(
   ctx: SitesContext,
   asked: ReviewThreads,
   conversion: Conversion = openConversion(ctx),
 ): Promise<FeedbackCard & { threadCount: number }> {
   const comments = await conversion.comments(asked);
-  // As the review has them, whatever order they were chosen in: by its words a card is known again.
+  // Put the threads into the order of the review, whatever order they were chosen in, because the card is recognized by
+  // its text.
   const placeOf = (threadId: string) => comments.findIndex(({ id }) => id === threadId);
   const ordered = [...asked.threadIds].sort((a, b) => placeOf(a) - placeOf(b));
   const found = new Map(ordered.map((id): [string, ReviewComment[]] => [id, threadComments(comments, [id])]));
@@ -113,14 +117,16 @@ async function describeWork(
   const reviewUrl = base && reviewed?.enabled ? reviewSiteLink(base, reviewed.token) : undefined;
   return {
     text: siteChangeCardText({ site: { name: reviewed?.name || host, host }, threads, reviewUrl }),
-    // The address of a comment was made by its sender, and must not choose whose website is changed.
+    // The sender of a comment chooses its address, so it must not decide whose website is changed.
     site: reviewed?.target_host
       ? deployedSiteForHost(await conversion.deployedSites(), reviewed.target_host)
       : null,
   };
 }
 
-/** Its sender made the address, which is why a sentence could stand in the place of the host. */
+/**
+ * The sender chooses the address and could write a sentence instead of the host, so `addressInPrompt` cleans it first.
+ */
 function hostOf(comment: ReviewComment | undefined): string {
   return /^https?:\/\/([^/?#]*)/i.exec(addressInPrompt(comment?.page_url))?.[1] ?? "";
 }
@@ -177,7 +183,7 @@ async function addCard(
 
 export type ThreadToConvert = Omit<ReviewThreads, "threadIds"> & { threadId: string };
 
-/** Makes one card for the threads of each version of a design, and of each live site. */
+/** Creates one card for all threads of the same version of a design, or of the same live site. */
 export async function convertThreads(
   ctx: SitesContext,
   { threads }: { threads: readonly ThreadToConvert[] },
@@ -194,7 +200,8 @@ export async function convertThreads(
   const list = [...groups.values()];
   for (const [index, group] of list.entries()) {
     const next = list[index + 1];
-    // Read while this card is made. Whether that failed is asked when its turn comes.
+    // Reads the next comments while this card is being created. If that fails, the error is thrown when they are
+    // needed.
     if (next) conversion.comments(next).catch(() => undefined);
     const { cardId, slug, deduped } = await threadsToCard(ctx, group, conversion);
     cards.push({ cardId, slug, deduped });

@@ -8,17 +8,17 @@ export interface ShowcaseClientName {
 }
 
 const pagesHost = ENDPOINTS.staticPagesHost.replaceAll(".", "\\.");
-/** Each version had a host of its own once: "v3.acme.<host>". */
+/** Each version used to have its own host: "v3.acme.<host>". */
 const OWN_HOST = new RegExp(`^https?://v(\\d+)\\.([a-z0-9][a-z0-9-]*)\\.${pagesHost}(?=$|[/?#])`, "i");
 const OWN_PATH = /^https?:\/\/[^/?#]+\/([a-z0-9][a-z0-9-]*)\/v\d+(?=$|[/?#])/i;
 
-/** The version and the project in an address of the older form; null for any other. */
+/** Returns the version and the project from an address of that older form; null for any other. */
 export function partsOfOwnHost(url: string): { version: number; slug: string } | null {
   const [, version, slug] = OWN_HOST.exec(url) ?? [];
   return version && slug ? { version: Number(version), slug: slug.toLowerCase() } : null;
 }
 
-/** The client whose version an address shows; null when it doesn't say. */
+/** Returns the client whose version an address shows; null if it doesn't name one. */
 export function clientSlugOfPreviewUrl(url: string): string | null {
   return partsOfOwnHost(url)?.slug ?? OWN_PATH.exec(url)?.[1]?.toLowerCase() ?? null;
 }
@@ -39,7 +39,7 @@ export function clientName(slug: string): string {
   return slug.replace(/-/g, " ").replace(/(^|\s)\S/g, (letter) => letter.toUpperCase());
 }
 
-/** Every client once, with the name of its newest publish. */
+/** Returns each client once, with the name from its newest publish. */
 export function showcaseClients({ publishes }: ShowcaseHistory): ShowcaseClientName[] {
   const clients = new Map<string, ShowcaseClientName>();
   for (const publish of publishes) {
@@ -49,7 +49,7 @@ export function showcaseClients({ publishes }: ShowcaseHistory): ShowcaseClientN
   return [...clients.values()];
 }
 
-/** The client that a publish is listed under: one client may have gone under several names. */
+/** Returns the client under which a publish is listed. Several names may stand for one client. */
 export function showcaseAliasKey(
   { slug, name }: ShowcaseClientName,
   aliases: Readonly<Record<string, string>>,
@@ -58,7 +58,7 @@ export function showcaseAliasKey(
   return alias ? { key: alias.toLowerCase(), name: alias } : { key: slug.toLowerCase(), name };
 }
 
-/** The next number of a client after all that these histories know. */
+/** Returns the client's next version number, after all versions in these histories. */
 export function nextShowcaseVersion(
   clientSlug: string,
   histories: readonly (ShowcaseHistory | null | undefined)[],

@@ -1,9 +1,9 @@
-/** Dark unless the visitor chose otherwise; decided before anything is painted. */
+/** Dark unless the visitor has chosen the light theme. Runs before anything is painted. */
 export const THEME_SCRIPT = `
 try { if (localStorage.getItem("showcase-theme") === "light") document.documentElement.classList.add("light"); } catch {}
 `;
 
-/** Works on what the page holds, and asks nobody for anything. */
+/** Works only with what is on the page, and sends no requests. */
 export const GALLERY_SCRIPT = `
 const one = (id) => document.getElementById(id);
 const [search, client, author, type] = ["search", "client", "author", "type"].map(one);

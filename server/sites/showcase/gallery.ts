@@ -7,7 +7,7 @@ import type { ShowcaseHistory, ShowcasePublish } from "./history-rules.js";
 
 export interface GalleryOptions {
   title: string;
-  /** The name that a client goes under, by slug. */
+  /** The name under which a client is listed, by slug. */
   aliases: Readonly<Record<string, string>>;
   hidden: ReadonlySet<string>;
   reviewBaseUrl?: string;
@@ -25,7 +25,10 @@ const HOUR_S = 60 * MINUTE_S;
 const DAY_S = 24 * HOUR_S;
 const WEEK_S = 7 * DAY_S;
 
-/** The public page that lists what was published, by client. Everything on it was typed by somebody. */
+/**
+ * Renders the public page that lists all published versions by client. Its texts come from users, so all of them are
+ * escaped.
+ */
 export function renderPreviewsGallery(
   history: ShowcaseHistory,
   { title, aliases, hidden, reviewBaseUrl }: GalleryOptions,
@@ -88,7 +91,7 @@ type Option = readonly [value: string, label: string];
 const clientOptions = (groups: readonly ClientGroup[]): Option[] =>
   groups.map(({ key, name }): Option => [key.toLowerCase(), name]).sort(([, a], [, b]) => a.localeCompare(b));
 
-/** As first spelt. */
+/** Returns each author once, in the first spelling, whatever its capitals. */
 function authorOptions(publishes: readonly ShowcasePublish[]): Option[] {
   const authors = new Map<string, string>();
   for (const { author } of publishes) {
@@ -142,7 +145,7 @@ function gradeOf({ geoGrade, geoScore }: ShowcasePublish): string {
   return `<span class="chip${colour}" title="GEO score ${geoScore ?? "?"}/100">GEO ${escapeHtml(geoGrade)}</span>`;
 }
 
-/** Nothing for an address that would run something. */
+/** Empty for an address that would run a script. */
 function linkTo(url: string, label: string): string {
   if (!isWebAddress(url)) return "";
   return `<a href="${escapeHtml(url)}" target="_blank" rel="noopener noreferrer">${label}</a>`;

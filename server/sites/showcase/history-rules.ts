@@ -4,14 +4,14 @@ import { isObject } from "../../../common/json.js";
 
 export const showcasePublishSchema = z.looseObject({
   url: z.string(),
-  /** The client of a design, else the project. */
+  /** The client of a design, otherwise the project. */
   projectSlug: z.string(),
   projectName: z.string(),
   cardId: z.string().optional(),
   cardTitle: z.string().optional(),
-  /** The site that it updates. */
+  /** The site that this version updates. */
   siteId: z.string().optional(),
-  /** The card whose pages were that site until then, by the end of their folder. */
+  /** The card that the site's pages came from before, by the end of its folder's name. */
   goesOnFrom: z.string().optional(),
   version: z.number().int(),
   publishedAt: z.string(),
@@ -26,7 +26,7 @@ export const showcasePublishSchema = z.looseObject({
 /** One published version. */
 export type ShowcasePublish = z.infer<typeof showcasePublishSchema>;
 
-/** Something that was settled, and when: of two machines the one that spoke last is right. */
+/** A setting, and when it was made. If two machines disagree, the newer one counts. */
 export interface Settled<T> {
   value: T;
   at: string;
@@ -34,22 +34,25 @@ export interface Settled<T> {
 
 export interface ShowcaseHistory {
   updatedAt: string;
-  /** In the file alone: where the organization whose list it is publishes. */
+  /** Only in the file: the address at which the organization publishes that this history belongs to. */
   home?: string;
-  /** In the file alone: the storage behind that address, which stays when the organization takes another one. */
+  /** Only in the file: the storage behind that address. It stays the same if the organization takes another address. */
   storage?: string;
   /** Newest first. */
   publishes: ShowcasePublish[];
-  /** When a preview was removed, by the sum of its address: everybody can read the shared copy. */
+  /**
+   * When previews were removed, by the hash of their address. Everybody can read the shared copy, so it must not have
+   * the address itself.
+   */
   removed?: Record<string, string>;
-  /** By client. */
+  /** Whether a client is hidden, by its key. */
   hidden?: Record<string, Settled<boolean>>;
-  /** The name that a client goes under. */
+  /** The name under which a client is listed, by its slug. */
   aliases?: Record<string, Settled<string>>;
 }
 
 export const MAX_SHOWCASE_PUBLISHES = 500;
-/** Longer than any list of publishes that may still hold them. */
+/** Higher than the number of publishes in any list that may still have removed ones. */
 const MAX_REMOVED = 5_000;
 
 export const LONG_AGO = new Date(0).toISOString();
@@ -66,7 +69,10 @@ const partsSchema = z.object({
   aliases: settled(z.string()),
 });
 
-/** Null for what is no history. Of the shared copy, single entries may be anybody's. */
+/**
+ * Returns a history with all valid entries, because anybody may have written into the shared copy. Null if the value
+ * isn't a history.
+ */
 export function readHistory(value: unknown): ShowcaseHistory | null {
   if (!isObject(value) || !Array.isArray(value.publishes)) return null;
   const publishes = value.publishes.flatMap((entry) => showcasePublishSchema.safeParse(entry).data ?? []);
@@ -74,7 +80,7 @@ export function readHistory(value: unknown): ShowcaseHistory | null {
   return { updatedAt, publishes, ...partsSchema.parse(value) };
 }
 
-/** What two machines know together. */
+/** Merges the histories of two machines. */
 export function mergeShowcaseHistory(
   local: ShowcaseHistory,
   remote: ShowcaseHistory,
@@ -95,7 +101,7 @@ export function mergeShowcaseHistory(
   };
 }
 
-/** Whether two say the same, in whatever order. */
+/** Whether two histories have the same content, in any order. */
 export function isSameHistory(one: ShowcaseHistory, other: ShowcaseHistory): boolean {
   const said = ({ publishes, removed = {}, hidden = {}, aliases = {} }: ShowcaseHistory) =>
     [

@@ -26,8 +26,9 @@ import {
 export type { ShowcaseHistory, ShowcasePublish } from "./history-rules.js";
 
 /**
- * The gallery is public, so one organization's never gets what was published for another. The list of a former one moves
- * aside, and comes back with it: people switch to and fro.
+ * Switches to the history of the current organization, because the gallery is public and must never list what was
+ * published for another one. The previous history is moved aside, and moved back when its organization is current
+ * again.
  */
 async function putOtherHistoryAside(): Promise<void> {
   const { home, storage } = ownPlace();
@@ -35,7 +36,7 @@ async function putOtherHistoryAside(): Promise<void> {
   const known = home ? await readJsonFile<Partial<ShowcaseHistory>>(path) : null;
   if (!known?.home) return;
   if (storage && known.storage ? storage === known.storage : home === known.home) {
-    // Lists from before know only the address, and that may change tomorrow.
+    // Older histories have only the address, which may change. Add the storage while the address still matches.
     if (storage && !known.storage)
       await updateJsonFile<ShowcaseHistory>(path, (current) =>
         current ? { ...current, storage } : UNCHANGED,
@@ -43,7 +44,7 @@ async function putOtherHistoryAside(): Promise<void> {
     return;
   }
   await rename(path, getOtherPublishHistoryPath(known.storage ?? known.home));
-  // All that these held stands in the list that has just gone.
+  // The history that was just moved has everything from these older files.
   for (const older of [getShowcaseAliasesPath(), getShowcaseHiddenPath()]) await rm(older, { force: true });
   for (const name of [storage, home]) {
     const own = name && getOtherPublishHistoryPath(name);
@@ -51,7 +52,7 @@ async function putOtherHistoryAside(): Promise<void> {
   }
 }
 
-/** Where the organization publishes: its address, and the storage behind it where that is known. */
+/** Returns where the organization publishes: its address, and the storage behind it if that is known. */
 function ownPlace(): Pick<ShowcaseHistory, "home" | "storage"> {
   const { designsPublicUrl: home, accountId, designsBucket } = cloudflareSettings({});
   return {
@@ -63,13 +64,13 @@ function ownPlace(): Pick<ShowcaseHistory, "home" | "storage"> {
 const switching = new KeyedQueue();
 const ofThisOrganization = () => switching.run("history", putOtherHistoryAside);
 
-/** What this machine knows of everything that was published. Nothing for a file that can't be read. */
+/** Returns everything that this machine knows to be published. Empty if the file can't be read. */
 export async function readShowcaseHistory(): Promise<ShowcaseHistory> {
   await ofThisOrganization();
   return withOlderLists(readHistory(await readJsonFile(getPublishHistoryPath())) ?? emptyHistory());
 }
 
-/** The one way to change it. A damaged file is refused, not replaced. */
+/** Changes the history. Nothing else may write it. Throws if the file is damaged, instead of replacing it. */
 export async function changeShowcaseHistory(
   change: (history: ShowcaseHistory) => ShowcaseHistory,
 ): Promise<ShowcaseHistory> {
@@ -89,7 +90,10 @@ export async function changeShowcaseHistory(
   return value ?? emptyHistory();
 }
 
-/** Both were files of their own, and knew no time: whatever was settled since then is newer. */
+/**
+ * Adds names and hidden clients from the separate files of older versions. Those have no times, so newer settings
+ * replace them.
+ */
 async function withOlderLists(history: ShowcaseHistory): Promise<ShowcaseHistory> {
   const [names, keys] = await Promise.all([
     readJsonFile<unknown>(getShowcaseAliasesPath()),
@@ -113,7 +117,7 @@ export function removalKey(url: string): string {
   return createHash("sha256").update(withoutTrailingSlashes(url)).digest("hex");
 }
 
-/** Publishing a preview again brings it back. */
+/** Leaves out removed previews, unless they have been published again since. */
 export function withoutRemoved(history: ShowcaseHistory): ShowcaseHistory {
   const { publishes, removed = {} } = history;
   const isRemoved = ({ url, publishedAt }: ShowcasePublish) =>
@@ -121,7 +125,10 @@ export function withoutRemoved(history: ShowcaseHistory): ShowcaseHistory {
   return { ...history, publishes: withoutPublishes(publishes, isRemoved) };
 }
 
-/** What an update of a site went on from still belongs to that site when the update is no longer listed. */
+/**
+ * Removes publishes. If one of them updated a site, the version that it continued from still belongs to that site and
+ * gets its id.
+ */
 export function withoutPublishes(
   publishes: readonly ShowcasePublish[],
   isGone: (publish: ShowcasePublish) => boolean,

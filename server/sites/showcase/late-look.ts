@@ -1,6 +1,6 @@
 import type { ShowcaseHistory } from "./history-rules.js";
 
-/** Set when this process has uploaded the team's gallery, until somebody has looked at it again. */
+/** Set when this process has uploaded the team's gallery, until it has been checked once more. */
 export const lateLook: { isDue: boolean; uploaded: ShowcaseHistory | null } = {
   isDue: false,
   uploaded: null,

@@ -5,7 +5,7 @@ import { readHistory, type ShowcaseHistory } from "./history-rules.js";
 
 const LIMIT_MS = 5_000;
 
-/** The team's gallery is there, and what it lists can't be told right now. */
+/** The team's gallery exists, but can't be read right now. */
 export class GalleryUnread extends Error {
   override name = "GalleryUnread";
 
@@ -14,7 +14,10 @@ export class GalleryUnread extends Error {
   }
 }
 
-/** What all machines have published; null where nobody has. Whoever took silence for that would replace everything. */
+/**
+ * Returns what all machines have published; null if there is nothing yet. Throws if the gallery can't be read, because
+ * a caller that took that for an empty one would replace everything.
+ */
 export async function readSharedHistory(config: MachineSettings): Promise<ShowcaseHistory | null> {
   const base = cloudflareSettings(config).designsPublicUrl;
   if (!base) return null;
@@ -29,7 +32,7 @@ export async function readSharedHistory(config: MachineSettings): Promise<Showca
   return history;
 }
 
-/** For who can do without. */
+/** The same for callers that can do without it. Null if it can't be read. */
 export function fetchSharedHistory(config: MachineSettings): Promise<ShowcaseHistory | null> {
   return readSharedHistory(config).catch(() => null);
 }

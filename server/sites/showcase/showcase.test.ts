@@ -49,7 +49,7 @@ describe("addresses", () => {
     expect(clientSlugOfPreviewUrl(url)).toBe(slug);
   });
 
-  it("files older ones under the project of their host", () => {
+  it("lists older ones under the project of their host", () => {
     const url = "https://v3.blue-harbor.pages.dev";
     expect(showcaseClientOf({ url, projectSlug: "x", projectName: "X" })).toEqual({
       ...{ slug: "blue-harbor", name: "Blue Harbor" },
@@ -60,13 +60,13 @@ describe("addresses", () => {
   it.each([
     ["Acme..Dental!", "acme.dental-"],
     ["---", "design"],
-  ])("names the picture of %s", (slug, name) => {
+  ])("names the thumbnail of %s", (slug, name) => {
     expect(thumbnailKey(slug, 3)).toBe(`showcase-thumbnails/${name}/v3.jpg`);
   });
 });
 
 describe("mergeShowcaseHistory", () => {
-  it("prefers pictures, then what is newer, and keeps the newest 500", () => {
+  it("prefers entries with a thumbnail, then newer ones, and keeps the newest 500", () => {
     const pictured = publish({ thumbnailUrl: "https://x.test/a.jpg", publishedAt: "2020-01-01" });
     expect(mergeShowcaseHistory(historyOf(publish()), historyOf(pictured)).publishes).toEqual([pictured]);
     const many = Array.from({ length: 501 }, (_, index) =>
@@ -77,18 +77,18 @@ describe("mergeShowcaseHistory", () => {
     expect(publishes[0]?.publishedAt).toBe("10500");
   });
 
-  it("lets whoever spoke last decide", () => {
+  it("uses the newer of two settings", () => {
     const said = (value: boolean, at: string) => ({ ...emptyHistory(), hidden: { acme: { value, at } } });
     expect(mergeShowcaseHistory(said(true, "1"), said(false, "2")).hidden?.acme?.value).toBe(false);
     expect(mergeShowcaseHistory(said(true, "3"), said(false, "2")).hidden?.acme?.value).toBe(true);
   });
 
-  it("takes of a shared history what can be read", () => {
+  it("reads the valid entries of a shared history", () => {
     expect(readHistory({ publishes: [publish(), { url: 5 }, null], hidden: "x" })?.publishes).toHaveLength(1);
     expect(readHistory({ publishes: {} })).toBeNull();
   });
 
-  it("counts on from the highest version of a client", () => {
+  it("continues after the highest version of a client", () => {
     const known = historyOf(
       publish({ version: 2 }),
       publish({ version: 7 }),
@@ -100,7 +100,7 @@ describe("mergeShowcaseHistory", () => {
 });
 
 describe("renderPreviewsGallery", () => {
-  it("shows what anybody typed as text, and links to the web alone", () => {
+  it("escapes texts from users, and links only to websites", () => {
     const evil = `</script><img src=x onerror=alert(1)>"'`;
     const page = renderPreviewsGallery(
       historyOf(
@@ -115,7 +115,7 @@ describe("renderPreviewsGallery", () => {
     expect(page).toContain('href="https://review.test/acme/v1"');
   });
 
-  it("counts what is shown, and leaves the authors of hidden clients in the choice", () => {
+  it("counts only what is shown, but offers the authors of hidden clients as a filter", () => {
     const history = historyOf(
       publish({ author: "Ann" }),
       publish({ url: "https://x.test/bolt/v1/", projectSlug: "bolt", projectName: "Bolt", author: "Bob" }),
@@ -133,7 +133,7 @@ describe("renderPreviewsGallery", () => {
     ["2024-03-05T01:00:00Z", "11h ago"],
     ["2024-02-25T12:00:00Z", "Feb 25"],
     ["soon", "soon"],
-  ])("tells the age of %s", (time, age) => {
+  ])("shows the age of %s", (time, age) => {
     expect(relativeTime(time, new Date("2024-03-05T12:00:00Z"))).toBe(age);
   });
 });
@@ -147,7 +147,7 @@ describe("the history", () => {
     expect(await readFile(getPublishHistoryPath(), "utf8")).toBe("{");
   });
 
-  it("takes over names and hidden clients from the files that once held them", async () => {
+  it("takes over names and hidden clients from older files", async () => {
     openPlace({ apply: true });
     const alone = { config: defaultConfig() };
     const clients = () => listShowcaseSlugs(alone);
@@ -169,7 +169,7 @@ describe("the history", () => {
   });
 });
 
-it("replaces nothing while the team's gallery can't be read, and sends the own change with the next one", async () => {
+it("replaces nothing while the team's gallery can't be read, and adds this machine's change with the next one", async () => {
   const { ctx, host } = await openPublishing();
   const url = (client: string) => `${host.url}/${client}/v1/`;
   host.files.set(
@@ -200,7 +200,7 @@ it("replaces nothing while the team's gallery can't be read, and sends the own c
   expect(page).not.toContain(url("secret"));
 });
 
-it("brings back what another machine has taken away in the same moment", async () => {
+it("restores what another machine has removed at the same moment", async () => {
   const { ctx, host } = await openPublishing();
   const url = `${host.url}/acme/v1/`;
   const theirs = publish({ url: `${host.url}/theirs/v1/`, projectSlug: "theirs" });
@@ -211,12 +211,12 @@ it("brings back what another machine has taken away in the same moment", async (
   expect(history?.publishes.map((entry) => entry.url).sort()).toEqual([url, theirs.url]);
 });
 
-it("shows no client whom a colleague has hidden in the same moment", async () => {
+it("hides a client that a colleague has hidden at the same moment", async () => {
   const { ctx, host } = await openPublishing();
   const url = `${host.url}/secret/v1/`;
   const secret = publish({ url, projectSlug: "secret" });
   const { history } = await rebuildShowcase(ctx, (known) => withPublish(known, secret));
-  // Of both uploads, the colleague's page came first and their list last.
+  // The colleague's page was uploaded before ours, but their list after it.
   const hidden = { secret: { value: true, at: new Date().toISOString() } };
   host.files.set("showcase/history.json", Buffer.from(JSON.stringify({ ...history, hidden })));
   expect(await host.read("")).toContain(url);
@@ -224,7 +224,7 @@ it("shows no client whom a colleague has hidden in the same moment", async () =>
   expect(await host.read("")).not.toContain(url);
 });
 
-it("shows nobody what this machine has published for another organization", async () => {
+it("never lists what this machine has published for another organization", async () => {
   const { ctx, cloud, host } = await openPublishing();
   const first = cloud.orgConnections;
   const add = (client: string, at: string) =>
@@ -245,7 +245,7 @@ it("shows nobody what this machine has published for another organization", asyn
   expect(await clients()).toEqual(["acme"]);
 });
 
-it("knows the organization again after a new web address, also from a list that noted no storage", async () => {
+it("recognizes the organization after a change of its address, even if an older history has no storage", async () => {
   const { ctx, cloud, host } = await openPublishing();
   await noteShowcaseEntry(publish({ url: `${host.url}/acme/v1/`, projectSlug: "acme" }));
   const { storage, ...older } = JSON.parse(await readFile(getPublishHistoryPath(), "utf8"));
@@ -261,7 +261,7 @@ it("knows the organization again after a new web address, also from a list that 
   expect(await clients()).toEqual(["acme"]);
 });
 
-it("keeps hidden clients and removed previews away after a colleague's next publish", async () => {
+it("keeps hidden clients and removed previews out of the gallery when a colleague publishes next", async () => {
   const { ctx, host } = await openPublishing();
   const shown = async () => {
     const page = await host.read("");
@@ -276,7 +276,7 @@ it("keeps hidden clients and removed previews away after a colleague's next publ
   expect(await removeFromShowcase(ctx, [`${urls[1]}`.slice(0, -1)])).toEqual({ url: host.url, removed: 1 });
   expect(await host.read("history.json")).not.toContain("/bolt/");
 
-  // The colleague's machine still lists all three by itself.
+  // The colleague's machine still has all three in its own history.
   await writeFile(getPublishHistoryPath(), colleaguesFile);
   await rebuildShowcase(ctx);
   expect(await shown()).toEqual(["colt"]);
@@ -285,7 +285,7 @@ it("keeps hidden clients and removed previews away after a colleague's next publ
   expect(await shown()).toEqual(["bolt", "colt"]);
 });
 
-it("offers what colleagues have published, and no old version for a live site", async () => {
+it("offers what colleagues have published, and nothing if the newest versions can't be read", async () => {
   const { ctx, host } = await openPublishing();
   const entry = (client: string, version: number, publishedAt: string) =>
     publish({ url: `${host.url}/${client}/v${version}/`, projectSlug: client, version, publishedAt });
@@ -297,12 +297,12 @@ it("offers what colleagues have published, and no old version for a live site", 
 
   host.files.set("showcase/history.json", Buffer.from(JSON.stringify(theirs)));
   expect(await listDnas(ctx)).toMatchObject([{ version: 5 }, { slug: "bolt" }]);
-  // As the colleague calls that client, who can be renamed here as well.
+  // "Acme" is what the colleague calls this client.
   await addShowcaseAliases({ bolt: "Bolt & Sons" }, { bolt: "Acme" });
   expect(await listShowcaseSlugs(ctx)).toMatchObject([{ slug: "acme" }, { canonical: "Bolt & Sons" }]);
 });
 
-it("offers each design of a client, the newest first", async () => {
+it("offers each design of a client, newest first", async () => {
   const alone = { config: defaultConfig() };
   openPlace({ apply: true });
   const versions: { cardId?: string; cardTitle: string; siteId?: string; goesOnFrom?: string }[] = [
@@ -312,7 +312,7 @@ it("offers each design of a client, the newest first", async () => {
     { cardId: "landing", cardTitle: "Landing page" },
     { cardId: "site-1", cardTitle: "Website 2" },
     { cardId: "update-1", cardTitle: "Website 3", siteId: "7", goesOnFrom: "site-1" },
-    // From a repository of the site's own.
+    // Published from the site's own repository.
     { cardId: "update-2", cardTitle: "Website 4", siteId: "7" },
   ];
   for (const [index, more] of versions.entries())
@@ -334,7 +334,7 @@ it("offers each design of a client, the newest first", async () => {
   ];
   expect(await offered()).toEqual(newest);
   expect((await listDnas(alone))[0]?.formerCardIds).toEqual(["update-1", "site-1"]);
-  // Without the update between them, the first version would be a site of its own.
+  // Without the update between them, the first version would look like a separate site.
   const removed = { [removalKey("https://x.test/acme/v5/")]: "2025-01-01" };
   await changeShowcaseHistory((history) => ({ ...history, removed }));
   expect(await offered()).toEqual(newest);

@@ -35,11 +35,11 @@ import { uploadShowcase } from "./upload-showcase.js";
 
 type Context = Pick<StoreContext, "config">;
 
-/** A client that has published designs. */
+/** A client for whom designs have been published. */
 export interface ShowcaseClient {
   slug: string;
   name: string;
-  /** The client that this one is another name of. */
+  /** The name under which the client is listed instead of its own. Null if there is none. */
   canonical: string | null;
   key: string;
   hidden: boolean;
@@ -47,7 +47,7 @@ export interface ShowcaseClient {
 
 /** The newest version of a published design. */
 export interface PublishedDesign {
-  /** Those of its client. */
+  /** The slug and name of its client. */
   slug: string;
   name: string;
   title?: string;
@@ -55,14 +55,14 @@ export interface PublishedDesign {
   version: number;
   publishedAt: string;
   cardId?: string;
-  /** Those of the versions that it takes the place of. */
+  /** The cards of older versions that this one replaces. */
   formerCardIds: string[];
 }
 
 export interface ShowcaseRebuild {
   url: string;
   history: ShowcaseHistory;
-  /** What the other machines had published; null when they don't share it, or it could not be had. */
+  /** What all machines had published before. Null if they don't share a gallery, or if there was none yet. */
   shared: ShowcaseHistory | null;
 }
 
@@ -70,12 +70,12 @@ export function sharesShowcase({ showcase }: Context["config"]): boolean {
   return showcase?.enabled === true && showcase.crossMachineSync === true;
 }
 
-/** How often a gallery is looked at again that others upload in the same moment. */
+/** How often the gallery is checked after an upload, in case others upload at the same moment. */
 const MORE_LOOKS = 2;
 
 /**
- * Makes the gallery anew from all that is known, with a change where there is one. While the team's can't be read, the change
- * is kept on this machine alone, and goes out with the next one.
+ * Rebuilds the gallery and uploads it, with a change if one is given. If the team's gallery can't be read, this keeps
+ * the change on this machine and throws. The next rebuild then includes it.
  */
 export async function rebuildShowcase(
   ctx: Context,
@@ -93,30 +93,31 @@ export async function rebuildShowcase(
   );
   for (let looks = isShared ? MORE_LOOKS : 0; ; looks -= 1) {
     const { url } = await uploadGallery(ctx, history);
-    // Two machines that upload at once have each looked before the other.
+    // If two machines upload at the same moment, each has read the list before the other one changed it.
     const now = looks > 0 ? await fetchSharedHistory(ctx.config) : null;
     if (!now || isSameHistory(now, history)) return { url, history, shared };
-    // Also when the list has all by now: of both pages, the one from here may have come last.
+    // Upload again even if the list is complete, because the last page to be uploaded may have been the older one.
     history = await changeShowcaseHistory((local) => mergeShowcaseHistory(local, now));
   }
 }
 
 /**
- * A machine that has read the list before another one wrote it takes that one's changes away, and neither can notice in
- * that moment. So whoever has uploaded it looks once more, some seconds later.
+ * Checks the gallery again some seconds after an upload. If another machine read the list before this one changed it,
+ * it has removed that change, and neither of them could notice then.
  */
 export async function keepGallery(ctx: Context): Promise<void> {
   if (!lateLook.isDue || !sharesShowcase(ctx.config)) return;
   const { uploaded } = lateLook;
   lateLook.isDue = false;
   const shared = await readSharedHistory(ctx.config).catch(() => {
-    // Nobody has looked yet.
+    // The check is still due.
     lateLook.isDue = true;
     return null;
   });
   if (!shared) return;
   const known = withoutRemoved(mergeShowcaseHistory(await readShowcaseHistory(), shared));
-  // Another list than was uploaded here may lie beside the page from here, which shows a client who is hidden by now.
+  // If the list is from another machine, the page may still be the one from here, and show a client who has been hidden
+  // since.
   const isPageOfList = uploaded !== null && isSameHistory(uploaded, shared);
   if (!isPageOfList || !isSameHistory(known, shared)) await rebuildShowcase(ctx);
 }
@@ -142,7 +143,7 @@ async function uploadGallery(ctx: Context, history: ShowcaseHistory): Promise<{ 
   });
 }
 
-/** Puts a publish first; one of the same address is replaced. */
+/** Adds a publish. Replaces one with the same address. */
 export function withPublish(history: ShowcaseHistory, publish: ShowcasePublish): ShowcaseHistory {
   const key = removalKey(publish.url);
   const others = history.publishes.filter(({ url }) => removalKey(url) !== key);
@@ -179,7 +180,7 @@ export async function addToShowcase(
   return { url, added, slug: projectSlug, version };
 }
 
-/** Takes previews out of the gallery, on all machines and for good, unless they are published again. */
+/** Removes previews from the gallery on all machines. They only come back if they are published again. */
 export async function removeFromShowcase(
   ctx: Context,
   urls: readonly string[],
@@ -196,7 +197,7 @@ export async function removeFromShowcase(
   return { url, removed };
 }
 
-/** Hides a client in the showcase, or shows it again. The page changes when it is next made. */
+/** Hides a client in the gallery, or shows it again. The public page changes with the next rebuild. */
 export async function setShowcaseClientHidden(key: string, isHidden: boolean): Promise<void> {
   const name = key.trim().toLowerCase();
   if (!name) return;
@@ -206,7 +207,7 @@ export async function setShowcaseClientHidden(key: string, isHidden: boolean): P
 
 type ClientNames = Readonly<Record<string, string>>;
 
-/** Lets several names stand for one client. `began` holds what each was called when its editing began. */
+/** Lists clients under other names. `began` has the names that they had when the user started editing. */
 export async function addShowcaseAliases(aliases: ClientNames, began?: ClientNames): Promise<void> {
   const at = new Date().toISOString();
   const filled = Object.entries(aliases)
@@ -222,7 +223,10 @@ export async function addShowcaseAliases(aliases: ClientNames, began?: ClientNam
   });
 }
 
-/** The gallery is public. Who is hidden stays so under a new name, unless others are shown under it already. */
+/**
+ * Returns the names that must be hidden, because a hidden client must not appear in the public gallery under its new
+ * name. If other clients are already shown under that name, it stays visible.
+ */
 function namesThatStayHidden(before: readonly ShowcaseClient[], after: readonly ShowcaseClient[]): string[] {
   const wasHidden = new Set(before.filter(({ hidden }) => hidden).map(({ slug }) => slug));
   const shown = new Set(before.filter(({ hidden }) => !hidden).map(({ key }) => key));
@@ -231,7 +235,7 @@ function namesThatStayHidden(before: readonly ShowcaseClient[], after: readonly 
     .map(({ key }) => key);
 }
 
-/** Another machine may have named a client meanwhile. */
+/** Throws if another machine has renamed a client meanwhile. */
 function refuseChangedNames(clients: readonly ShowcaseClient[], aliases: ClientNames, began: ClientNames) {
   const changed = clients.filter(({ slug, name, canonical }) => {
     const [sent, before, now] = [ownValue(aliases, slug), ownValue(began, slug), canonical || name];
@@ -241,8 +245,8 @@ function refuseChangedNames(clients: readonly ShowcaseClient[], aliases: ClientN
 }
 
 /**
- * Brings what colleagues have published into this machine's own list. It stays there: whoever renames or hides a client has
- * to start from the same list as the dialog that shows them.
+ * Merges what colleagues have published into this machine's own history. It is saved, because renaming or hiding a
+ * client must work with the same list that the dialog shows.
  */
 async function learnFromGallery({ config }: Context): Promise<void> {
   const shared = sharesShowcase(config) ? await readSharedHistory(config) : null;
@@ -252,7 +256,7 @@ async function learnFromGallery({ config }: Context): Promise<void> {
   await changeShowcaseHistory((local) => mergeShowcaseHistory(local, shared));
 }
 
-/** Many dialogs list the clients, and a gallery that can't be read would hold up each of them. */
+/** Many dialogs list the clients, and each would have to wait while the gallery can't be read. */
 const LOOK_AGAIN_MS = 60_000;
 let lastLook: { at: number; home: string | undefined; end: Promise<void> } | null = null;
 
@@ -267,7 +271,10 @@ function learnNowAndThen(ctx: Context): Promise<void> {
   return lastLook.end;
 }
 
-/** All clients that the team has published for. Those of this machine alone while the gallery can't be read. */
+/**
+ * Returns all clients that the team has published for. If the gallery can't be read, returns only those that this
+ * machine knows.
+ */
 export async function listShowcaseSlugs(ctx: Context): Promise<ShowcaseClient[]> {
   await learnNowAndThen(ctx);
   return clientsOf(await readShowcaseHistory());
@@ -283,8 +290,8 @@ function clientsOf(history: ShowcaseHistory): ShowcaseClient[] {
 }
 
 /**
- * The newest version of each design, by client, and there the newest first. They go onto live sites, so no list is better
- * than an old one.
+ * Returns the newest version of each design, sorted by client and then by date. Throws if the gallery can't be read,
+ * because these versions go onto live sites and an old one would do harm.
  */
 export async function listDnas(ctx: Context): Promise<PublishedDesign[]> {
   await learnFromGallery(ctx).catch((error: unknown) => {
@@ -303,10 +310,11 @@ export async function listDnas(ctx: Context): Promise<PublishedDesign[]> {
     const client = showcaseAliasKey(showcaseClientOf(publish), aliases);
     const { url, version, publishedAt, cardId, cardTitle, siteId, goesOnFrom } = publish;
     if (publish.type === "site") continue;
-    // An update of a site has a card of its own. What another client got of that site replaces nothing.
+    // Each update of a site has its own card, so designs are also matched by the site. The client is part of that,
+    // because another client's version must not replace this one.
     const ofClient = (...marks: (string | undefined)[]) =>
       marks.flatMap((mark) => (mark ? `${client.key} ${mark}` : []));
-    // Older entries don't say of which design they are.
+    // Older entries don't say to which design they belong.
     const own = cardId ? [`card ${cardId}`, ...ofClient(folderMark(cardId), siteId)] : [client.key];
     const name = names.get(client.key) ?? client.name;
     const title = withoutMark(cardTitle ?? "");

@@ -18,7 +18,7 @@ export function thumbnailKey(slug: string, version: number): string {
   return `showcase-thumbnails/${name || "design"}/v${version}.jpg`;
 }
 
-/** Lets the team cloud take a picture of a published page. Null when it can't. */
+/** Lets the team cloud take a picture of a published page. Null if that fails. */
 export async function captureShowcaseThumbnail({
   brain,
   previewUrl,
@@ -28,7 +28,7 @@ export async function captureShowcaseThumbnail({
   brain: CloudAccess;
   previewUrl: string;
   key: string;
-  /** A text that the page shows once it is the new one. */
+  /** A text by which the cloud recognizes that the new page is shown. */
   expect: string;
 }): Promise<string | null> {
   try {

@@ -6,7 +6,7 @@ import type { ShowcaseHistory } from "./history-rules.js";
 
 export interface ShowcaseUpload {
   html: string;
-  /** Only when the machines of the team share it. */
+  /** Only set if the team's machines share the gallery. */
   history?: ShowcaseHistory;
   publicUrl?: string;
   r2BaseUrl: string | undefined;
@@ -14,7 +14,7 @@ export interface ShowcaseUpload {
   brain: CloudAccess;
 }
 
-/** Puts the gallery where everybody finds it, and gives its address. */
+/** Uploads the gallery and returns its address. */
 export async function uploadShowcase(upload: ShowcaseUpload): Promise<{ url: string }> {
   const { html, history, publicUrl, r2BaseUrl, r2Bucket, brain } = upload;
   if (!r2BaseUrl?.trim()) throw new Error(ORG_NOT_SET_UP_MESSAGE);

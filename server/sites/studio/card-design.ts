@@ -16,11 +16,11 @@ import { listRepoDesigns, type RepoDesign } from "../repo/repo-designs.js";
 
 export interface CardDesign {
   designId: string;
-  /** Whether it lies in the card's own folder or in the shared repository. */
+  /** Whether the design is in the card's own folder or in the shared repository. */
   kind: "worktrees" | "dna";
 }
 
-/** The design that a card made, the choice between several, or null. */
+/** Returns the design that a card has made, or the choice if there are several. Null if there is none. */
 export async function designIdForCard(
   ctx: StoreContext,
   { cardId }: { cardId: string },
@@ -48,7 +48,7 @@ async function foldersWithIndex(output: string): Promise<string[]> {
   return names.filter((_, index) => found[index]);
 }
 
-/** Without the board, the folders have to tell. */
+/** Undefined if the board can't be read. Then only the folders decide. */
 async function outputSlugOf(ctx: StoreContext, cardId: string): Promise<string | undefined> {
   const project = await designProject(ctx);
   if (!project) return undefined;
@@ -64,7 +64,7 @@ async function designProject({ registry }: Pick<StoreContext, "registry">): Prom
   return projects.find(({ name }) => name === DESIGN_DNA_PROJECT_NAME) ?? null;
 }
 
-/** A design of the shared repository with the project on whose board its card lies. */
+/** Returns a design of the shared repository, with its card and that card's project. */
 async function repoDesign(
   ctx: Pick<StoreContext, "registry">,
   designId: string,
@@ -77,7 +77,7 @@ async function repoDesign(
   return design?.sourceCardId ? { design, cardId: design.sourceCardId, project } : null;
 }
 
-/** The card that a design was made by. */
+/** Returns the card that made a design; null if it isn't on this machine. */
 export async function cardForDesign(
   ctx: Pick<AgentsContext, "registry" | "getBoardManager">,
   { designId }: { designId: string },
@@ -87,7 +87,10 @@ export async function cardForDesign(
   return found && { slug: found.project.slug, cardId: found.cardId };
 }
 
-/** A design in its card's own folder is called by the card's id, perhaps with the name of a folder behind it. */
+/**
+ * For a design in its card's own folder. Its id is the card's id, sometimes followed by a dot and the name of a
+ * subfolder.
+ */
 async function cardOfFolder(
   ctx: Pick<AgentsContext, "registry" | "getBoardManager">,
   designId: string,
@@ -106,7 +109,7 @@ export interface ReviewIdentity {
   previewUrl: string | null;
 }
 
-/** Under which name clients comment on a design; null for one that they can't. */
+/** Returns what identifies a design in clients' comments. Null if clients can't comment on it. */
 export async function reviewIdentity(
   ctx: Pick<AgentsContext, "registry">,
   { designId }: { designId: string },

@@ -28,7 +28,7 @@ export interface DeployInput {
   wpSiteId: string;
   mode: "deploy" | "update";
   publishUrl?: string;
-  /** The user knows that the design has changed since the export. */
+  /** The user wants this export, although the design has changed since. */
   isOlderWanted?: boolean;
 }
 
@@ -40,7 +40,9 @@ export interface StartedDeploy {
 
 const refuse = (sentence: string) => new RpcError("PRECONDITION_FAILED", sentence);
 
-/** Has an agent build a published export on a client's WordPress site, or bring there what has changed since. */
+/**
+ * Lets an agent build a published export on a client's WordPress site, or apply what has changed since the last deploy.
+ */
 export async function deployToWordpress(
   ctx: SitesContext,
   input: DeployInput,
@@ -59,7 +61,7 @@ export async function deployToWordpress(
     kind: "studio",
     designId,
     publishUrl: publish.url,
-    // There the agent would find the newer text.
+    // The design's own folder would have newer texts.
     designDir: isOlder ? dir : designDir,
     dnaFile: await dnaFileOf(designDir),
     bundle,
@@ -69,7 +71,8 @@ export async function deployToWordpress(
     const cause = { type: "DESIGN_CHANGED", exportedAt: exportTime(dir) };
     throw new RpcError("CONFLICT", "The design has changed since this export.", cause);
   }
-  // Whatever can refuse comes before the agent, or the next press sends a second one to the same live site.
+  // Do everything that can fail before starting the agent. Otherwise the next attempt would send a second agent to the
+  // same live site.
   await readStudioDeploys(designId);
   await assertCloneTrusted(designId);
   const title = `${mode === "update" ? "Update" : "Deploy"} ${designId} from the studio`;
@@ -95,7 +98,7 @@ export async function deployToWordpress(
     );
   }
   const { cardId, slug, site } = session;
-  // Others may be pushing for minutes, and the way to the card is there now.
+  // Don't wait for this, because others may be pushing for minutes and the card is ready.
   void noteInRepo(designId, site.siteUrl, cardId).catch((error: unknown) => {
     logWarning("studio.deployToWordpress", `dna.json not updated: ${errorMessage(error)}`);
   });

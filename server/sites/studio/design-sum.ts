@@ -4,10 +4,10 @@ import { basename, join } from "node:path";
 import { listPublishableFiles } from "../publish/design-files.js";
 import type { StudioExport } from "./studio-exports.js";
 
-/** Fits no design. */
+/** Differs from every checksum. */
 const CHANGED = "changed";
 
-/** A sum over a design's pages, styles and scripts; null where it has none. */
+/** Returns a checksum of a design's pages, styles and scripts; null if it has none. */
 async function sumOfDesign(dir: string): Promise<string | null> {
   const files = dir ? await textsOf(dir) : [];
   if (files.length === 0) return null;
@@ -22,8 +22,8 @@ async function textsOf(dir: string): Promise<string[]> {
 }
 
 /**
- * What the design of an export looked like. Noted when the export is published, since times alone say nothing later: a new
- * clone gives all files that of today.
+ * Returns a checksum of the design from which an export was made. It is recorded when the export is published, because
+ * file times are useless later: in a new clone, all files are from that day.
  */
 export async function designSumOf({ dir, manifest }: StudioExport): Promise<string | undefined> {
   const { designDir } = manifest;
@@ -35,13 +35,13 @@ export async function designSumOf({ dir, manifest }: StudioExport): Promise<stri
   return sum;
 }
 
-/** Whether somebody has gone on with a design since it was exported. False where nobody can tell. */
+/** Whether a design has been changed since it was exported. False if that is unknown. */
 export async function hasDesignChanged(designDir: string, exportedSum: string | undefined): Promise<boolean> {
   const sum = exportedSum === undefined ? null : await sumOfDesign(designDir);
   return sum !== null && sum !== exportedSum;
 }
 
-/** The folder of an export is called after its design and the moment. */
+/** Returns when an export was made. The name of its folder ends with that time. */
 export function exportTime(dir: string): string {
   const [, day, hour, minute, second] =
     /(\d{4}-\d\d-\d\d)T(\d\d)-(\d\d)-(\d\d)-\d{3}Z$/.exec(basename(dir)) ?? [];

@@ -26,7 +26,7 @@ const config = defaultConfig();
 const studioFile = (name: string) => join(place.dataDir, "studio", name);
 
 describe("the embedded studio", () => {
-  it("gets its folders, runs once, and closes once", async () => {
+  it("gets its folders, starts once and closes once", async () => {
     const starting = startEmbeddedStudio(
       { ...config, studioDesignsDir: "  " },
       { findAgent: async () => null },
@@ -54,7 +54,7 @@ describe("the embedded studio", () => {
     expect(told).toEqual([]);
   });
 
-  it("computes without holding up this thread, and ends alone", async () => {
+  it("doesn't block this thread, and a crash ends only the studio", async () => {
     const studio = await startEmbeddedStudio(config);
     let ticks = 0;
     const ticking = setInterval(() => {
@@ -73,14 +73,14 @@ describe("the embedded studio", () => {
   it.each([
     ["hangs", "it took over 0.2 s", 200],
     ["fails", "no port", undefined],
-  ])("is done without when it %s", async (how, reason, startLimitMs) => {
+  ])("isn't available if it %s", async (how, reason, startLimitMs) => {
     vi.stubEnv("STUDIO_STAND_IN", how);
     expect(await startEmbeddedStudio(config, { startLimitMs })).toBeNull();
     expect(told).toEqual([`[studio] the embedded studio did not start: ${reason}`]);
     expect(embeddedStudio()).toBeNull();
   });
 
-  it("says nothing where this build has none", async () => {
+  it("logs nothing if this build has no studio", async () => {
     expect(await startEmbeddedStudio(config, { dir: place.root })).toBeNull();
     expect(told).toEqual([]);
   });

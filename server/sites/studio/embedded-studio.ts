@@ -21,7 +21,7 @@ const START_LIMIT_MS = 30_000;
 const REPAIR_LIMIT_MS = 10_000;
 const CLOSE_LIMIT_MS = 2_000;
 
-/** A folder whose designs the studio may open. */
+/** A folder with designs that the studio may open. */
 export interface DesignsRoot {
   dir: string;
   kind: "dna" | "worktrees" | "folder";
@@ -30,7 +30,7 @@ export interface DesignsRoot {
 export interface EmbeddedStudio {
   port: number;
   url: string;
-  /** The build that it was started from. */
+  /** The folder of the build that it was started from. */
   dir: string;
   version: StudioVersion | null;
   roots: DesignsRoot[];
@@ -43,8 +43,9 @@ export interface StudioOverrides {
 }
 
 /**
- * The studio computes for seconds, and this thread carries the keystrokes of every terminal. Plain JavaScript, since it
- * runs as it stands here, from the sources as well as from the built program. What it throws ends the thread alone.
+ * Runs the studio in its own thread, because it computes for seconds and would block the terminals. Must be plain
+ * JavaScript, since it runs as it is written here, from the sources and from a build. Uncaught errors end only that
+ * thread.
  */
 const SCRIPT = `
 const { parentPort, workerData } = require("node:worker_threads");
@@ -59,11 +60,11 @@ async function run() {
 }
 run();`;
 
-/** One start, and what became of it. */
+/** One start of the studio, and its result. */
 interface Run {
   thread: Worker | null;
   studio: EmbeddedStudio | null;
-  /** Null when it did not start. */
+  /** Null if it did not start. */
   started: Promise<EmbeddedStudio | null>;
 }
 
@@ -73,7 +74,7 @@ export function embeddedStudio(): EmbeddedStudio | null {
   return current?.studio ?? null;
 }
 
-/** The same, once a start under way is through. */
+/** Returns the running studio; null if there is none. Waits for one that is just starting. */
 export async function embeddedStudioSoon(): Promise<EmbeddedStudio | null> {
   await current?.started;
   return embeddedStudio();
@@ -85,7 +86,7 @@ export function hasStudioBuild(dir = getBundledStudioDir()): Promise<boolean> {
   return targetExists(studioEntryModule(dir));
 }
 
-/** Starts the studio that ships with the app; null when there is none or it does not start. Never fails. */
+/** Starts the studio that comes with the program. Null if there is none, or if it doesn't start. Never throws. */
 export function startEmbeddedStudio(
   config: AppConfig,
   overrides: StudioOverrides = {},
@@ -113,8 +114,8 @@ async function begin(
   { dir = getBundledStudioDir(), findAgent = resolveClaudeBinary, startLimitMs }: StudioOverrides,
 ): Promise<EmbeddedStudio | null> {
   if (!(await hasStudioBuild(dir))) return null;
-  // The studio writes into the clone, which a killed server may have left in the middle of something. Whoever holds it
-  // for longer has put it right himself.
+  // The studio writes into the clone, which a killed server may have left unfinished. If another process holds the
+  // clone for longer than this limit, it has already repaired it.
   await Promise.race([repairDesignRepo(), wait(REPAIR_LIMIT_MS, { unref: true })]);
   const claudeBin = await findAgent();
   // The server has stopped meanwhile.

@@ -9,14 +9,14 @@ import { ensureWordpressDeploysProject } from "../wordpress/deploy-project.js";
 import { checkDeployAgain, checkStudioDeploys, studioDeploys } from "./follow-deploys.js";
 import { addStudioDeploy, readAllStudioDeploys } from "./studio-records.js";
 
-it("looks once at each site that a deploy has changed, though nobody waits for it, and completes its card", async () => {
+it("checks each site once after its newest deploy, even if nobody is waiting, and completes its card", async () => {
   const place = openPlace({ apply: true });
   const ctx = createServerContext(defaultConfig());
   const boardSlug = await ensureWordpressDeploysProject(ctx.registry);
   const board = await ctx.getBoardManager(boardSlug);
   const sessions = await ctx.getSessionManager(boardSlug);
 
-  /** A deploy that has ended, with its card in Review. */
+  /** Adds a finished deploy whose card is in Review. */
   async function addDeploy(wpSiteId: string, day: number): Promise<string> {
     const words = { title: "Deploy", prompt: "", baseRef: "main" };
     const card = await board.createCard({ ...words, columnId: "review", isolation: "worktree" });
@@ -68,7 +68,7 @@ it("looks once at each site that a deploy has changed, though nobody waits for i
     reason: "a later deploy went to the same site",
   });
 
-  // Somebody has put the page right on the site itself.
+  // The user has corrected the page on the site itself.
   const design = { designId: "design-3" };
   const look = async () => (await studioDeploys(ctx, design, check))[0];
   expect(await look()).toMatchObject({ check: { state: "fail" }, mayCheckAgain: true });

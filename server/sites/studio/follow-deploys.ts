@@ -20,19 +20,19 @@ import {
   updateStudioDeploy,
 } from "./studio-records.js";
 
-/** The cards whose sites are looked at right now. A check that an earlier process began starts anew. */
+/** The cards whose sites are being checked right now. Checks that an earlier process started run again. */
 const liveChecksInFlight = new Set<string>();
 
-/** A deploy as it stands now. */
+/** A deploy with its current state. */
 export interface ShownDeploy extends Omit<StudioDeploy, "state"> {
   state: DeployState;
-  /** Whether the next look may find something else. */
+  /** Whether the state may still change, so that the page has to ask again. */
   mayChange: boolean;
-  /** Whether the site can be looked at once more: somebody may have put it right there. */
+  /** Whether the site can be checked again, because the user may have corrected it there. */
   mayCheckAgain: boolean;
 }
 
-/** How the deploys of a design stand. */
+/** Returns the current state of a design's deploys. Starts the checks of their sites that are due. */
 export async function studioDeploys(
   ctx: AgentsContext,
   { designId }: { designId: string },
@@ -57,7 +57,7 @@ export async function studioDeploys(
   });
 }
 
-/** Looks at a site once more whose check has failed. Its card stays where it is. */
+/** Checks a site again after its check has failed. The deploy's card stays where it is. */
 export async function checkDeployAgain(
   ctx: AgentsContext,
   { designId, cardId }: { designId: string; cardId: string },
@@ -69,13 +69,13 @@ export async function checkDeployAgain(
   await startLiveCheck(ctx, open, check);
 }
 
-/** Settles the deploys of all designs, whether or not anybody looks at them. */
+/** Updates the state of all deploys, even if nobody has them open. */
 export async function settleStudioDeploys(ctx: AgentsContext): Promise<void> {
   for (const [designId, deploys] of Object.entries(await readAllStudioDeploys()))
     for (const deploy of deploys) await lookAt(ctx, designId, deploy);
 }
 
-/** Looks at the sites whose deploys have ended, one after another: each look is a browser. */
+/** Checks the sites of finished deploys one after another, because each check starts a browser. */
 export async function checkStudioDeploys(ctx: AgentsContext, check = runLiveCheck): Promise<void> {
   for (const open of await openChecks()) await (await startLiveCheck(ctx, open, check))?.end;
 }
@@ -83,11 +83,13 @@ export async function checkStudioDeploys(ctx: AgentsContext, check = runLiveChec
 interface Look {
   deploy: StudioDeploy;
   state: DeployState;
-  /** Nothing is final as long as somebody may go on with its card. */
+  /** The card is still open, so the user may continue with it and no state is final. */
   isOpen: boolean;
 }
 
-/** The one place that says how a deploy stands. Its file keeps what was last seen. */
+/**
+ * Determines the current state of a deploy. Everything must ask here, because the file only has the last known state.
+ */
 async function lookAt(ctx: AgentsContext, designId: string, deploy: StudioDeploy): Promise<Look> {
   const { boardSlug, cardId } = deploy;
   try {
@@ -102,7 +104,7 @@ async function lookAt(ctx: AgentsContext, designId: string, deploy: StudioDeploy
 
     const isAlive = session !== null && (await hasLivingAgent(ctx, { cardId, sessions }));
     const shown = session && shownState(ctx, session);
-    // It is just being started, or the last shut-down cut it off and this server is about to go on with it.
+    // The agent is just being started, or the last shutdown interrupted it and this server is about to continue it.
     const isComing = session
       ? (shown === "running" || shown === "idle") && !isAlive
       : (await openStarts()).some((start) => start.cardId === cardId);
@@ -120,7 +122,7 @@ async function lookAt(ctx: AgentsContext, designId: string, deploy: StudioDeploy
     });
     const isDone = state === "done" && record !== null && typeof record !== "string";
     const seen: Partial<StudioDeploy> = {
-      // Older versions know three states.
+      // Older versions know only three states.
       state: state === "waiting" ? "running" : state,
       error,
       ...(isDone && { record, workedAt: session?.lastOutputAt ?? deploy.workedAt }),
@@ -128,11 +130,11 @@ async function lookAt(ctx: AgentsContext, designId: string, deploy: StudioDeploy
         state === "done" || state === "failed" ? (deploy.finishedAt ?? new Date().toISOString()) : undefined,
     };
     const next = { ...deploy, ...seen };
-    // A check of the site may have ended since the deploy was read.
+    // Write only these fields, because a check of the site may have ended since the deploy was read.
     if (!isDeepStrictEqual(next, { ...seen, ...deploy })) await updateStudioDeploy(designId, cardId, seen);
     return { deploy: next, state, isOpen };
   } catch (error) {
-    // Unreadable is not gone.
+    // If something can't be read, keep the last known state.
     logFailure("studio.deploys", `the deploy of ${cardId} could not be looked at`, error);
     return { deploy, state: deploy.state, isOpen: true };
   }
@@ -145,7 +147,10 @@ interface OpenCheck {
 
 const OVERTAKEN = "a later deploy went to the same site";
 
-/** Of each site only the newest deploy can be compared with what is there. */
+/**
+ * Returns the newest deploy of each site, and those that were replaced by a newer one. Only the newest can be compared
+ * with the site.
+ */
 async function deploysOfSites(): Promise<{ newest: OpenCheck[]; overtaken: OpenCheck[] }> {
   const all = Object.entries(await readAllStudioDeploys()).flatMap(([designId, deploys]) =>
     deploys.map((deploy): OpenCheck => ({ designId, deploy })),
@@ -154,17 +159,20 @@ async function deploysOfSites(): Promise<{ newest: OpenCheck[]; overtaken: OpenC
   const [newest, overtaken]: [OpenCheck[], OpenCheck[]] = [[], []];
   const sites = new Set<string>();
   for (const one of all) {
-    // Either of them makes two entries one site.
+    // Two deploys went to the same site if their ids or their addresses match.
     const address = siteAddress(one.deploy.siteUrl);
     const names = [`id ${one.deploy.wpSiteId}`, ...(address ? [`at ${address}`] : [])];
     (names.some((name) => sites.has(name)) ? overtaken : newest).push(one);
     for (const name of names) sites.add(name);
   }
-  // Who has waited longest is looked at first.
+  // Check the sites first that have waited longest.
   return { newest: newest.reverse(), overtaken };
 }
 
-/** The deploys whose sites are to be looked at. The overtaken ones say that nobody will do that any more. */
+/**
+ * Returns the deploys whose sites have to be checked. If a newer deploy has replaced one, its check is recorded as
+ * skipped.
+ */
 async function openChecks(): Promise<OpenCheck[]> {
   const { newest, overtaken } = await deploysOfSites();
   for (const { designId, deploy } of overtaken) {
@@ -178,7 +186,7 @@ async function openChecks(): Promise<OpenCheck[]> {
 
 const isBeingChecked = ({ check }: Pick<StudioDeploy, "check">) => !check || check.state === "running";
 
-/** A check belongs to what the agent had done by then. */
+/** A check counts only for the work that the agent had done by then. */
 function isUnchecked(deploy: StudioDeploy): boolean {
   const { state, record, check, cardId, workedAt = "" } = deploy;
   if (state !== "done" || !record || liveChecksInFlight.has(cardId)) return false;
@@ -186,7 +194,7 @@ function isUnchecked(deploy: StudioDeploy): boolean {
   return check.state !== "skipped" && workedAt > (deploy.checkedWork ?? check.checkedAt);
 }
 
-/** Null when one is under way. */
+/** Starts the check of a site. Null if one is already running. */
 async function startLiveCheck(
   ctx: AgentsContext,
   { designId, deploy }: OpenCheck,
@@ -207,7 +215,7 @@ async function startLiveCheck(
     try {
       const result = await check(deployedPageLinks(deploy), { signal });
       await updateStudioDeploy(designId, cardId, { check: result, checkedWork: workedAt });
-      // Whoever has gone on with the card since the first check may have a question open there.
+      // After a later check, the user may have continued with the card and have an open question there.
       const isFirst = deploy.checkedWork === undefined && isBeingChecked(deploy);
       if (result.state === "pass" && isFirst) await completeDeploy(ctx, deploy);
     } catch (error) {
@@ -217,7 +225,7 @@ async function startLiveCheck(
   return { end };
 }
 
-/** Somebody may have given its agent more to do since, or have closed the card. */
+/** Completes a deploy's card, unless it was closed or its agent has been given more to do. */
 async function completeDeploy(ctx: AgentsContext, { boardSlug, cardId }: StudioDeploy): Promise<void> {
   const card = await (await ctx.getBoardManager(boardSlug)).getCard(cardId);
   if (!card || isClosed(card.columnId)) return;

@@ -9,16 +9,16 @@ import { dnaRepoDir } from "../repo/repo-designs.js";
 
 export interface PageEdit {
   designId: string;
-  /** What was edited, as the page's styles would name it. */
+  /** The CSS selector of the element that was edited. */
   selector: string;
   page?: string;
-  /** Below the design's built output. */
+  /** Paths relative to the design's `output` folder. */
   files: string[];
 }
 
 export type CommittedEdit = { committed: boolean; reason?: string };
 
-/** Keeps what the studio's editor has written into this machine's copy of the shared repository. */
+/** Commits what the studio's editor has written into this machine's clone of the shared repository. */
 export async function commitPageEdit({ designId, selector, page, files }: PageEdit): Promise<CommittedEdit> {
   const place = placeOfStudioId(designId);
   if (!place) return { committed: false, reason: "not a design from the shared DNA clone" };

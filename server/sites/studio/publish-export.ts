@@ -10,7 +10,7 @@ import { designSumOf } from "./design-sum.js";
 import { checkStudioExport, type StudioExport, studioExportsRoot } from "./studio-exports.js";
 import { addStudioPublish, readStudioPublishes, type StudioPublish } from "./studio-records.js";
 
-/** Puts an export of the studio under a public address of its own. */
+/** Publishes an export of the studio at its own public address. */
 export async function publishExport(
   ctx: AgentsContext,
   { designId, dir: folder }: { designId: string; dir: string },
@@ -34,7 +34,7 @@ export async function publishExport(
       brain,
     });
     const publish = { version, url, publishedAt: new Date().toISOString(), slug, dir, designSum };
-    // It is public by now, whatever becomes of our own note.
+    // The export is public now, even if recording that fails.
     await addStudioPublish(designId, publish).catch((error: unknown) => {
       logFailure("studio", `the publish of ${designId} was not noted`, error);
     });
@@ -47,7 +47,7 @@ export async function publishExport(
   }
 }
 
-/** What others can look at of a design's exports; null before the first was published. */
+/** Returns the newest published export of a design. Null if none has been published. */
 export async function latestPublish({
   designId,
 }: {

@@ -31,11 +31,11 @@ export interface Republished {
   url: string;
   version: number;
   committed: boolean;
-  /** Set when the client's site does not have this version, or pages name files that were left out. */
+  /** Set if the client's site doesn't have this version, or if pages use files that aren't published. */
   siteAlert: string | null;
 }
 
-/** Publishes a design of the shared repository, as the studio has left it, under its client's next number. */
+/** Publishes a design from the shared repository, with the studio's edits, as its client's next version. */
 export async function republishDesign(
   ctx: AgentsContext,
   { designId }: { designId: string },
@@ -90,8 +90,8 @@ async function assertPublishable(folder: string): Promise<void> {
 }
 
 /**
- * Keeps what is open in the design, and gives it a number that no colleague has given away. The push comes before the
- * upload, so it decides between two machines.
+ * Commits the design's open edits and reserves a version number. The push comes before the upload, so it shows whether
+ * another machine was faster with the same number.
  */
 async function claimVersion(
   ctx: AgentsContext,
@@ -105,7 +105,7 @@ async function claimVersion(
   try {
     await commitOpenEdits([repoPath], `${STUDIO_EDIT} ${name}`);
     const upload = await withDesignRepo(async (repo) => {
-      // After a change of organization the clone is another one by now.
+      // If the user has switched to another organization, this is another clone.
       await assertPublishable(join(repo.dir, repoPath));
       const id = await beginUpload(repo.dir);
       try {
@@ -136,7 +136,7 @@ async function claimVersion(
   }
 }
 
-/** The design's card may be gone, or on another machine's board. */
+/** Updates the design's card and the gallery. The card may have been deleted, or be on another machine's board. */
 async function tellEverybody(
   ctx: AgentsContext,
   place: DesignPlace,
@@ -179,7 +179,7 @@ async function tellCard(
     pages: null,
     commit: null,
     own: null,
-    // The studio knows this folder alone. Whatever another card has made of the site since stays.
+    // The studio only knows this folder. If another card has changed the site since, its pages stay.
     before: { repoPath, tree: null },
     ownBefore: null,
     isFromStudio: true,

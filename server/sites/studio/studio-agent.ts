@@ -9,11 +9,11 @@ const MAX_PICTURE_BYTES = 5 * 1024 * 1024;
 const MAX_HISTORY = 12;
 const MAX_TOKENS = 16_000;
 
-/** What the editor asks of the team cloud's agent. */
+/** A request of the editor to the team cloud's agent. */
 export const agentRequestSchema = z.object({
   kind: z.enum(["effect", "section", "enhance"]),
   prompt: z.object({ system: z.string().optional(), user: z.string().min(1) }),
-  /** As Base64. */
+  /** Encoded as Base64. */
   image: z.string().min(1).optional(),
   history: z
     .array(z.object({ instruction: z.string(), reply: z.string() }))
@@ -38,7 +38,7 @@ export async function askStudioAgent(
   }
   const cloud = requireCloud(ctx);
   try {
-    // A long text takes minutes, and is paid for by then.
+    // A long text takes minutes, and has to be paid even if nobody waits for it.
     const more = { method: "POST", json: request, silenceMs: CLOUD_LONG_LIMIT_MS };
     return await askCloud(cloud, "/api/ai/agent", anObject<AgentReply>(), more);
   } catch (error) {

@@ -24,7 +24,7 @@ async function openCloud() {
 }
 
 describe("resolveStudioClient", () => {
-  it("goes to the machine's own studio first, else through a cloud whose team has one", async () => {
+  it("prefers the machine's own studio to a cloud whose team has one", async () => {
     expect(resolveStudioClient(configOf({}))).toEqual({
       error: expect.stringMatching(/^Fennick is unavail/),
     });
@@ -54,7 +54,7 @@ describe("resolveStudioClient", () => {
     [{ text: "<html>" }, "BAD_GATEWAY", `Fennick's answer could not be read.${MAY_HAVE_BEGUN}`],
     [{ text: "" }, "BAD_GATEWAY", "Fennick accepted the job but returned no job id"],
     [{ drop: true }, "BAD_GATEWAY", `Fennick could not be reached.${MAY_HAVE_BEGUN}`],
-  ])("tells of the answer %j", async (reply, code, message) => {
+  ])("explains the answer %j", async (reply, code, message) => {
     fennick.replace("POST /api/jobs", reply);
     const studio = requireStudio(configOf(direct()));
     await expect(studio.createJob("image", {})).rejects.toMatchObject({ code, message });
@@ -65,7 +65,7 @@ describe("runStudioJob", () => {
   const run = (timeoutMs: number, sleep: () => Promise<void> = async () => undefined) =>
     runStudioJob(requireStudio(configOf(direct())), "image", { prompt: "rain" }, { timeoutMs, sleep });
 
-  it("looks on through failures that pass, and starts the job once", async () => {
+  it("keeps asking after temporary failures, and starts the job only once", async () => {
     fennick.next = { looksLeft: 2 };
     const lost = [{ drop: true }, { status: 503, json: { error: "busy" } }];
     for (const reply of lost) fennick.replace("GET /api/jobs/*", { ...reply, times: 1 });
@@ -74,7 +74,7 @@ describe("runStudioJob", () => {
     expect(fennick.requestsTo("GET /api/jobs/*")).toHaveLength(5);
   });
 
-  it("looks once more when the time is up", async () => {
+  it("asks once more when the time is up", async () => {
     expect(await run(0)).toBe(`${fennick.url}/assets/0`);
     fennick.next = { looksLeft: 1 };
     await expect(run(0)).rejects.toThrow("Fennick timed out on image after 0s");
@@ -85,7 +85,7 @@ describe("runStudioJob", () => {
     [{ json: { status: "error" } }, "Fennick failed on image: unknown error"],
     [{ json: { status: "error", error: "too dark" } }, "Fennick failed on image: too dark"],
     [{ status: 404, json: { error: "unknown job" } }, "Fennick 404: unknown job"],
-  ])("ends with %j", async (reply, message) => {
+  ])("throws for %j", async (reply, message) => {
     fennick.replace("GET /api/jobs/*", reply);
     await expect(run(60_000)).rejects.toThrow(message);
   });

@@ -22,7 +22,7 @@ export const STUDIO_UNAVAILABLE =
 const ANSWER_LIMIT_MS = 60_000;
 const POLL_MS = 5_000;
 
-/** Something that the design studio makes: an image, a video, a model. */
+/** Something that the design studio can make, such as an image, a video or a model. */
 const cartridgeSchema = z.looseObject({
   id: z.string(),
   label: z.string(),
@@ -58,11 +58,11 @@ export interface StudioApi {
   createJob(cartridgeId: string, args: Record<string, unknown>): Promise<{ jobId: string }>;
   jobStatus(jobId: string): Promise<StudioJob>;
   get(path: string): Promise<unknown>;
-  /** `silenceMs` for what the service has to think about. */
+  /** `silenceMs` gives the service more time for requests that it has to think about. */
   post(path: string, body: unknown, silenceMs?: number): Promise<unknown>;
 }
 
-/** The way to the studio that the configuration knows, or what to tell the user. */
+/** Returns access to the studio as it is configured, or a message for the user if there is none. */
 export function resolveStudioClient(config: AppConfig): StudioApi | { error: string } {
   const [address = "", token = ""] = [config.studioBaseUrl, config.studioToken].map((text) => text?.trim());
   if (address && token) {
@@ -84,8 +84,8 @@ export function requireStudio(config: AppConfig): StudioApi {
 }
 
 /**
- * Gives the studio's answer as JSON, {} for an empty one. A failure that may pass by itself has the code "BAD_GATEWAY";
- * for a refusal it is another.
+ * Returns the studio's answer as JSON, {} if it is empty. Throws with the code "BAD_GATEWAY" if another attempt may
+ * succeed, and with other codes if the studio refuses.
  */
 type AskStudio = (method: string, path: string, body?: unknown, silenceMs?: number) => Promise<unknown>;
 
@@ -112,7 +112,10 @@ function createStudioApi(kind: StudioApi["kind"], base: string, ask: AskStudio):
   };
 }
 
-/** The studio gives no list of its jobs, so only the user can decide whether to try again. */
+/**
+ * Adds a warning if the job may have started in spite of the error. The studio has no list of its jobs, so only the
+ * user can decide whether to try again.
+ */
 function tellOpenJob(error: unknown): never {
   if (!(error instanceof RpcError) || error.code !== "BAD_GATEWAY") throw error;
   throw tellMore(error, "The job may have begun all the same, and each one is paid for.");
@@ -172,7 +175,7 @@ function codeOf(status: number): RpcErrorCode {
   return status === 404 ? "NOT_FOUND" : "BAD_REQUEST";
 }
 
-/** Has an agent read a text and write a prompt from it. */
+/** Lets an agent read a text and write a prompt from it. */
 export async function derivePrompt(studio: StudioApi, blog: string): Promise<{ prompt: string }> {
   return understood(promptSchema, await studio.post("/derive-prompt", { blog }, CLOUD_LONG_LIMIT_MS));
 }
@@ -183,7 +186,7 @@ export interface JobOptions {
   sleep?: (ms: number) => Promise<unknown>;
 }
 
-/** Has the studio make something, and gives its address. */
+/** Lets the studio make something, and returns the address of the result. */
 export async function runStudioJob(
   studio: Pick<StudioApi, "createJob" | "jobStatus">,
   cartridgeId: string,
@@ -194,7 +197,9 @@ export async function runStudioJob(
   return awaitAsset(studio, { jobId, cartridgeId }, options);
 }
 
-/** Gives the address of what the studio is making already. `report` hears how the job stands. */
+/**
+ * Waits for a job that has been started, and returns the address of the result. `report` gets each status of the job.
+ */
 export async function awaitAsset(
   studio: Pick<StudioApi, "jobStatus">,
   { jobId, cartridgeId }: { jobId: string; cartridgeId: string },

@@ -34,7 +34,7 @@ async function makeExport(
 }
 
 describe("checkStudioExport", () => {
-  it("gives the real folder and what the studio noted beside it", async () => {
+  it("returns the real folder, and what the studio recorded about the export", async () => {
     const dir = await makeExport(`a.b-${TIME}`);
     await symlink(dir, join(root, "latest"));
     expect(await checkStudioExport(root, join(root, "latest"), "a.b")).toEqual({
@@ -43,7 +43,7 @@ describe("checkStudioExport", () => {
     });
   });
 
-  it("refuses whatever else a page may name", async () => {
+  it("refuses any other folder that a page may name", async () => {
     const check = (folder: string, id = "a.b") => checkStudioExport(root, folder, id);
     await expect(checkStudioExport(`${root}-`, root, "a.b")).rejects.toThrow(
       `the studio exports folder does not exist: ${root}-`,
@@ -66,7 +66,7 @@ describe("checkStudioExport", () => {
   });
 });
 
-it("finds what an update has to bring", async () => {
+it("finds what has changed for an update", async () => {
   const before = await makeExport("1", { "a.html": "a", "b.html": "b", "old.html": "" });
   const now = await makeExport("2", { "a.html": "a", "c.html": "c", "b.html": "new", "x.css": "" });
   expect(await changedExportPages(before, now)).toEqual(["b.html", "c.html"]);
@@ -78,7 +78,7 @@ it("finds what an update has to bring", async () => {
 describe("the lists of the studio", () => {
   const publish = (version: number) => ({ version, url: "", publishedAt: "", slug: "s" });
 
-  it("keep the newest fifty of each design", async () => {
+  it("keep the newest fifty entries of each design", async () => {
     for (let version = 1; version <= 51; version++) await addStudioPublish("constructor", publish(version));
     await addStudioPublish("b", publish(1));
     const versions = (await readStudioPublishes("constructor")).map(({ version }) => version);
@@ -86,7 +86,7 @@ describe("the lists of the studio", () => {
     expect(await readStudioPublishes("toString")).toEqual([]);
   });
 
-  it("are never written over when they can't be read", async () => {
+  it("are never overwritten if they can't be read", async () => {
     await writeFile(getStudioPublishesPath(), "{");
     await expect(addStudioPublish("a", publish(1))).rejects.toThrow("refusing to overwrite it");
     await expect(readStudioPublishes("a")).rejects.toThrow("could not be read");

@@ -9,9 +9,9 @@ import { getStudioDataDir } from "../../store/paths.js";
 const bundleSchema = z.looseObject({
   files: z.array(z.string()).optional(),
   sha256: z.record(z.string(), z.string()).default({}),
-  /** What mounts the design's scene on its page. */
+  /** The script that puts the design's scene onto its page. */
   mountScript: z.string().optional(),
-  /** The stylesheets as pages of another system load them. */
+  /** The stylesheets for pages of another system. They only affect elements inside `scope`. */
   scoped: z.object({ scope: z.string(), stylesheets: z.record(z.string(), z.string()) }).optional(),
 });
 const manifestSchema = z.looseObject({
@@ -20,13 +20,13 @@ const manifestSchema = z.looseObject({
   bundle: bundleSchema.optional(),
 });
 
-/** The studio's engine as an export brings it along: `sha256` has the sum of each of its files. */
+/** The studio's engine, which comes with each export. `sha256` has a checksum for each of its files. */
 export type StudioBundle = z.infer<typeof bundleSchema>;
-/** What the studio notes beside an export. */
+/** What the studio records next to an export. */
 export type StudioExportManifest = z.infer<typeof manifestSchema>;
 
 export interface StudioExport {
-  /** Where no link leads any further. */
+  /** The real path, without symlinks. */
   dir: string;
   manifest: StudioExportManifest;
 }
@@ -37,7 +37,7 @@ export function studioExportsRoot({ studioExportsDir }: Pick<AppConfig, "studioE
 
 const EXPORT_TIME = /^\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z$/;
 
-/** A page names the folder, and what is in it gets published: only a real export of the design passes. */
+/** Throws unless the folder is an export of this design. A page names the folder, and its files get published. */
 export async function checkStudioExport(
   root: string,
   folder: string,
@@ -77,7 +77,7 @@ async function readManifest(path: string, designId: string): Promise<StudioExpor
   return manifest;
 }
 
-/** The pages that differ from an earlier export, or that it lacks. Null when that one is gone. */
+/** Returns the pages that are new or have changed since an earlier export. Null if that export no longer exists. */
 export async function changedExportPages(before: string, now: string): Promise<string[] | null> {
   if (!(await targetExists(before))) return null;
   const pages = (await readdir(now)).filter((name) => name.endsWith(".html")).sort();
@@ -89,7 +89,7 @@ export async function changedExportPages(before: string, now: string): Promise<s
   return changed;
 }
 
-/** The files of the engine that the site doesn't hold as they are now. */
+/** Returns the engine's files that the site lacks or has in another version. */
 export function changedBundleAssets(
   deployed: Readonly<Record<string, string>>,
   sums: Readonly<Record<string, string>>,

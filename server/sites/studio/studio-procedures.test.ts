@@ -69,7 +69,7 @@ it("studio.designIdForCard finds what a card has built", async () => {
   ]);
 });
 
-it("studio.commitPageEdit keeps edits of the shared repository alone", async () => {
+it("studio.commitPageEdit commits only edits in the shared repository", async () => {
   const edit = { selector: "h1", files: ["index.html"] };
   expect(await app.studio.commitPageEdit({ designId: "__acme", ...edit })).toEqual({
     committed: false,
@@ -88,7 +88,7 @@ it("studio.commitPageEdit keeps edits of the shared repository alone", async () 
   }
 });
 
-it("studio.agent sends a request on, and says what the organization lacks", async () => {
+it("studio.agent passes a request on, and reports what the organization lacks", async () => {
   const cloud = await openTeamCloud();
   const signedIn = createAppCaller({
     ...ctx,
@@ -121,7 +121,7 @@ describe("a deploy to WordPress", () => {
   let workspace: string;
   const start = vi.fn<typeof startWordpressDeploySession>();
 
-  /** A published export whose engine has this sum. */
+  /** Publishes an export whose engine has this checksum. */
   async function publish(day: number, page: string, sum: string): Promise<string> {
     const dir = join(place.dataDir, `studio/exports/${designId}-2026-01-0${day}T00-00-00-000Z`);
     write(join(dir, "index.html"), page);
@@ -152,7 +152,7 @@ describe("a deploy to WordPress", () => {
     });
   });
 
-  it("needs a published export, and a site", async () => {
+  it("needs a published export and a site", async () => {
     await expect(app.studio.deployToWordpress(input)).rejects.toThrow("Publish the export first;");
     await publish(1, "", "1");
     await expect(app.studio.deployToWordpress(input)).rejects.toThrow(
@@ -164,14 +164,14 @@ describe("a deploy to WordPress", () => {
     expect(await app.studio.deploys({ designId })).toEqual([]);
   });
 
-  it("starts no agent where the deploy could not be noted", async () => {
+  it("starts no agent if the deploy can't be recorded", async () => {
     await publish(1, "", "1");
     write(getStudioDeploysPath(), "{");
     await expect(deployToWordpress(ctx, input, start)).rejects.toThrow("exists but could not be read");
     expect(start).not.toHaveBeenCalled();
   });
 
-  it("is known when its start has failed, since its card can be started by hand", async () => {
+  it("is listed even if its start has failed, because its card can be started by hand", async () => {
     await publish(1, "", "1");
     const { id: wpSiteId } = await app.sites.upsert({
       name: "Acme",
@@ -185,7 +185,7 @@ describe("a deploy to WordPress", () => {
     expect(deploy).toMatchObject({ wpSiteId, mayChange: true });
   });
 
-  it("is settled by what its agent has written, checked once, and then updated", async () => {
+  it("is done when its agent has written a record, is then checked once, and can be updated", async () => {
     const dnaFile = join(place.root, "design/design-dna.yml");
     write(dnaFile);
     const dir = await publish(1, "one", "1");

@@ -15,7 +15,7 @@ const designId = "acme__site-1a2b3c";
 const page = `${folder}/output/index.html`;
 const recordOf = (version: number) => JSON.stringify({ title: "Site", version, sourceCardId: "1a2b3c4d" });
 
-/** A machine that has the team's clone with one design, which clients have seen as version 2. */
+/** Opens a machine with the team's clone and one design, which clients have seen as version 2. */
 async function openStudioSite() {
   const site = await openPublishing();
   const { place } = site.shared;
@@ -27,7 +27,7 @@ async function openStudioSite() {
   const app = createAppCaller(site.ctx);
   return {
     ...{ ...site, app },
-    /** What the studio writes, with that day's text. */
+    /** Writes an export as the studio does, with that day's text. */
     async exportDesign(day: number): Promise<string> {
       const dir = join(place.dataDir, `studio/exports/${designId}-2026-01-0${day}T00-00-00-000Z`);
       await writeText(join(dir, "index.html"), `day ${day}`);
@@ -39,10 +39,10 @@ async function openStudioSite() {
   };
 }
 
-it("republishes a design with what is open in it, under a number that no colleague has", async () => {
+it("publishes a design with its open edits, under a number that no colleague has taken", async () => {
   const { shared, host, app } = await openStudioSite();
   await shared.write(page, "<h1>Cake</h1>\n");
-  // Somebody else publishes for the same client, between our number and our push.
+  // A colleague publishes for the same client, after we have chosen our number and before we push.
   host.beforeRead = () => shared.colleague.push({ "clients/acme/shop-9/dna.json": recordOf(3) });
   expect(await app.studio.republishDesign({ designId })).toEqual({
     url: `${host.url}/acme/v4/`,
@@ -63,7 +63,7 @@ it("republishes a design with what is open in it, under a number that no colleag
   ]);
 });
 
-it("publishes nothing while the team can't have it", async () => {
+it("publishes nothing if the design can't be pushed", async () => {
   const { shared, host, app } = await openStudioSite();
   await shared.write(page, "<h1>Cake</h1>\n");
   shared.github.declineFilesAbove("acme/designs", 1);
@@ -78,7 +78,7 @@ it("publishes nothing while the team can't have it", async () => {
   }
 });
 
-it("keeps an edit of the editor, and tells whose change was first", async () => {
+it("commits an edit from the editor, and reports if a colleague's change came first", async () => {
   const { shared, app } = await openStudioSite();
   const keep = () => app.studio.commitPageEdit({ designId, selector: "h1", files: ["index.html"] });
   expect(await keep()).toEqual({ committed: false });
@@ -93,7 +93,7 @@ it("keeps an edit of the editor, and tells whose change was first", async () => 
   });
 });
 
-it("publishes each export under a number of its own, also when the list of them is lost", async () => {
+it("publishes each export under its own number, even if the list of publishes is lost", async () => {
   const { shared, host, app, exportDesign } = await openStudioSite();
   const publish = async (day: number) => app.studio.publishExport({ designId, dir: await exportDesign(day) });
   const slug = "studio-acme-site-1a2b3c";
@@ -106,7 +106,7 @@ it("publishes each export under a number of its own, also when the list of them 
   await expect(elsewhere).rejects.toMatchObject({ code: "BAD_REQUEST" });
 });
 
-it("brings a site the version that it is told to, and tells when its design has gone on", async () => {
+it("deploys the requested version, and reports if the design has changed since", async () => {
   const { ctx, shared, app, exportDesign } = await openStudioSite();
   const dir = await exportDesign(1);
   const { url: publishUrl } = await app.studio.publishExport({ designId, dir });
@@ -124,7 +124,7 @@ it("brings a site the version that it is told to, and tells when its design has 
   await expect(deploy({ isOlderWanted: true })).rejects.toThrow("enough");
   expect([start.mock.calls.length, designDir()]).toEqual([2, dir]);
 
-  // It was changed between its export and the publish.
+  // The design was changed between its export and the publish.
   const next = await exportDesign(2);
   await utimes(`${next}.json`, 0, 0);
   const late = await app.studio.publishExport({ designId, dir: next });

@@ -5,22 +5,22 @@ import { getStudioDeploysPath, getStudioPublishesPath } from "../../store/paths.
 import type { LiveCheck } from "../live-check/live-check.js";
 import type { WpDeployRecord } from "../wordpress/deploy-record.js";
 
-/** An export that clients can look at. */
+/** A published export of a design. */
 export interface StudioPublish {
   version: number;
   url: string;
   publishedAt: string;
-  /** Under which it lies on the public host. */
+  /** Its name on the public host. */
   slug: string;
-  /** The export; absent for one that was published before deploys existed. */
+  /** The folder of the export. Missing if it was published before deploys existed. */
   dir?: string;
-  /** Of the design that was exported, to tell whether somebody has gone on with it. */
+  /** A checksum of the exported design, to find out whether it has changed since. */
   designSum?: string;
 }
 
-/** An export's way onto a client's WordPress site. */
+/** A deploy of an export to a client's WordPress site. */
 export interface StudioDeploy {
-  /** The card whose agent does it, and its project. */
+  /** The card whose agent does the deploy, and the card's project. */
   cardId: string;
   boardSlug: string;
   wpSiteId: string;
@@ -30,14 +30,16 @@ export interface StudioDeploy {
   exportDir: string;
   startedAt: string;
   state: "running" | "done" | "failed";
-  /** Of an update. */
+  /** Only for an update. */
   changedPages?: string[];
   error?: string;
   finishedAt?: string;
-  /** A valid one stays, also when its worktree is gone, or the agent goes on. */
+  /**
+   * The last valid record that the agent has written. It stays even if the worktree is deleted or the agent continues.
+   */
   record?: WpDeployRecord;
   check?: LiveCheck;
-  /** When its agent did something last, and up to when that had been checked. */
+  /** When the agent last did something, and up to when its work has been checked. */
   workedAt?: string;
   checkedWork?: string;
 }
@@ -68,7 +70,7 @@ export function updateStudioDeploy(
   );
 }
 
-/** What the next update of that site is compared with. */
+/** Returns the last finished deploy to a site; null if there is none. The next update is compared with it. */
 export function lastDoneDeployTo(
   list: readonly StudioDeploy[],
   site: DeployedTo,

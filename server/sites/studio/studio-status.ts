@@ -13,11 +13,11 @@ const PROBE_LIMIT_MS = 1_500;
 type Config = Pick<AppConfig, "studioBaseUrl">;
 
 export interface StudioStatus {
-  /** A studio on this computer that the user entered in its place. */
+  /** The address of another studio on this computer, if the user has entered one. */
   override: string | null;
   bundled: boolean;
   bundleDir: string;
-  /** The studio that runs within this server. */
+  /** The studio that runs inside this server; null if there is none. */
   embedded: Omit<EmbeddedStudio, "dir"> | null;
 }
 
@@ -32,7 +32,10 @@ export async function studioStatus(config: Config): Promise<StudioStatus> {
   };
 }
 
-/** Any other address is that of the team's service, not of an editor. */
+/**
+ * Returns the configured address if it is on this computer; otherwise null. Any other address belongs to the team's
+ * service, which has no editor.
+ */
 function studioOverride({ studioBaseUrl = "" }: Config): string | null {
   const base = withoutTrailingSlashes(studioBaseUrl);
   return /^https?:\/\/(127\.0\.0\.1|localhost|\[::1\])(:\d+)?$/i.test(base) ? base : null;
@@ -42,11 +45,11 @@ export interface EditorBase {
   base: string | null;
   source: "override" | "embedded" | null;
   reachable?: boolean;
-  /** Without a studio: whether this build has one, which then did not start or has ended. */
+  /** If there is no studio: whether this build includes one. It has then failed to start, or has ended. */
   bundled?: boolean;
 }
 
-/** Where the studio's editor is served. */
+/** Returns the address of the studio's editor; null if there is none. */
 export async function editorBase(config: Config): Promise<EditorBase> {
   const override = studioOverride(config);
   if (override) return { base: override, source: "override", reachable: await answers(override) };

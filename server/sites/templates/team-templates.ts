@@ -16,7 +16,7 @@ type TeamTemplate = z.infer<typeof teamTemplateSchema>;
 
 const PATH = "/templates";
 
-/** As the team cloud has them; `normalizeTemplate` reads all their forms. */
+/** Returns the templates as the team cloud stores them. `normalizeTemplate` reads all their formats. */
 export function listTeamTemplates(ctx: Context): Promise<unknown[]> {
   return askCloud(requireCloud(ctx), PATH, aList());
 }
@@ -37,7 +37,10 @@ export function createTeamTemplate(ctx: Context, template: TeamTemplate): Promis
   });
 }
 
-/** A form says what its editing `began` from, and others may have changed the template since. */
+/**
+ * Updates a template. `began` has the values with which the user started editing, because others may have changed the
+ * template since.
+ */
 export async function updateTeamTemplate(
   ctx: Context,
   { id, began, ...changes }: { id: string; began?: object | undefined } & Partial<TeamTemplate>,
@@ -50,7 +53,7 @@ export function removeTeamTemplate(ctx: Context, { id }: { id: string }): Promis
   return change(ctx, "DELETE", pathOf(id));
 }
 
-/** Gives a team that has none yet the built-in templates to start from. */
+/** Adds the built-in templates for a team that has none yet. */
 export function seedBuiltinTemplates(ctx: Context): Promise<{ seeded: number }> {
   const seed = async () => {
     const known = (await listTeamTemplates(ctx)).map((template) => normalizeTemplate(template).id);
@@ -64,7 +67,7 @@ export function seedBuiltinTemplates(ctx: Context): Promise<{ seeded: number }> 
   return makeOnce(requireCloud(ctx), {
     wish: ["built-in templates"],
     make: async () => ((await listTeamTemplates(ctx)).length > 0 ? { seeded: 0 } : seed()),
-    // A lost answer ended it halfway. The rest follows.
+    // An earlier attempt was interrupted by a lost answer, so add the rest.
     find: seed,
   });
 }

@@ -9,7 +9,7 @@ import { openLiveSite } from "./updates.fixture.js";
 
 const PAGES = { "index.html": "Acme" };
 
-it("begins a card with the site, and again wherever the card is taken up", async () => {
+it("starts a card with the site's pages, and restores them if this machine lacks them", async () => {
   const { ctx, slug, board, host, shared, update, cloud } = await openLiveSite(PAGES);
   const { card, git: run, worktreePath } = await update("New phone");
   expect(card).toMatchObject({
@@ -45,12 +45,12 @@ it("begins a card with the site, and again wherever the card is taken up", async
     message: expect.stringContaining("clients/acme/site has no build in the monorepo."),
   });
 
-  // In the project's own folder there is no site.
+  // The project's own folder doesn't contain the site.
   await board.updateCard(card.id, { isolation: "direct" });
   await expect(startSession(ctx, { slug, cardId: card.id })).rejects.toThrow("whose pages are in a worktree");
 });
 
-it("has a client's comment on a design applied by the design's own card, and by no batch", async () => {
+it("lets a design's own card apply a client's comment, and never starts that in a batch", async () => {
   const { ctx, slug, board, update } = await openLiveSite(PAGES);
   const { card } = await update("New phone");
   const notes = JSON.stringify({ designLink: { designCardId: card.id, version: 1 } });
@@ -58,7 +58,7 @@ it("has a client's comment on a design applied by the design's own card, and by 
   const comment = await board.createCard({ ...input, isolation: "worktree" });
   await board.updateCard(comment.id, { notes });
   await board.updateCard(card.id, { isolation: "direct", columnId: "review" });
-  // Of the design's own card this is true.
+  // This error is about the design's own card.
   const start = startSession(ctx, { slug, cardId: comment.id });
   await expect(start).rejects.toThrow("whose pages are in a worktree");
   const { started, skipped } = await startAllSessions(ctx, { slug });
@@ -95,7 +95,7 @@ it.each<[string, (board: BoardStore) => void, string]>([
   );
 });
 
-it("asks for nothing as long as a card is not whole, so that a killed server leaves nothing to start", async () => {
+it("asks the agent for nothing until the card is complete, so that a killed server leaves nothing to start", async () => {
   const { ctx, slug, board, update } = await openLiveSite(PAGES);
   const store = vi.spyOn(board, "updateCard").mockReturnValue(new Promise(() => undefined));
   void update("New phone");
@@ -106,7 +106,7 @@ it("asks for nothing as long as a card is not whole, so that a killed server lea
   const [, whole = {}] = store.mock.lastCall ?? [];
   expect(whole).toMatchObject({ prompt: "Change acme", siteId: "7" });
 
-  // The next server takes back what was not finished, and finds what was.
+  // The next server removes the incomplete card, and finds a complete one.
   store.mockRestore();
   const begun = new Date(Date.parse(card?.createdAt ?? ""));
   const request = { siteId: "7", title: "New phone", instructions: "Change", begun };
@@ -121,7 +121,7 @@ it("asks for nothing as long as a card is not whole, so that a killed server lea
   expect(await takeUp(new Date(Date.now() + 1_000))).toMatchObject({ id });
 });
 
-it("makes no card for a site without pages", async () => {
+it("creates no card for a site without pages", async () => {
   const { board, site, update } = await openLiveSite(PAGES);
   for (const [repoPath, message] of [
     ["clients/acme/gone", "clients/acme/gone has no build in the monorepo. It may have been moved"],

@@ -18,9 +18,11 @@ import { fetchSiteBuild } from "./site-build.js";
 
 export interface SiteUpdateRequest {
   title: string;
-  /** Gives what the agent is told. The site lies in the worktree by then, in the folder of this name. */
+  /**
+   * Returns the agent's prompt. The site's pages are already in the worktree, in the folder with the name `outputSlug`.
+   */
   prompt(outputSlug: string, worktree: string): string | Promise<string>;
-  /** The column by its id, or by its title; one of a title that is missing is made. Else the backlog. */
+  /** The column's id, or its title. If there is no column with that title, it is created. Defaults to the backlog. */
   columnId?: string;
   columnTitle?: string;
   notes?: string;
@@ -33,10 +35,13 @@ export interface SiteUpdateCard {
   worktreePath: string;
 }
 
-/** Until everything is there: an agent that is started meanwhile has nothing to do. */
+/** The prompt until the card is complete. An agent that is started too early then has nothing to do. */
 export const PLACEHOLDER = "This card is still being prepared. There is nothing to do yet.";
 
-/** Makes a card whose agent changes a live website. It asks for something only when the site's pages are in place. */
+/**
+ * Creates a card whose agent changes a live website. The card gets its real prompt only when the site's pages are in
+ * place.
+ */
 export async function createSiteUpdateCard(
   ctx: SitesContext,
   slug: string,
@@ -48,7 +53,7 @@ export async function createSiteUpdateCard(
   const source = siteSource(site, dnaRepo() ?? null);
   if (!source) throw new Error(`${site.name} has no build in a repo to revise.`);
   const { repoPath: repo } = project;
-  // It can take minutes, and a card that waited for it could be started.
+  // Fetch the pages before creating the card. This can take minutes, in which the card could be started.
   const build = await fetchSiteBuild(repo, source);
 
   const board = await ctx.getBoardManager(slug);
@@ -63,13 +68,13 @@ export async function createSiteUpdateCard(
       await beginSiteBranch(repo, made, outputSlug, build);
       worktreePath = await createWorktree(repo, made.id, DESIGN_BASE_BRANCH);
       const prompt = await request.prompt(outputSlug, worktreePath);
-      // All at once: with a part of it, the card could be started and would be another one.
+      // Save all fields at once. With only some of them, the card could already be started and would do something else.
       const stored = await board.updateCard(made.id, {
         prompt,
         originalPrompt: prompt,
         dnaOutputSlug: outputSlug,
         siteId: site.id,
-        // Whose it is and what it is called, for the day on which it is published.
+        // The title and the client under which the card will publish.
         previewTitle: site.name,
         ...(site.clientSlug && { previewClientSlug: designSlugify(site.clientSlug) }),
         ...(request.notes !== undefined && { notes: request.notes }),
@@ -115,7 +120,7 @@ async function chooseColumn(
   return (columns.find(({ id }) => id === wanted) ?? columns[0])?.id ?? BACKLOG_COLUMN;
 }
 
-/** A team board of an older kind drops what it has no place for. */
+/** Throws if the team board has dropped the new fields. Older team boards only store fields that they know. */
 function assertStored(card: Readonly<Card>, outputSlug: string): void {
   if (card.dnaOutputSlug === outputSlug) return;
   throw new RpcError(
@@ -124,7 +129,7 @@ function assertStored(card: Readonly<Card>, outputSlug: string): void {
   );
 }
 
-/** Removes a card that never got its site, with all that was made for it. */
+/** Deletes a card that never got its site, with everything that was created for it. */
 export async function takeBack(
   ctx: SitesContext,
   board: ProjectBoard,
@@ -137,7 +142,7 @@ export async function takeBack(
   await clearPages(board, repo, card);
 }
 
-/** A card that is still there may be started, and then needs them. */
+/** Deletes the card's pages, unless the card still exists. It may then be started and needs them. */
 async function clearPages(board: ProjectBoard, repo: string, card: Readonly<Card>): Promise<void> {
   const isGone = await board.getCard(card.id).then(
     (left) => left === null,

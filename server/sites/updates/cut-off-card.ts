@@ -2,17 +2,20 @@ import type { Card } from "../../../common/records/board.js";
 import type { SitesContext } from "../context.js";
 import { PLACEHOLDER, takeBack } from "./create-update-card.js";
 
-/** A request for whose card a server was at work when it was killed. */
+/** A request for a card on which a server was working when it was killed. */
 export interface CutOffUpdate {
   siteId: string;
   title: string;
   instructions: string;
-  /** Between them the card was made. */
+  /** The card was created between these times. */
   begun: Date;
   killed: Date;
 }
 
-/** Gives the card where it is whole, so that nobody makes a second one. What was not finished is taken back. */
+/**
+ * Returns the card if it is complete, so that nobody creates a second one. Otherwise deletes what is left of it and
+ * returns null.
+ */
 export async function takeUpCutOffCard(
   ctx: SitesContext,
   slug: string,

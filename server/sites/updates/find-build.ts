@@ -3,12 +3,15 @@ import { cloneGitLine } from "../repo/clone-git.js";
 
 export interface FoundBuild {
   tree: string;
-  /** The folder that has it, "" for the whole repository. */
+  /** The folder with the pages; "" for the whole repository. */
   folder: string;
   hasIndex: boolean;
 }
 
-/** A site's pages lie in the folder `output` of its place where that has an index page, else in the place itself. */
+/**
+ * Finds a site's pages: in the `output` folder below the site's path if that has an index page, otherwise in the path
+ * itself.
+ */
 export async function findBuild(repo: string, commit: string, repoPath: string): Promise<FoundBuild | null> {
   if (repoPathError(repoPath)) return null;
   const place = repoPath.split("/").filter((part) => part && part !== ".");

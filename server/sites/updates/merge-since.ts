@@ -7,26 +7,29 @@ import { commitAt, pushedRef, siteRef } from "./site-commits.js";
 
 type PublishedCard = Pick<Card, "id" | "dnaRepoPath">;
 
-/** How the folder ends into which a card publishes. */
+/** Returns the end of the name of the folder into which a card publishes. */
 export const folderMark = (cardId: string) => cardId.slice(0, 6);
 
 export const isFolderOf = (cardId: string, repoPath: string | null | undefined) =>
   repoPath?.endsWith(`-${folderMark(cardId)}`) === true;
 
-/** Where a card has published; null for one that has not. An update begins with the folder of another card. */
+/**
+ * Returns the folder into which a card has published; null if it hasn't. Before that, an update card has the folder of
+ * another card in `dnaRepoPath`.
+ */
 export function ownFolderOf({ id, dnaRepoPath }: PublishedCard): string | null {
   return dnaRepoPath && isFolderOf(id, dnaRepoPath) ? dnaRepoPath : null;
 }
 
-/** What the shared repository has at a card's two places. */
+/** What the shared repository has in the site's folder and in the card's own. */
 interface SharedPages {
   site: string | null;
   ofCard: string | null;
 }
 
 /**
- * Brings into a card's branch what has become of its pages in the shared repository: first in the card's own folder, where
- * the studio goes on, then where the site's source is by now.
+ * Merges into a card's branch what has changed in the shared repository: first in the card's own folder, where the
+ * studio makes edits, then in the folder that is the site's source now.
  */
 export async function mergeSince(
   pages: CardPages,
@@ -43,7 +46,7 @@ export async function mergeSince(
   const found = await read(async (clone) => ({
     site: sitePath && (await takeSharedBuild(repo, clone, sitePath)),
     ofCard: own && !isOneFolder ? await takeSharedBuild(repo, clone, own) : null,
-    // Cards that published before this was noted have it in the repository's history.
+    // For cards that published before this was recorded, look in the repository's history.
     last: own && !pushed && !(isOneFolder && known) ? await takeLastPush(repo, clone, own) : null,
   }));
   const note = async (ref: string, commit: string) => {

@@ -22,14 +22,14 @@ export interface CardPages {
 const SHOWN_FILES = 10;
 const environment = () => ({ ...process.env, ...IDENTITY });
 
-/** A folder of the shared repository as it is now. */
+/** The current state of a folder in the shared repository. */
 export interface PublishedFolder {
   tree: string;
-  /** Under which names the card notes what it knows of the folder. The first one is read. */
+  /** The refs that record which state of the folder the card has merged. Only the first one is read. */
   notes: readonly [string, ...string[]];
 }
 
-/** Commits a card's pages as they are published, and gives the commit. */
+/** Commits a card's pages before they are published, and returns the commit. */
 export async function commitCardPages(pages: CardPages): Promise<string> {
   const { checkout } = pages;
   await assertFolderTrusted(checkout, "git");
@@ -39,7 +39,10 @@ export async function commitCardPages(pages: CardPages): Promise<string> {
   return cloneGitLine(checkout, ["rev-parse", "HEAD"]);
 }
 
-/** The same for a card that is finished without that. What git has not finished there is told by the completion. */
+/**
+ * The same for a card that is completed without publishing. Does nothing during an unfinished merge, because the
+ * completion reports that.
+ */
 export async function saveCardPages(pages: CardPages): Promise<void> {
   const { checkout } = pages;
   if (await unfinishedIn(checkout)) return;
@@ -49,13 +52,13 @@ export async function saveCardPages(pages: CardPages): Promise<void> {
 }
 
 /**
- * Brings what others have made of a published folder into a card's branch. Whatever both changed is for the agent: nothing
- * is published before it has merged the commit that its order names.
+ * Merges what others have published in a folder into a card's branch. If both have changed the same place, throws
+ * `NeedsAgent`: the card's agent must merge the named commit before anything is published.
  */
 export async function mergePublished(pages: CardPages, { tree, notes }: PublishedFolder): Promise<void> {
   const { checkout, folder } = pages;
   const noted = await commitAt(checkout, notes[0]);
-  // Without a common state, whatever differs is for the agent.
+  // Without a recorded state, use the base branch. The agent then has to resolve all differences.
   const known = noted ?? (await commitAt(checkout, `refs/heads/${DESIGN_BASE_BRANCH}`));
   if (!known) return;
   const since = await commitSite(checkout, known, folder, tree, "What was published for this site since");
@@ -73,8 +76,8 @@ export async function mergePublished(pages: CardPages, { tree, notes }: Publishe
 }
 
 /**
- * The card's commit since a note that has exactly these pages; null where others have a part in them. A server that is
- * killed right after a push has no time to note it, and the card would quarrel with itself.
+ * Returns the card's own commit with exactly these pages; null if others have changed them. A server that was killed
+ * right after a push could not record it, and the card would now conflict with its own work.
  */
 async function ownCommitOf(
   { checkout, folder }: CardPages,
@@ -93,7 +96,7 @@ async function ownCommitOf(
   return null;
 }
 
-/** Publishing leaves some files of a card's folder out. */
+/** Whether two states differ only in files that publishing leaves out. */
 async function differsInLeftOutOnly(checkout: string, own: string, published: string): Promise<boolean> {
   const changes = await changesBetween(checkout, own, published);
   return changes.every(({ path, old, next }) => !next && (old?.mode === LINK || isLeftOutOfRepo(path)));
@@ -112,7 +115,7 @@ async function refuseUnfinished(checkout: string): Promise<void> {
   });
 }
 
-/** The first of them, in words; empty where all is merged. */
+/** Returns the first files with conflicts as a text. Empty if there are none. */
 export async function unmergedFiles(checkout: string): Promise<string> {
   const { stdout } = await cloneGit(checkout, ["diff", "--name-only", "--diff-filter=U", "-z"]);
   const files = stdout.split("\0").filter(Boolean);
@@ -120,7 +123,10 @@ export async function unmergedFiles(checkout: string): Promise<string> {
   return files.slice(0, SHOWN_FILES).join(", ") + more;
 }
 
-/** What publishing takes, and what the agent has staged by itself. Dependencies and notes may lie beside it. */
+/**
+ * Commits the files that get published, and what the agent has staged. Dependencies and notes next to them stay
+ * uncommitted.
+ */
 async function commitPages(pages: CardPages, message = "Pages as they are published"): Promise<void> {
   const { checkout, folder } = pages;
   const files = (await listDesignRepoFiles(join(checkout, folder))).map((path) => `${folder}/${path}`);
@@ -138,14 +144,17 @@ async function commitPages(pages: CardPages, message = "Pages as they are publis
     const added = await run(add, paths.join("\0"));
     if (added.code !== 0) throw new Error(`The pages could not be committed: ${added.stderr.trim()}`);
   }
-  // All that is staged: git merges nothing into a branch with changes that wait.
+  // Commit everything that is staged, because git refuses to merge into a branch with staged changes.
   const committed = await run(["commit", "--quiet", "-m", message]);
-  // Without a word where they are as they were.
+  // If nothing has changed, git fails without an error message.
   if (committed.code !== 0 && committed.stderr.trim())
     throw new Error(`The pages could not be committed: ${committed.stderr.trim()}`);
 }
 
-/** Refuses a name that no text can hold, as old archives bring them: its file would be missing on the site. */
+/**
+ * Returns the pages that git tracks. Throws if a file name isn't in UTF-8, as in some old archives, because that file
+ * would be missing on the site.
+ */
 export async function trackedPages({ checkout, folder }: CardPages): Promise<Set<string>> {
   const { stdout } = await cloneGit(checkout, ["ls-files", "-z", "--", folder]);
   const paths = stdout.split("\0").filter(Boolean);
@@ -158,8 +167,8 @@ export async function trackedPages({ checkout, folder }: CardPages): Promise<Set
 }
 
 /**
- * Notes what the shared repository has from this card, so that the next merge begins there. The agent may have gone on
- * since: its newer work stays, and the published state counts as merged.
+ * Records what the shared repository has from this card, so that the next merge starts from there. If the agent has
+ * continued since, its newer work stays.
  */
 export async function rememberPublished(pages: CardPages, note: string, published: string): Promise<string> {
   const { checkout, folder } = pages;
@@ -171,7 +180,7 @@ export async function rememberPublished(pages: CardPages, note: string, publishe
       const join = ["commit-tree", `${head}^{tree}`, "-p", head, "-p", commit, "-m", "Go on from there"];
       const joined = await cloneGitLine(checkout, join);
       const moved = await cloneGit(checkout, ["update-ref", "HEAD", joined, head], { check: false });
-      // The agent has just committed something.
+      // The agent has just committed something, so try again.
       if (moved.code !== 0) continue;
     }
     await cloneGit(checkout, ["update-ref", note, commit]);

@@ -6,15 +6,15 @@ import { hasUnsentText } from "../../agents/session/prompt-delivery.js";
 import { RpcError } from "../../lib/rpc-error.js";
 
 interface Order {
-  /** What the agent is told, who knows git. */
+  /** The instruction for the agent, which knows git. */
   text: string;
-  /** The same for the person: "The card's agent has been asked to …". */
+  /** The same for the user. It completes the sentence "The card's agent has been asked to …". */
   wish: string;
-  /** The agent has begun with it. */
+  /** The agent has already started on it. */
   isBegun?: boolean;
 }
 
-/** Nothing was published, because of something in a card's pages that its agent has to put right. */
+/** Nothing was published, because the card's agent first has to fix something in its pages. */
 export class NeedsAgent extends RpcError {
   constructor(
     readonly reason: string,
@@ -25,10 +25,13 @@ export class NeedsAgent extends RpcError {
   }
 }
 
-/** What each card's agent was told last. Whoever is impatient presses again, and it would do the same twice. */
+/**
+ * The last instruction for each card's agent. If the user presses the button again, the agent must not do the same
+ * twice.
+ */
 const told = new Map<string, string>();
 
-/** Gives the card's agent its order, and the refusal with the person's way on. */
+/** Sends the instruction to the card's agent. Returns the error with what the user can do next. */
 export async function askAgent(
   ctx: Pick<AgentsContext, "terminalManager" | "getSessionManager">,
   { slug, cardId }: { slug: string; cardId: string },

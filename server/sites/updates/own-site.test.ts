@@ -8,7 +8,7 @@ import { openColleague, writeText } from "../repo/design-repo.fixture.js";
 import { NeedsAgent } from "./needs-agent.js";
 import { openLiveSite } from "./updates.fixture.js";
 
-it("leaves the change to a site with its own repository on a branch there", async () => {
+it("pushes the change to a site with its own repository to a branch there", async () => {
   const { ctx, slug, board, host, shared, site, update } = await openLiveSite({});
   const origin = await shared.github.addRepo("acme/website");
   const colleague = await openColleague(origin, `${shared.place.tmpDir}/webmaster`);
@@ -46,7 +46,7 @@ it("leaves the change to a site with its own repository on a branch there", asyn
   expect(await git(colleague.dir, "show", "HEAD:public/index.html")).toContain("New team");
   expect(await git(colleague.dir, "show", "HEAD:public/index.html")).toContain("New phone");
 
-  // Somebody brings the branch up to date there, and corrects something.
+  // A colleague merges the newest main into the branch there, and corrects something.
   await colleague.push({ "build.js": "build(2)" });
   await git(colleague.dir, "checkout", "--quiet", "-B", "review", "origin/main");
   await git(colleague.dir, "pull", "--quiet", "--no-rebase", "--no-edit", "origin", branch);
@@ -61,7 +61,7 @@ it("leaves the change to a site with its own repository on a branch there", asyn
     expect(await git(origin, "diff", "--name-only", `main...${branch}`)).not.toContain("build.js");
   }
 
-  // Both change the same line. The agent learns of the other's, and nothing of either is lost.
+  // Both change the same line. The agent is told about the other change, and none of them is lost.
   await git(colleague.dir, "pull", "--quiet", "--no-edit", "origin", branch);
   await writeText(join(colleague.dir, "public/about.html"), "About us all");
   await git(colleague.dir, "commit", "--quiet", "-am", "Correct again");
@@ -92,7 +92,7 @@ it("leaves the change to a site with its own repository on a branch there", asyn
   expect(card && designCloseRefusal(card)).toBeNull();
   expect(await shared.subjects()).toEqual(["From a colleague"]);
 
-  // Another machine knows nothing of the card but what the team has.
+  // Another machine knows only what the team has about the card.
   const repo = (await ctx.registry.get(slug))?.repoPath ?? "";
   await git(repo, "worktree", "remove", "--force", one.worktreePath);
   for (const ref of (await git(repo, "for-each-ref", "--format=%(refname)", "refs/plenara")).split("\n"))
@@ -102,7 +102,7 @@ it("leaves the change to a site with its own repository on a branch there", asyn
   expect(await git(repo, "show", `${branch}:output/acme/about.html`)).toBe("All about us");
 });
 
-it("tells no password of an address", async () => {
+it("never shows the password in an address", async () => {
   vi.spyOn(console, "error").mockImplementation(() => undefined);
   const { site, update } = await openLiveSite({});
   const own = { ...site, repo: "https://ann:s3cret@127.0.0.1:1/acme.git", repoPath: "." };

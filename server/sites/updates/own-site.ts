@@ -19,16 +19,19 @@ import { keepBytes, siteRef } from "./site-commits.js";
 type OwnSource = Extract<SiteSource, { kind: "own" }>;
 
 interface OwnSite {
-  /** The commit of the site's repository that its pages are of. */
+  /** The commit in the site's repository that has these pages. */
   commit: string;
   tree: string;
   folder: string;
 }
 
-/** Keeps the commit of the site's repository that a card goes on from. */
+/** Returns the ref that keeps the commit of the site's repository from which a card continues. */
 export const ownRef = (cardId: string) => `refs/plenara/own/${assertPlainName(cardId, "card id")}`;
 
-/** A card that another machine has begun is taken up where its branch of the site's repository is. */
+/**
+ * Fetches a site from its own repository. With a card, prefers the card's branch there, because another machine may
+ * have started the card.
+ */
 export async function fetchOwnSite(repo: string, source: OwnSource, cardId?: string): Promise<OwnSite> {
   await keepBytes(repo);
   const branch = cardId && `refs/heads/${branchForWorktree(cardId)}`;
@@ -46,7 +49,7 @@ async function siteAt(repo: string, commit: string, source: OwnSource): Promise<
 const withoutPages = ({ repo, repoPath }: OwnSource) =>
   new Error(`${withoutLogins(repo)} has no ${repoPath} directory. Fix the site's path in the registry.`);
 
-/** Null where the repository has no such reference. */
+/** Null if the repository has no such ref. */
 async function fetchRef(
   repo: string,
   { repo: site }: OwnSource,
@@ -62,20 +65,20 @@ async function fetchRef(
     throw new Error(`Failed to fetch ${withoutLogins(site)}: ${withoutLogins(networkFailure(fetched))}`);
   }
   const commit = await cloneGitLine(repo, ["rev-parse", kept]);
-  // The caller's own reference, or git's patience with what is new, keeps the commit from here on.
+  // From here on, the caller's own ref keeps the commit. Until then git doesn't delete it, because it is new.
   await cloneGit(repo, ["update-ref", "-d", kept]);
   return commit;
 }
 
 export interface OwnPush {
   branch: string;
-  /** Where people find the branch. */
+  /** The branch's address, for people. */
   address: string;
 }
 
 /**
- * Pushes a card's pages to a branch of the site's repository; null when nothing has changed there. Not to the one that is
- * live: some hosts deploy that at once.
+ * Pushes a card's pages to a branch of the site's repository. Null if nothing has changed there. Doesn't use the live
+ * branch, because some hosts deploy that at once.
  */
 export async function pushOwnSite(
   repo: string,
@@ -93,13 +96,13 @@ export async function pushOwnSite(
   let commit = await commitPages(repo, base, card, dir);
   const branch = branchForWorktree(card.id);
   const url = repoUrl(source.repo);
-  // With what lies between: a merge has to know what both have in common.
+  // Fetches the whole history, because a merge has to find the common commit.
   const there = await fetchRef(repo, source, `refs/heads/${branch}`, []);
   if (commit !== base.commit) {
     let joined = there ? await joinBranch(repo, commit, there) : commit;
     if (there && !joined) {
       const theirs = await siteAt(repo, there, source);
-      // Refused until the card's agent has brought both together. From then on its pages have all that is there.
+      // This throws until the card's agent has merged both. Its pages then have everything from the branch.
       await mergePublished(pages, { tree: theirs.tree, notes: [siteRef(card.id)] });
       commit = joined = await commitPages(repo, theirs, card, dir);
     }
@@ -109,7 +112,8 @@ export async function pushOwnSite(
       const reason = withoutLogins(networkFailure(pushed));
       throw new Error(`The change did not reach ${withoutLogins(source.repo)}: ${reason}`);
     }
-    // Without what others have done there: the card's pages lack it, and the next publish would take it back.
+    // Record the commit without what others have added to the branch. The card's pages lack that, and the next publish
+    // would otherwise remove it again.
     await cloneGit(repo, ["update-ref", ownRef(card.id), commit]);
     await rememberPublished(pages, siteRef(card.id), (await siteAt(repo, commit, source)).tree);
   } else if (!there) return null;
@@ -120,7 +124,7 @@ export async function pushOwnSite(
   return { branch, address };
 }
 
-/** In a checkout of its own, so that the site's rules say what is part of it, and not the user's. */
+/** Commits in a temporary checkout, so that the site's ignore rules decide what belongs to it, and not the user's. */
 function commitPages(
   repo: string,
   { commit, folder }: OwnSite,
@@ -144,7 +148,7 @@ function commitPages(
 }
 
 /**
- * Brings a card's change together with what others have added to its branch: a correction, or the newest main. Null where
+ * Merges a card's change with what others have added to its branch, such as a correction or the newest main. Null if
  * both have changed the same place.
  */
 function joinBranch(repo: string, commit: string, there: string): Promise<string | null> {
@@ -157,7 +161,7 @@ function joinBranch(repo: string, commit: string, there: string): Promise<string
   });
 }
 
-/** Has a task work in a checkout that is on no branch, and goes with it. */
+/** Runs a task in a temporary checkout that is on no branch. */
 export async function withCheckout<T>(
   repo: string,
   commit: string,
@@ -174,11 +178,11 @@ export async function withCheckout<T>(
   }
 }
 
-/** What belongs to no site is neither taken away nor brought. */
+/** Replaces the site's pages. Folders that never belong to a site are neither deleted nor copied. */
 async function replacePages(target: string, pages: string): Promise<void> {
   await mkdir(target, { recursive: true });
   const isPage = (name: string) => !IGNORED_DESIGN_DIRS.has(name.toLowerCase());
-  // By their bytes: a page whose name is not in UTF-8 would stay beside its renamed copy.
+  // Names are read as bytes. Otherwise a page whose name isn't in UTF-8 would stay next to its renamed copy.
   for (const name of await readdir(target, { encoding: "buffer" }))
     if (isPage(name.toString()))
       await rm(Buffer.concat([Buffer.from(`${target}/`), name]), { recursive: true, force: true });

@@ -10,7 +10,7 @@ import { openLiveSite } from "./updates.fixture.js";
 
 const PAGES = { "index.html": "Team\n\n\nPhone\n", "old.html": "Old", "package.json": "{}" };
 
-it("brings two updates of one site together, and asks where they disagree", async () => {
+it("merges two updates of one site, and asks the agent if they conflict", async () => {
   const { ctx, slug, update, published } = await openLiveSite(PAGES);
   const [one, two] = [await update("One"), await update("Two")];
   const publish = ({ card }: typeof one) =>
@@ -20,7 +20,7 @@ it("brings two updates of one site together, and asks where they disagree", asyn
   await one.write("index.html", "New team\n\n\nPhone\n");
   await two.write("index.html", "Team\n\n\nNew phone\n");
   await two.write("about.html", "About");
-  // Agents leave things staged.
+  // Agents may leave changes staged.
   await two.git("rm", "--quiet", "output/acme-2/old.html");
   expect(await publish(one)).toMatchObject({ siteAlert: null });
   const latin1 = Buffer.from(`${two.pages}/caf\xe9.html`, "latin1");
@@ -41,7 +41,7 @@ it("brings two updates of one site together, and asks where they disagree", asyn
   await expect(publish(two)).rejects.toThrow(`${refused} Resume the card's chat, then publish again.`);
   expect(await published("index.html")).toBe("Best team\n\n\nNew phone");
 
-  // With an agent that listens.
+  // Now with a running agent.
   const sessions = await ctx.getSessionManager(slug);
   await sessions.create(two.card.id, two.worktreePath);
   await sessions.setState(two.card.id, "review");
@@ -50,7 +50,7 @@ it("brings two updates of one site together, and asks where they disagree", asyn
   const lastOrder = async () => (await sessions.get(two.card.id))?.pendingPrompt?.at(-1);
   const asked = `${refused} The card's agent has been asked to bring both together; publish again once it has.`;
   await expect(publish(two)).rejects.toThrow(asked);
-  // Pressed again while it is at it.
+  // The user publishes again while the agent is working on it.
   await sessions.beginTurn(two.card.id);
   await expect(publish(two)).rejects.toThrow(asked);
   expect((await sessions.get(two.card.id))?.pendingPrompt).toHaveLength(1);
@@ -74,7 +74,7 @@ it("brings two updates of one site together, and asks where they disagree", asyn
 });
 
 it.each(["GET /api/deployed-sites", "PUT /api/design-files/**"] as const)(
-  "keeps both when one is published while the other waits for %s",
+  "keeps both updates if one is published while the other waits for %s",
   async (route) => {
     const { ctx, slug, cloud, host, update, published } = await openLiveSite(PAGES);
     const [one, two] = [await update("One"), await update("Two")];
@@ -101,7 +101,7 @@ it.each(["GET /api/deployed-sites", "PUT /api/design-files/**"] as const)(
   },
 );
 
-it("keeps an update when the design's own card is published again, also after a refusal of the list", async () => {
+it("keeps an update if the design's own card is published again, even after the list of sites has refused a change", async () => {
   const { ctx, slug, board, host, cloud, shared, site, update } = await openLiveSite({ "index.html": "x" });
   const prompt = { prompt: "", columnId: "backlog", baseRef: "dna-base" };
   const { id } = await board.createCard({ title: "Bolt", isolation: "worktree", ...prompt });
@@ -127,7 +127,7 @@ it("keeps an update when the design's own card is published again, also after a 
   expect(row?.repoPath).toBe(repoPath);
   expect(await publish(change.card.id)).toMatchObject({ siteAlert: null });
   expect(row?.repoPath).not.toBe(repoPath);
-  // What can be put onto a live site.
+  // The designs that can be put onto a live site.
   expect(await listDnas(ctx)).toMatchObject([{ cardId: change.card.id, version: 3 }]);
 
   await page("New team\n\n\nPhone\n");
@@ -136,7 +136,7 @@ it("keeps an update when the design's own card is published again, also after a 
   expect(host.sites).toHaveLength(2);
 });
 
-it("gives a site to the client to whom its design was corrected", async () => {
+it("moves a site to another client if its design was published for the wrong one", async () => {
   const { ctx, slug, host, update } = await openLiveSite({ "index.html": "x" });
   const { card, write } = await update("New phone");
   await write("index.html", "y");

@@ -16,7 +16,7 @@ const STEPS = 16;
 const LINES = "a\nb\nc\nd\n";
 const MARKS = /^(?:<<<<<<<|=======|>>>>>>>).*\n/gm;
 
-/** With the words that it has written and taken away since it last published. */
+/** An agent, with the words that it has added and removed since it last published. */
 interface Agent {
   id: string;
   worktree: string;
@@ -25,7 +25,7 @@ interface Agent {
   removed: Set<string>;
 }
 
-/** Always the same row of numbers. */
+/** Returns the same series of numbers for the same seed. */
 function randomRow(seed: number): (below: number) => number {
   let state = seed;
   return (below) => {
@@ -34,7 +34,7 @@ function randomRow(seed: number): (below: number) => number {
   };
 }
 
-it("loses no word that was published or kept, whatever fails or goes between", async () => {
+it("loses no word that was published or saved, whatever fails in between", async () => {
   vi.spyOn(console, "error").mockImplementation(() => undefined);
   const { ctx, slug, board, host, cloud, shared, site, update } = await openLiveSite({});
   const project = await ctx.registry.get(slug);
@@ -81,7 +81,7 @@ it("loses no word that was published or kept, whatever fails or goes between", a
     return lines.join("\n");
   }
 
-  /** Into the folder that the card itself has published, wherever the site is by now. */
+  /** Edits the folder into which the card has published, even if the site's source has moved. */
   async function editInStudio({ id: cardId }: Agent, word: string): Promise<void> {
     const page = `${(await board.getCard(cardId))?.dnaRepoPath}/output/index.html`;
     await withDesignRepo(async () => undefined);
@@ -90,7 +90,7 @@ it("loses no word that was published or kept, whatever fails or goes between", a
     expected.add(word);
   }
 
-  /** As an agent does it that is told of a conflict: it keeps what both have written. */
+  /** Resolves a conflict as an agent does that is told about it: keeps what both have written. */
   async function settle({ worktree: dir }: Agent, commit: string): Promise<void> {
     await git(dir, "merge", commit).catch(() => undefined);
     const names = await git(dir, "diff", "--name-only", "--diff-filter=U");
@@ -125,7 +125,7 @@ it("loses no word that was published or kept, whatever fails or goes between", a
     isFull ? { status: 500, json: { error: "full" } } : undefined,
   );
 
-  /** An upload that fails, a worktree that is tidied away, a start. */
+  /** Lets an upload fail, deletes the worktree and recreates it. */
   async function disturb(agent: Agent): Promise<void> {
     isFull = true;
     const request = { slug, cardId: agent.id, clientSlug: "bolt" };

@@ -25,13 +25,13 @@ type SiteCard = Pick<Card, "id" | "linkedTask" | "siteId" | "dnaOutputSlug" | "d
 export const branchRefOf = ({ id, linkedTask }: Pick<Card, "id" | "linkedTask">) =>
   `refs/heads/${branchForWorktree(worktreeLabel(id, linkedTask))}`;
 
-/** The checkout of that branch, where there is one. */
+/** Returns the path of the worktree for that branch. It may not exist. */
 export const worktreeOf = ({ id, linkedTask }: Pick<Card, "id" | "linkedTask">) =>
   join(getDefaultWorktreeDir(), worktreeLabel(id, linkedTask));
 
 /**
- * Begins a card's branch with a site's pages, and remembers them as what the card knows of the site. What the branch has
- * beside them stays.
+ * Starts a card's branch with a site's pages, and records them as the state that the card has merged. Other files on
+ * the branch stay.
  */
 export async function beginSiteBranch(
   repo: string,
@@ -46,16 +46,16 @@ export async function beginSiteBranch(
   if (!base) throw new Error(`${repo} has no branch ${DESIGN_BASE_BRANCH}.`);
   const commit = await commitSite(repo, base, designOutputDir(outputSlug), tree, "The site as it is live");
   if (ofSite) await cloneGit(repo, ["update-ref", ownRef(card.id), ofSite]);
-  // It was noted of a branch that is gone.
+  // This was recorded for a branch that no longer exists.
   await cloneGit(repo, ["update-ref", "-d", pushedRef(card.id)], { check: false });
-  // The branch comes last: where it is, nothing is missing.
+  // Create the branch last, so that nothing is missing if it exists.
   await cloneGit(repo, ["update-ref", siteRef(card.id), commit]);
   await cloneGit(repo, ["update-ref", branchRefOf(card), commit]);
 }
 
 /**
- * Makes the branch of a card again that has published something, where this machine lacks its pages: an agent would take an
- * empty folder for a site that it has to invent.
+ * Recreates the branch of a card that has published something, if this machine lacks its pages. Otherwise an agent
+ * would find an empty folder and invent a site.
  */
 export async function prepareSiteBranch(
   repo: string,
@@ -71,7 +71,7 @@ export async function prepareSiteBranch(
     if (error instanceof FolderNotTrustedError) throw error;
     const reason = errorMessage(error);
     if (!card.siteId) {
-      // A design that is no site yet can still be had from its preview.
+      // A design that isn't a site yet can still be restored from its preview.
       logWarning("site-update", `${card.id} has no pages in the shared repo: ${reason}`);
       return;
     }
@@ -80,7 +80,7 @@ export async function prepareSiteBranch(
   }
 }
 
-/** Where the worktree stands, its agent may have pages that nobody has committed yet. */
+/** If the worktree exists, its agent may have pages that nobody has committed yet. */
 async function hasPages(repo: string, card: SiteCard): Promise<boolean> {
   if (await worktreeExists(worktreeOf(card))) return true;
   const page = `${branchRefOf(card)}:${designOutputDir(card.dnaOutputSlug)}/index.html`;
@@ -89,8 +89,8 @@ async function hasPages(repo: string, card: SiteCard): Promise<boolean> {
 }
 
 /**
- * Brings what was published since into the pages that a card's new worktree has from its branch; false where that has none.
- * What can't be merged is settled by the next publish.
+ * Merges what has been published since into the pages of a card's new worktree. Returns false if the worktree has no
+ * pages. Conflicts are resolved by the next publish.
  */
 export async function refreshPages(
   { repo, worktree }: { repo: string; worktree: string },
@@ -100,7 +100,7 @@ export async function refreshPages(
   const folder = designOutputDir(card.dnaOutputSlug);
   const page = await readFile(join(worktree, folder, "index.html"), "utf8").catch(() => null);
   if (page === null || isSeedPage(page)) return false;
-  // Elsewhere pages of this name may be the project's own.
+  // In other projects, pages with this name may belong to the project itself.
   if (repo !== getDesignDnaRepoDir()) return ownFolderOf(card) !== null;
   try {
     const source = card.siteId ? await sourceOf(card, cloud) : null;
@@ -113,7 +113,10 @@ export async function refreshPages(
   return true;
 }
 
-/** As the list has it now; while that can't be asked, where the card found it. */
+/**
+ * Returns where the list of sites says that the site's source is. If the list can't be read, returns the folder that
+ * the card knows.
+ */
 async function sourceOf({ siteId, dnaRepoPath }: SiteCard, cloud: CloudAccess | null): Promise<SiteSource> {
   const known: SiteSource | null = dnaRepoPath ? { kind: "shared", repoPath: dnaRepoPath } : null;
   if (!siteId && known) return known;
@@ -131,7 +134,7 @@ async function sourceOf({ siteId, dnaRepoPath }: SiteCard, cloud: CloudAccess | 
   throw new Error("it is not in the registry");
 }
 
-/** Takes back what `beginSiteBranch` made, for a card that never came to be. */
+/** Deletes what `beginSiteBranch` has created, for a card that could not be completed. */
 export async function forgetSiteBranch(repo: string, card: Pick<Card, "id" | "linkedTask">): Promise<void> {
   for (const ref of [branchRefOf(card), siteRef(card.id), pushedRef(card.id), ownRef(card.id)])
     await cloneGit(repo, ["update-ref", "-d", ref], { check: false });

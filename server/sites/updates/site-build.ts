@@ -8,19 +8,22 @@ import { isDesignRepoHere, STUDIO_EDIT, withDesignRepo } from "../repo/design-re
 import { findBuild } from "./find-build.js";
 import { fetchOwnSite } from "./own-site.js";
 
-/** A site whose pages can't be found where the list says they are. */
+/** A site's pages aren't where the list says that they are. */
 export class SitePullError extends Error {
   override name = "SitePullError";
 }
 
-/** A site's pages, among the objects of the repository in which designs are made. */
+/** A site's pages. Their git objects are in the repository for this machine's designs. */
 export interface SiteBuild {
   tree: string;
-  /** The commit that they are of, in a repository of the site's own. */
+  /** The commit that has these pages, if the site has its own repository. */
   commit?: string;
 }
 
-/** Fetches a site as it is now. A card's own branch of the site's repository comes before what is published. */
+/**
+ * Fetches the current pages of a site. If the site has its own repository, a card's branch there comes before the
+ * published pages.
+ */
 export async function fetchSiteBuild(repo: string, source: SiteSource, cardId?: string): Promise<SiteBuild> {
   if (source.kind === "own") return fetchOwnSite(repo, source, cardId);
   const { repoPath } = source;
@@ -31,23 +34,23 @@ export async function fetchSiteBuild(repo: string, source: SiteSource, cardId?: 
   );
 }
 
-/** An agent, or a person, waits for it. */
+/** Short, because an agent or the user is waiting. */
 const UPDATE_LIMIT_MS = 30_000;
 
 /**
- * Reads what the shared clone has committed. What this machine has is better than nothing: the newest pages are merged
- * before anything is published.
+ * Updates the shared clone and reads its commits. If the update fails, reads what this machine has. That is good
+ * enough, because the newest pages are merged before anything is published.
  */
 export async function readSharedRepo<T>(read: (dir: string) => Promise<T>): Promise<T> {
   try {
-    // Without any clone there is nothing else to read, however long it takes.
+    // Without a clone there is nothing else to read, so wait as long as cloning takes.
     const limit = (await isDesignRepoHere()) ? [outOfTime()] : [];
     await Promise.race([withDesignRepo(async () => undefined), ...limit]);
   } catch (error) {
     if (error instanceof FolderNotTrustedError || !(await isDesignRepoHere())) throw error;
     logWarning("site-update", `the site is taken from this machine's copy: ${errorMessage(error)}`);
   }
-  // Commits stand whoever has the clone meanwhile, and that can take an hour.
+  // Reading commits needs no lock, which others may hold for an hour.
   const dir = getDesignRepoDir();
   await assertFolderTrusted(dir, "git");
   return read(dir);
@@ -58,7 +61,7 @@ async function outOfTime(): Promise<never> {
   throw new Error("others are at work in it");
 }
 
-/** Null for a place without pages. */
+/** Copies a site's pages from the shared clone into `repo`, and returns their tree. Null if there are none. */
 export async function takeSharedBuild(
   repo: string,
   clone: string,
@@ -71,14 +74,14 @@ export async function takeSharedBuild(
   return build.tree;
 }
 
-/** The same of a card's own folder, as its card has pushed it last: what came after that is the studio's. */
+/** The same for the pages that a card has pushed last. What came after that was changed in the studio. */
 export async function takeLastPush(repo: string, clone: string, repoPath: string): Promise<string | null> {
   const log = ["log", "-1", "--format=%H", "--invert-grep", `--grep=^${STUDIO_EDIT} `, "HEAD"];
   const commit = await cloneGitLine(clone, [...log, "--", `${repoPath}/output`], { check: false });
   return commit ? takeSharedBuild(repo, clone, repoPath, commit) : null;
 }
 
-/** Copies a folder's objects as they are from one repository into another, without the history around them. */
+/** Copies a folder's objects from one repository into another, without their history. */
 export async function takeTree(repo: string, from: string, tree: string): Promise<void> {
   const [theirs, ours] = await Promise.all([objectsOf(from), objectsOf(repo)]);
   await cloneGit(repo, ["pack-objects", "--revs", "--non-empty", "--quiet", `${ours}/pack/pack`], {

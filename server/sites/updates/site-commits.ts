@@ -7,20 +7,22 @@ import { assertPlainName } from "../../lib/plain-name.js";
 import { cloneGit, cloneGitLine } from "../repo/clone-git.js";
 
 /**
- * The state of the site that a card's branch has in it. What the site has become since is a commit on top of this one, so
- * that a merge brings the difference alone.
+ * Returns the ref for the state of the site that a card's branch has merged. Newer states are committed on top of it,
+ * so that a merge brings only the difference.
  */
 export const siteRef = (cardId: string) => `refs/plenara/site/${assertPlainName(cardId, "card id")}`;
 /**
- * The same for the card's own folder of the shared repository, as the card has pushed it last. The studio goes on there,
- * while the site may have moved to another card's folder.
+ * Returns the ref for what the card itself has pushed last to its folder in the shared repository. The studio makes
+ * edits there, while the site's source may be in another card's folder by now.
  */
 export const pushedRef = (cardId: string) => `refs/plenara/pushed/${assertPlainName(cardId, "card id")}`;
-/** The commit whose pages are at the client's address. Whatever has to be repeated later takes this one. */
+/**
+ * Returns the ref for the commit whose pages are online. If something has to be repeated later, it uses this commit.
+ */
 export const publishedRef = (cardId: string) =>
   `refs/plenara/published/${assertPlainName(cardId, "card id")}`;
 
-/** The mode of a symbolic link. */
+/** Git's mode for a symlink. */
 export const LINK = "120000";
 
 export async function commitAt(repo: string, ref: string): Promise<string | null> {
@@ -28,7 +30,7 @@ export async function commitAt(repo: string, ref: string): Promise<string | null
   return (await cloneGitLine(repo, args, { check: false })) || null;
 }
 
-/** A commit that has these pages in a folder, on top of another one; that one itself where nothing differs. */
+/** Commits these pages in a folder, on top of another commit. Returns that one if nothing differs. */
 export async function commitSite(
   repo: string,
   parent: string,
@@ -51,7 +53,8 @@ export async function commitSite(
       await git(["update-index", "-z", "--index-info"], gone.join(""));
     }
     await git(["read-tree", `--prefix=${folder}/`, pages]);
-    // Publishing leaves them out. Without them here, a merge would take them from the agent.
+    // The published pages lack these files. If they were missing here too, a merge would delete them from the agent's
+    // folder.
     const isLeftOut = ({ mode, path }: TreeFile) => mode === LINK || isLeftOutOfRepo(path);
     const kept = before.filter((file) => isLeftOut(file) && !now.has(file.path));
     if (kept.length > 0) {
@@ -81,7 +84,7 @@ async function filesIn(repo: string, tree: string, folder: string): Promise<Tree
   });
 }
 
-/** A site's pages pass through this repository byte for byte, whatever rules they or the user bring for others. */
+/** Makes git keep every byte of a site's pages, whatever attributes the site or the user has set. */
 export async function keepBytes(repo: string): Promise<void> {
   const info = await cloneGitLine(repo, ["rev-parse", "--path-format=absolute", "--git-path", "info"]);
   const path = join(info, "attributes");

@@ -32,45 +32,45 @@ interface Preview {
   slug: string;
   project: ProjectMeta;
   card: Readonly<Card>;
-  /** The card's own checkout; null for files that are in none. */
+  /** The card's own checkout. Null if the files aren't in one. */
   checkout: string | null;
   /** The folder that is published. */
   dir: string;
 }
 
-/** A folder of the shared repository, and what it held when it was merged. */
+/** A folder of the shared repository, and its tree when it was merged. */
 interface SharedFolder {
   repoPath: string;
   tree: string | null;
 }
 
-/** What the site of a card was when a publish of the card began. */
+/** The state of a card's site when a publish started. */
 export interface SitePublish extends Preview {
-  /** Whether the design goes into the repository that all designs share. */
+  /** Whether the design is pushed to the shared repository. */
   isInRepo: boolean;
-  /** Whether clients' visitors see the site. */
+  /** Whether visitors see the site. */
   isLive: boolean;
-  /** The card's own pages, for a card of the project in which designs are made. */
+  /** The card's own pages. Null if the card isn't in the project for designs. */
   pages: CardPages | null;
   /** The commit of these pages that is published. */
   commit: string | null;
-  /** Where the site's source lay. */
+  /** The folder with the site's source. */
   before: SharedFolder | null;
-  /** Where the card had published before, if the site's source has moved from there. */
+  /** The folder into which the card has published before, if the site's source is elsewhere now. */
   ownBefore: SharedFolder | null;
-  /** The studio publishes a folder as it is, without what others have made of the site. */
+  /** The studio publishes a folder as it is, without merging what others have changed on the site. */
   isFromStudio?: boolean;
-  /** What is noted of the card's push, once its pages are at their address. */
+  /** The commit that records what the card has pushed. Set once its pages are online. */
   pushed?: string;
-  /** What the card has to know once its change is on a branch of the site's own repository. */
+  /** The fields that the card gets after its change was pushed to a branch of the site's own repository. */
   own: CardChanges | null;
 }
 
 const refuse = (sentence: string) => new RpcError("PRECONDITION_FAILED", sentence);
 
 /**
- * The first step of publishing a card: says where its design belongs. The change to a site with a repository of its own
- * goes onto a branch there.
+ * The first step of publishing a card: finds out where its design belongs. If the site has its own repository, pushes
+ * the change to a branch there.
  */
 export async function beginSitePublish(ctx: AgentsContext, preview: Preview): Promise<SitePublish> {
   const { card, project, checkout, dir } = preview;
@@ -86,18 +86,22 @@ export async function beginSitePublish(ctx: AgentsContext, preview: Preview): Pr
     const own = pages && (await pushToOwnRepo(ctx, preview, pages, source));
     const reason = !pages && (await hasDesignDnaFiles(dir)) && (await siteRepoReadiness(dir));
     if (reason) throw refuse(reason);
-    // What others have made of the site may have come into the pages.
+    // The push may have merged the changes of others into the pages.
     const published = pages && (await cloneGitLine(pages.checkout, ["rev-parse", "HEAD"]));
     return { ...publish, commit: published, isInRepo: false, own };
   }
-  // A card of the designs can only be closed once its design is there, whatever its agent wrote beside the pages.
+  // A card for a design can only be closed once its design is in the shared repository, whatever its agent has written
+  // next to the pages.
   const isInRepo = isDesignProject || Boolean(card.siteId) || (await hasDesignDnaFiles(dir));
   if (!row || !source) return { ...publish, isInRepo };
   if (!pages) assertLastPublisher(row, card);
   return { ...publish, isInRepo, before: { repoPath: source.repoPath, tree: null } };
 }
 
-/** What has to be repeated later takes this commit, and not what the agent has written since. */
+/**
+ * Commits the pages. If something has to be repeated later, it uses this commit and not what the agent has written
+ * since.
+ */
 async function commitPublished(pages: CardPages): Promise<string> {
   try {
     return await commitCardPages(pages);
@@ -108,8 +112,8 @@ async function commitPublished(pages: CardPages): Promise<string> {
 }
 
 /**
- * The second step, for a design that goes into the shared repository: what others have published for its site comes into
- * the card's pages. Gives why the repository can't be asked; null when all is well.
+ * The second step, for designs in the shared repository: merges what others have published for the site into the card's
+ * pages. Returns the reason if the repository can't be read; otherwise null.
  */
 export async function bringSite(publish: SitePublish): Promise<PushedDesign | null> {
   const { pages, before, card } = publish;
@@ -128,7 +132,7 @@ export async function bringSite(publish: SitePublish): Promise<PushedDesign | nu
   }
 }
 
-/** The row of a card's site. Refuses while the list can't be read. */
+/** Returns the row of a card's site; null if it has none. Throws if the list can't be read. */
 export async function registeredSite(
   ctx: AgentsContext,
   { siteId }: Readonly<Card>,
@@ -144,7 +148,10 @@ export async function registeredSite(
   }
 }
 
-/** A card of another project has nothing in common with what others have made of its site. */
+/**
+ * Throws if another card has changed the site since. A card of another project has no common commit with those changes,
+ * so they can't be merged.
+ */
 function assertLastPublisher({ name, repoPath }: DeployedSite, { id, dnaRepoPath }: Readonly<Card>): void {
   if (!dnaRepoPath || repoPath === dnaRepoPath || isFolderOf(id, repoPath)) return;
   throw refuse(
@@ -176,7 +183,10 @@ async function pushToOwnRepo(
 
 const CHANGED = "the site was changed while this was being published; publish again";
 
-/** For the moment before a design is copied into the shared repository, where it replaces what it finds. */
+/**
+ * Throws if the site has changed since it was merged. Call this before copying a design into the shared repository,
+ * because that replaces what is there.
+ */
 export async function assertSiteUnchanged({ before, ownBefore }: SitePublish, clone: string): Promise<void> {
   for (const folder of [before, ownBefore])
     if (folder?.tree && (await treeAt(clone, folder.repoPath)) !== folder.tree) throw new Error(CHANGED);
@@ -186,7 +196,10 @@ async function treeAt(clone: string, repoPath: string): Promise<string | null> {
   return (await findBuild(clone, "HEAD", repoPath))?.tree ?? null;
 }
 
-/** Once the pages are at their address: notes what was published of the card, and what the repository has of it. */
+/**
+ * Records which commit is online, and what the shared repository has from the card. Call this once the pages have been
+ * uploaded.
+ */
 export async function siteUploaded(publish: SitePublish, push: PushedDesign | null): Promise<void> {
   const { pages, commit, card } = publish;
   if (!pages || !commit) return;
@@ -197,19 +210,19 @@ export async function siteUploaded(publish: SitePublish, push: PushedDesign | nu
   publish.pushed = await rememberPublished(pages, pushedRef(card.id), push.tree);
 }
 
-/** From now on the site is what the card has published. */
+/** Records what the card has published as the state of the site that it has merged. */
 async function noteSite({ card, pushed }: SitePublish): Promise<void> {
   if (pushed) await cloneGit(getDesignDnaRepoDir(), ["update-ref", siteRef(card.id), pushed]);
 }
 
-/** Whether somebody else has changed a site since a publish of it began. */
+/** Whether others have changed a site since this publish of it started. */
 async function isPublishedSince(
   { repoPath, tree }: NonNullable<SitePublish["before"]>,
   row: DeployedSite,
   pushedTo: string,
 ): Promise<boolean> {
   if (row.repoPath?.trim() !== repoPath) return true;
-  // There, the push itself has changed it.
+  // In this folder, the push itself was the change.
   if (!tree || repoPath === pushedTo) return false;
   return (await withDesignRepo(({ dir }) => treeAt(dir, repoPath))) !== tree;
 }
@@ -222,8 +235,8 @@ const CHANGED_BY_CARD =
 const settling = new KeyedQueue();
 
 /**
- * The last step: the list of sites names what was published. Gives what the user has to know when the site stays as it
- * was.
+ * The last step: updates the list of sites. Returns what the user should know if the site still has its old version;
+ * otherwise null.
  */
 export async function settleSitePublish(
   ctx: AgentsContext,
@@ -250,7 +263,7 @@ export async function settleSitePublish(
       const findRow = (list: DeployedSite[]) => findRegisteredRow(list, { repoPath }, dnaRepo() ?? null);
       const known = findRow(rows);
       const made = { name: title, clientSlug, repoPath, platform: "static", status: "candidate" };
-      // A row whose answer was lost is there by now.
+      // If only the answer was lost, the row exists by now.
       const onceMore = async () => findRow(await sites.list())?.id ?? sites.create(made);
       const siteId = known?.id ?? (await sites.create(made).catch(onceMore));
       if (siteId) await (await ctx.getBoardManager(slug)).updateCard(card.id, { siteId });
@@ -261,7 +274,7 @@ export async function settleSitePublish(
       return publish.isFromStudio ? CHANGED_BY_CARD : again("somebody else has published it meanwhile");
     const isThere = row.repoPath?.trim() === repoPath;
     try {
-      // Corrected from one client to another: the next update goes to the new one's address.
+      // The design was corrected from one client to another, so the next update goes to the new client's address.
       const isMoved = !isThere && clientOf(repoPath) !== clientOf(row.repoPath);
       await sites.update(row.id, {
         ...(!isThere && { repoPath }),

@@ -4,7 +4,7 @@ import { expect, it } from "vitest";
 import { git, makeRepo } from "../../../test/bench/index.js";
 import { siteRepoReadiness } from "./site-readiness.js";
 
-it("lets a site out once all of its source was sent up, new pages too", async () => {
+it("allows a publish once the whole source has been pushed, including new pages", async () => {
   const site = await makeRepo({ origin: true, run: ["config status.showUntrackedFiles no"] });
   expect(await siteRepoReadiness(site)).toBeNull();
   await writeFile(join(site, "offer.html"), "Offer");

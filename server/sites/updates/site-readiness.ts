@@ -1,14 +1,14 @@
 import { counted } from "../../../common/counted.js";
 import { gitRead } from "../../agents/git/run-git.js";
 
-/** Why a site may not be published yet: its source has not reached its own repository. Null when it has. */
+/** Explains why a site can't be published yet: its source isn't completely in its own repository. Null if it is. */
 export async function siteRepoReadiness(folder: string): Promise<string | null> {
   const inside = await gitRead(folder, ["rev-parse", "--git-dir"]);
-  // Without git nobody knows.
+  // Without git, nobody knows whether the source has been pushed.
   if (inside.code === -1) throw new Error(inside.stderr);
   if (inside.code !== 0)
     return `${folder} is not a git repository, so there is nowhere for this site's source to have reached.`;
-  // A new page counts also where its user has git hide new files.
+  // Counts a new page even if the user's settings make git hide untracked files.
   const look = ["status", "--porcelain", "--untracked-files=normal"];
   const { stdout: status } = await gitRead(folder, look, { check: true });
   const changes = status.split("\n").filter(Boolean).length;

@@ -4,27 +4,29 @@ import { cloneGit, cloneGitLine } from "../repo/clone-git.js";
 import type { SitePublish } from "./site-publish.js";
 
 /**
- * Versions that are live, and of which not everybody knows yet: by card, name and number, with the commit of their pages.
- * A server that is killed right after an upload leaves one.
+ * Versions that are live, but whose card and lists may not be up to date yet. Each has a ref with the card's id, the
+ * client and the number, at the commit of its pages. If a server is killed right after an upload, the ref remains.
  */
 const refsOf = (cardId: string) => `refs/plenara/untold/${assertPlainName(cardId, "card id")}`;
 
 type Publish = Pick<SitePublish, "card" | "commit">;
 
-/** Never fails: the version is live. */
+/** Never throws, because the version is already live. */
 export async function noteUntold({ card, commit }: Publish, slug: string, version: number): Promise<void> {
   const ref = `${refsOf(card.id)}/${slug}/${version}`;
   if (commit) await cloneGit(getDesignDnaRepoDir(), ["update-ref", ref, commit], { check: false });
 }
 
-/** The number under which these same pages are live already. Who publishes them again goes on with it. */
+/**
+ * Returns the number under which these same pages are already live. Publishing them again continues with that version.
+ */
 export async function findUntold({ card, commit }: Publish, slug: string): Promise<number | undefined> {
   if (!commit) return undefined;
   const refs = await listRefs([`--points-at=${commit}`, `${refsOf(card.id)}/${slug}`]);
   return Number(refs.at(-1)?.split("/").at(-1)) || undefined;
 }
 
-/** Never fails either. */
+/** Never throws. */
 export async function forgetUntold({ card, commit }: Publish): Promise<void> {
   if (!commit) return;
   for (const ref of await listRefs([refsOf(card.id)]))

@@ -5,13 +5,15 @@ import type { DeployedSite } from "../../../common/records/deployed-site.js";
 
 const BUILD_IS_HERE = "This site's CURRENT build is already in this worktree at ";
 
-/** What a copy of a card needs for its prompt to be true; null for a card that asks for something else. */
+/**
+ * Returns the fields that a copy of an update card needs, because its prompt refers to them. Null for any other card.
+ */
 export function siteOfUpdate(card: Readonly<Card>): Partial<Card> | null {
   const { siteId, dnaOutputSlug, dnaRepoPath, prompt } = card;
   return siteId && prompt.includes(BUILD_IS_HERE) ? { siteId, dnaOutputSlug, dnaRepoPath } : null;
 }
 
-/** What the agent is told that changes a live website. */
+/** Returns the prompt for an agent that changes a live website. */
 export function siteUpdatePrompt(
   { name, clientSlug, liveUrl }: Pick<DeployedSite, "name" | "clientSlug" | "liveUrl">,
   request: string,

@@ -6,7 +6,7 @@ import { openPublishing } from "../publish/publishing.fixture.js";
 import { writeText } from "../repo/design-repo.fixture.js";
 import { createSiteUpdateCard } from "./create-update-card.js";
 
-/** A site that is live, made of a design in the shared repository. */
+/** Opens a live site that was made from a design in the shared repository. */
 export async function openLiveSite(files: Record<string, string>, place = "clients/acme/site") {
   const publishing = await openPublishing();
   const { ctx, shared, host } = publishing;
@@ -20,7 +20,7 @@ export async function openLiveSite(files: Record<string, string>, place = "clien
   host.sites.push({ ...site });
   return {
     ...{ ...publishing, slug, site },
-    /** A card that changes the site, and the folder of its pages. */
+    /** Creates a card that changes the site. Also returns the folder of its pages. */
     async update(title: string, more: { site?: DeployedSite } = {}) {
       const { card, worktreePath } = await createSiteUpdateCard(ctx, slug, more.site ?? site, {
         title,
@@ -33,7 +33,7 @@ export async function openLiveSite(files: Record<string, string>, place = "clien
         git: (...args: string[]) => git(worktreePath, ...args),
       };
     },
-    /** A file of the site's source, as the list names it. */
+    /** Returns a file of the site's source, which is where the list of sites says. */
     published: (path: string) => shared.published(`${host.sites[0]?.repoPath}/output/${path}`),
   };
 }

@@ -6,7 +6,7 @@ import { profileRefusal, rirorazProfileSlug, rirorazSyncStatus } from "./riroraz
 const site = { siteUrl: "https://acme.example/", wpUsername: "ann", wpAppPassword: "right" };
 const LOGIN = `Basic ${Buffer.from("ann:right").toString("base64")}`;
 
-/** Leads http to https and the bare name to "www.", answers whoever brings no login, and refuses a wrong one. */
+/** Redirects http to https and the bare name to "www.", answers requests without a login, and refuses a wrong one. */
 function wordpress({ https = true } = {}) {
   const asked: string[] = [];
   const ask: typeof fetch = async (input, init) => {
@@ -23,7 +23,7 @@ function wordpress({ https = true } = {}) {
 }
 
 describe("probeWordpressSite", () => {
-  it("brings the login along a site's own redirects", async () => {
+  it("keeps the login when it follows the site's own redirects", async () => {
     const { ask, asked } = wordpress();
     expect(await probeWordpressSite({ ...site, siteUrl: "http://acme.example" }, { fetch: ask })).toEqual({
       ok: true,
@@ -38,11 +38,11 @@ describe("probeWordpressSite", () => {
   it.each([
     ["a wrong password", { ...site, wpAppPassword: "wrong" }, "HTTP 401"],
     ["a site that has moved", { ...site, siteUrl: "https://moved.example" }, "redirects to evil.example"],
-  ])("tells %s", async (_, entry, reason) => {
+  ])("reports %s", async (_, entry, reason) => {
     expect(await probeWordpressSite(entry, { fetch: wordpress().ask })).toEqual({ ok: false, reason });
   });
 
-  it("sends the login in the clear only to a site that answers there itself", async () => {
+  it("sends the login over plain http only to a site that doesn't redirect to https", async () => {
     const { ask, asked } = wordpress({ https: false });
     const plain = { ...site, siteUrl: "http://www.acme.example" };
     expect(await probeWordpressSite(plain, { fetch: ask })).toEqual({ ok: true });
@@ -50,7 +50,7 @@ describe("probeWordpressSite", () => {
     expect(asked).toEqual([url, `${url} with login`]);
   });
 
-  it("takes no sign-in page of a network for the site, and gives it no login", async () => {
+  it("recognizes the sign-in page of a network, and sends it no login", async () => {
     const logins: (string | null)[] = [];
     const portal: typeof fetch = async (_, init) => {
       logins.push(new Headers(init?.headers).get("authorization"));
@@ -83,7 +83,7 @@ it.each([
   expect(wordpressConnectionState({ ...fine, probe: { ok: true }, ...facts }).state).toBe(state);
 });
 
-it("answers with what it knows, and asks again behind it, at most once a minute", async () => {
+it("returns the last answer and asks again in the background, at most once a minute", async () => {
   let time = 0;
   const known = new LastKnown<number>(() => time);
   let answer = 0;
@@ -100,7 +100,7 @@ it("answers with what it knows, and asks again behind it, at most once a minute"
 describe("riroraz profiles", () => {
   const entry = (name: string, siteUrl: string) => ({ ...site, id: name, name, siteUrl });
 
-  it("tell the mode of no difference", () => {
+  it("are in sync even if their mode differs", () => {
     const profile = { host: "acme.example", username: "ann", app_password: "right", mode: "full" as const };
     const sites = { acme: profile };
     expect(rirorazProfileSlug(" Acme.Shop  (Prod) ")).toBe("acme-shop-prod");
@@ -116,7 +116,7 @@ describe("riroraz profiles", () => {
     ["Acme (prod)", "https://acme.example", /"Acme \(prod\)" .* and "Acme Prod" .* "acme-prod"/],
     ["Акме", "https://acme.example", /gives no riroraz profile name/],
     ["Acme prod", "https://other.example/shop", null],
-  ])("of %s lead to one site", (name, siteUrl, refusal) => {
+  ])("lead to one site, or are refused: %s", (name, siteUrl, refusal) => {
     const reason = profileRefusal(entry(name, siteUrl), [entry("Acme Prod", "https://other.example")]);
     if (refusal) expect(reason).toMatch(refusal);
     else expect(reason).toBeNull();

@@ -14,7 +14,7 @@ interface ConnectionFacts {
 
 const SETTINGS = "Settings → Connections → WordPress";
 
-/** What keeps agents from a site; of several things the first one to see to. */
+/** Returns whether agents can work on a site. If they can't, names the first problem to solve. */
 export function wordpressConnectionState({
   registryEntry,
   eligible,
@@ -39,8 +39,8 @@ const LIMIT_MS = 5_000;
 const MAX_REDIRECTS = 5;
 
 /**
- * Whether a site takes its login. Redirects are followed by hand: `fetch` would leave the password out behind one, and
- * the site answers everybody who brings none.
+ * Checks if a site accepts its login. Follows redirects by hand, because `fetch` would drop the password on the way and
+ * the site also answers requests without one.
  */
 export async function probeWordpressSite(
   site: Pick<WordpressSiteEntry, "siteUrl" | "wpUsername" | "wpAppPassword">,
@@ -52,7 +52,7 @@ export async function probeWordpressSite(
   const failed = (reason: string): Probe => ({ ok: false, reason });
   try {
     let url = new URL(`${withoutTrailingSlashes(site.siteUrl)}/wp-json/`);
-    // Most sites lead on to https, and only one that doesn't gets the password in the clear.
+    // Most sites redirect to https. Only one that doesn't gets the password over plain http.
     let isLoggedIn = url.protocol === "https:";
     for (let left = MAX_REDIRECTS; left >= 0; left -= 1) {
       const headers: Record<string, string> = isLoggedIn ? { authorization } : {};
@@ -66,7 +66,7 @@ export async function probeWordpressSite(
         url = next;
         isLoggedIn = true;
       } else if (!response.ok) return failed(`HTTP ${response.status}`);
-      // As the sign-in page of some network, which must not get the login either.
+      // This may be the sign-in page of a network, which must not get the login either.
       else if (response.headers.get("content-type")?.includes("text/html"))
         return failed("answered with a web page");
       else if (isLoggedIn) return { ok: true };

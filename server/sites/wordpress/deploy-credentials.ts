@@ -8,7 +8,10 @@ import { getDeployCredentialsDir } from "../../store/paths.js";
 
 const KEPT_MS = 86_400_000;
 
-/** Lays what an agent logs in with into a file of its card, whose prompt names the file and no password. */
+/**
+ * Writes the login for a site into a file for the card's agent, and returns its path. The prompt then names the file
+ * and contains no password.
+ */
 export async function writeWpDeployCredentials(
   cardId: string,
   { host, port, username, password }: Pick<WordpressSiteEntry, "host" | "port" | "username" | "password">,
@@ -21,7 +24,10 @@ export async function writeWpDeployCredentials(
   return path;
 }
 
-/** Removes the files of cards that are gone. Those of the last day may belong to a card that is just being made. */
+/**
+ * Deletes the files of all cards that aren't in `liveCards`. Keeps files from the last day, because their card may
+ * still be in creation.
+ */
 export async function sweepDeployCredentials(
   liveCards: readonly { id: string }[],
   now = Date.now(),

@@ -14,7 +14,7 @@ const SEED = {
   message: "seed wordpress-deploys repo",
 };
 
-/** Gives the slug of the project whose cards work on clients' WordPress sites, and makes it where it is missing. */
+/** Returns the slug of the project whose cards work on clients' WordPress sites. Creates it if it is missing. */
 export function ensureWordpressDeploysProject(registry: ProjectRegistry): Promise<string> {
   return withNamedLock("wordpress-deploys-project", async () => {
     const folder = getWordpressDeploysRepoDir();
@@ -22,7 +22,8 @@ export function ensureWordpressDeploysProject(registry: ProjectRegistry): Promis
     const projects = await registry.listWithSlugs();
     const known = projects.find(({ repoPath }) => isWordpressDeploysRepo(repoPath));
     if (known) return known.slug;
-    // One that came from the team's cloud has no folder on this machine yet. Any other of the name is the user's own.
+    // A project from the team's cloud has no folder on this machine yet. One with a folder is the user's own, even if
+    // it has the same name.
     const fromTeam = projects.find(({ name, repoPath }) => name === NAME && !repoPath);
     if (!fromTeam) return registerOwnProject(registry, { folder, name: NAME, slug: "wordpress-deploys" });
     await registry.setRepoPath(fromTeam.slug, folder);

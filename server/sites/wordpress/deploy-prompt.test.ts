@@ -32,7 +32,7 @@ const design: DeploySource = { kind: "dna", dnaName: "Acme", dnaUrl: "https://de
 const scoped = { scope: "body.fennick-acme", stylesheets: { page: "page.css" } };
 const changes = { record, changedPages: ["index.html", "new.html"], changedAssets: ["studio-engine.js"] };
 
-// What an agent does to a live site hangs on these words, so a change of any shows here.
+// These texts decide what an agent does to a live site, so every change must show up here.
 it.each<[string, DeploySource, "deploy" | "update", DeployTarget, string?]>([
   ["design", design, "deploy", bySsh],
   ["design-update", design, "update", { ...bySsh, sshAlias: undefined }],
@@ -46,7 +46,7 @@ it.each<[string, DeploySource, "deploy" | "update", DeployTarget, string?]>([
   ],
   ["export-update", { ...studio, update: changes }, "update", bySsh],
   ["engine-update", { ...studio, update: { ...changes, changedPages: [] } }, "update", bySsh],
-])("tells the agent of a deploy: %s", async (name, source, mode, site, credsPath) => {
+])("writes the prompt for a deploy: %s", async (name, source, mode, site, credsPath) => {
   const sshHint = "SSH access is configured for this project.";
   const prompt = wordpressDeployPrompt({ source, mode, site, sshHint, credsPath });
   await expect(`${prompt}\n`).toMatchFileSnapshot(`./prompts/${name}.txt`);

@@ -6,13 +6,16 @@ interface DeployPromptInput {
   source: DeploySource;
   mode: "deploy" | "update";
   site: DeployTarget;
-  /** How the project's SSH entries are used; empty without any. */
+  /** Explains how to use the project's SSH entries. Empty if there are none. */
   sshHint: string;
   /** The file with the site's password. */
   credsPath?: string | undefined;
 }
 
-/** No list tells what a site has: a colleague may have built it, or it stands in the settings for the second time. */
+/**
+ * Tells the agent to check the site first, because no list knows what is on it: a colleague may have built it, or the
+ * settings may have the site twice.
+ */
 function deployLine(source: DeploySource): string {
   const sign =
     source.kind === "studio"
@@ -38,7 +41,7 @@ const RULES = [
 const PARITY =
   "Before reporting done, verify editor-versus-frontend parity: after a full cache purge, take desktop and mobile screenshots of every touched page on the live frontend, and compare each with the DNA. The work is not done until they match.";
 
-/** What the agent is told that builds a client's WordPress site. */
+/** Returns the prompt for an agent that builds a client's WordPress site. */
 export function wordpressDeployPrompt({ source, mode, site, sshHint, credsPath }: DeployPromptInput): string {
   const name = source.kind === "dna" ? source.dnaName : source.designId;
   const isStudioUpdate = source.kind === "studio" && source.update !== undefined;
@@ -61,8 +64,8 @@ export function wordpressDeployPrompt({ source, mode, site, sshHint, credsPath }
 }
 
 /**
- * The site that a deploy's card is about; null for a card of something else. People rewrite the prompt, and nobody what it
- * was at first.
+ * Returns the site that a deploy's card is about; null for any other card. Reads the original prompt, because people
+ * may have edited the current one.
  */
 export function siteOfDeploy({
   originalPrompt,

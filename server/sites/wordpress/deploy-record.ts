@@ -2,13 +2,13 @@ import { z } from "zod";
 import { parseJson } from "../../../common/json.js";
 import { siteHost } from "../../../common/site-host.js";
 
-/** What an agent writes into its worktree when its deploy is done. */
+/** The file that an agent writes into its worktree when its deploy is done. */
 export const DEPLOY_RECORD = "deploy-record.json";
 
 const filled = z.string().min(1);
 const id = z.number().int().positive();
 
-/** Each rule with the words for a record that breaks it. */
+/** `faultOf` describes what is wrong with a record that breaks these rules. */
 const recordSchema = z.looseObject({
   siteUrl: filled,
   rirorazProfile: filled,
@@ -19,10 +19,10 @@ const recordSchema = z.looseObject({
   assets: z.record(z.string(), filled),
 });
 
-/** What an agent has built on a WordPress site, as it wrote it down. The next update begins from it. */
+/** What an agent has built on a WordPress site, as it recorded that. The next update starts from here. */
 export type WpDeployRecord = z.infer<typeof recordSchema>;
 
-/** The record, or what is wrong with it: of several faults the first one. */
+/** Returns the record, or the first problem with it. */
 export function validateDeployRecord(text: string, deploy: RecordedDeploy): WpDeployRecord | string {
   const json = parseJson(text);
   if (json === undefined) return "deploy-record.json is not JSON";
@@ -34,13 +34,13 @@ export function validateDeployRecord(text: string, deploy: RecordedDeploy): WpDe
   return `deploy-record.json ${faultOf(field ?? "", isInEntry)}`;
 }
 
-/** What was to be built, and where. */
+/** The design and the site that a record must be about. */
 export interface RecordedDeploy {
   designId: string;
   siteUrl: string;
 }
 
-/** A worktree may hold what another deploy has left, and its pages would be taken for those of this client. */
+/** A worktree may have the record of another deploy, whose pages belong to another client. */
 function isOf(record: WpDeployRecord, { designId, siteUrl }: RecordedDeploy): boolean {
   return record.designId === designId && siteHost(record.siteUrl) === siteHost(siteUrl);
 }

@@ -33,7 +33,7 @@ const deploy = async (wpSiteId: string) => {
   return { cardId, item: await (await ctx.getCoworkerStore()).get(itemId) };
 };
 
-it("begins no deploy that could reach another site", async () => {
+it("starts no deploy that could reach another site", async () => {
   const { id } = await add("Acme (prod)", "https://acme.example");
   await add("Acme Prod", "https://other.example");
   const { cardId, item } = await deploy(id);
@@ -47,7 +47,7 @@ it("begins no deploy that could reach another site", async () => {
   });
 });
 
-it("first leads the agents' tool to where the site is now, and fails when it can't", async () => {
+it("updates the site's address for the agents' tool first, and fails if it can't", async () => {
   const { id } = await add("Acme", "https://acme.example");
   mkdirSync(dirname(rirorazConfigPath()), { recursive: true });
   writeFileSync(
@@ -68,7 +68,7 @@ it("first leads the agents' tool to where the site is now, and fails when it can
   expect(await (await getBoardManager(slug)).getCards()).toEqual([]);
 });
 
-it("finds its project by the folder, since the user may have one of that name", async () => {
+it("finds its project by the folder, because the user may have another one with that name", async () => {
   const { id } = await ctx.registry.add("/home/me/deploys", "WordPress Deploys");
   const { slug } = await app.coworker.ensureWpDeployProject();
   expect(slug).not.toBe(await ctx.registry.resolveSlug(id));
@@ -76,7 +76,7 @@ it("finds its project by the folder, since the user may have one of that name", 
   expect(await app.coworker.ensureWpDeployProject()).toEqual({ slug });
 });
 
-it("lets an agent that goes on with a deploy sign in as the settings say now", async () => {
+it("gives an agent that continues a deploy the login from the current settings", async () => {
   vi.spyOn(ctx.terminalManager, "spawn").mockResolvedValue();
   const login = { authMethod: "password", host: "ssh.example", username: "deploy" } as const;
   const acme = {
@@ -89,14 +89,14 @@ it("lets an agent that goes on with a deploy sign in as the settings say now", a
   const { id } = await app.sites.upsert({ ...acme, password: "old" });
   const { cardId = "" } = await deploy(id);
   const file = join(getDeployCredentialsDir(), `${cardId}.json`);
-  // It goes a day after its card was closed.
+  // The file is deleted a day after its card was closed.
   rmSync(file);
   await app.sites.upsert({ ...acme, id, password: "new" });
   const { slug } = await app.coworker.ensureWpDeployProject();
   await app.session.start({ slug, cardId });
   expect(JSON.parse(readFileSync(file, "utf8"))).toMatchObject({ host: "ssh.example", password: "new" });
 
-  // One of its own for a copy, whose prompt would name the other's.
+  // A copy gets its own file, because its prompt would otherwise name that of the first card.
   const copy = await app.board.duplicateCard({ slug, cardId });
   await app.board.moveCard({ slug, cardId, toColumnId: "backlog" });
   await app.session.start({ slug, cardId: copy.id });
@@ -107,7 +107,7 @@ it("lets an agent that goes on with a deploy sign in as the settings say now", a
   ]);
 });
 
-it("removes the logins of cards that are gone, a day later", async () => {
+it("removes the logins of cards that no longer exist, after a day", async () => {
   for (const id of ["live", "gone", "new"]) {
     const path = await writeWpDeployCredentials(id, { host: "ssh.example", password: "s3cret" });
     if (id !== "new") utimesSync(path, 0, 0);
@@ -124,31 +124,34 @@ it.each<[string, SessionState | null, { column?: string; isAlive?: boolean; hasR
   ["was paused", "paused", {}, false],
   ["died", "running", {}, false],
   ["was completed", "review", { column: "done", isAlive: true }, false],
-])("sends no second agent to a site while one %s", async (_, state, more, isRefused) => {
-  const { column = "in-progress", isAlive = false, hasRecord = false } = more;
-  const { id } = await add("Acme", "https://acme.example");
-  const { slug } = await app.coworker.ensureWpDeployProject();
-  const board = await ctx.getBoardManager(slug);
-  const prompt = 'Deploy to WordPress: Deploy "Acme" -> https://www.acme.example/\n\nGo.';
-  const input = { title: "Deploy Acme", prompt, columnId: column, baseRef: "main" };
-  const card = await board.createCard({ ...input, isolation: "worktree" });
-  const workspace = join(place.root, card.id);
-  if (state) {
-    const sessions = await ctx.getSessionManager(slug);
-    await sessions.create(card.id, workspace);
-    await sessions.setState(card.id, state);
-  }
-  if (hasRecord) {
-    mkdirSync(workspace, { recursive: true });
-    writeFileSync(join(workspace, "deploy-record.json"), "{}");
-  }
-  vi.spyOn(ctx.terminalManager, "isAlive").mockReturnValue(isAlive);
-  const running = await findRunningDeploy(ctx, slug, "acme.example");
-  expect(running?.id).toBe(isRefused ? card.id : undefined);
-  if (isRefused) await expect(deploy(id)).rejects.toThrow('"Deploy Acme" has not ended');
-});
+])(
+  "decides whether a second agent may work on a site whose first agent %s",
+  async (_, state, more, isRefused) => {
+    const { column = "in-progress", isAlive = false, hasRecord = false } = more;
+    const { id } = await add("Acme", "https://acme.example");
+    const { slug } = await app.coworker.ensureWpDeployProject();
+    const board = await ctx.getBoardManager(slug);
+    const prompt = 'Deploy to WordPress: Deploy "Acme" -> https://www.acme.example/\n\nGo.';
+    const input = { title: "Deploy Acme", prompt, columnId: column, baseRef: "main" };
+    const card = await board.createCard({ ...input, isolation: "worktree" });
+    const workspace = join(place.root, card.id);
+    if (state) {
+      const sessions = await ctx.getSessionManager(slug);
+      await sessions.create(card.id, workspace);
+      await sessions.setState(card.id, state);
+    }
+    if (hasRecord) {
+      mkdirSync(workspace, { recursive: true });
+      writeFileSync(join(workspace, "deploy-record.json"), "{}");
+    }
+    vi.spyOn(ctx.terminalManager, "isAlive").mockReturnValue(isAlive);
+    const running = await findRunningDeploy(ctx, slug, "acme.example");
+    expect(running?.id).toBe(isRefused ? card.id : undefined);
+    if (isRefused) await expect(deploy(id)).rejects.toThrow('"Deploy Acme" has not ended');
+  },
+);
 
-it("knows a copy of a deploy by its site, though the prompt was rewritten before", async () => {
+it("recognizes a copy of a deploy by its site, even if the prompt was edited before", async () => {
   vi.spyOn(ctx.terminalManager, "spawn").mockResolvedValue();
   const { id } = await add("Acme", "https://acme.example");
   const { cardId = "" } = await deploy(id);
@@ -161,7 +164,7 @@ it("knows a copy of a deploy by its site, though the prompt was rewritten before
   );
 });
 
-it("sends no second agent to a site from Focus either, nor one while a Focus session is there", async () => {
+it("refuses a second agent for a site from Focus too, or while a Focus session is working there", async () => {
   const { id } = await add("Acme", "https://acme.example");
   const { slug } = await app.coworker.ensureWpDeployProject();
   const board = await ctx.getBoardManager(slug);
@@ -172,7 +175,7 @@ it("sends no second agent to a site from Focus either, nor one while a Focus ses
   const { id: sessionId } = await app.focus.create();
   await app.focus.adoptCard({ sessionId, projectSlug: slug, cardId: second.id });
   await expect(app.focus.spawn({ sessionId, mode: "fresh" })).rejects.toThrow('"First" has not ended');
-  // An agent that is there already would pass no look.
+  // Nothing would check an agent that is already running.
   const running = vi.spyOn(await ctx.getFocusManager(), "isRunning").mockReturnValue(true);
   const { id: other } = await app.focus.create();
   const third = await board.createCard({ ...base, title: "Third", columnId: "backlog" });

@@ -24,7 +24,7 @@ export interface DeployRequest {
   wpSiteId: string;
   mode: "deploy" | "update";
   source: DeploySource;
-  /** Told before the agent comes: its start can fail and be made up for, also by the next server. */
+  /** Called before the agent starts. Its start may fail and be repeated, even by the next server. */
   noteCard?(deploy: DeployCard): Promise<void>;
 }
 
@@ -39,7 +39,8 @@ export type DeploySession = { itemId: string } & (DeployCard | { error: string }
 const starts = new KeyedQueue();
 
 /**
- * Has an agent build a client's WordPress site. What goes wrong is told on the item.
+ * Lets an agent build a client's WordPress site. Most errors are recorded with the item and returned. Throws if another
+ * agent is working on that site, or if the user has to allow a folder first.
  */
 export async function startWordpressDeploySession(
   ctx: SitesContext,
@@ -53,7 +54,9 @@ export async function startWordpressDeploySession(
   });
 }
 
-/** Asked before there is a card, so that a refused deploy makes none. Its start asks again. */
+/**
+ * Checks this before there is a card, so that a refused deploy creates none. The start of the agent checks it again.
+ */
 async function assertSiteFree(ctx: SitesContext, siteUrl: string): Promise<void> {
   const projects = await ctx.registry.listWithSlugs();
   const project = projects.find(({ repoPath }) => isWordpressDeploysRepo(repoPath));
@@ -73,7 +76,7 @@ async function start(
     if (!site) throw new Error("WordPress site not found in the registry.");
     const refusal = profileRefusal(site, sites);
     if (refusal) throw new Error(refusal);
-    // The agent goes where the profile leads, and that may be where the site was last month.
+    // The agent goes where the profile leads, which may be an older address of the site.
     await changeRirorazConfig([site]);
     const card = await createDeployCard(ctx, request, site, itemId);
     const deploy = { ...card, site: deployTargetOf(site) };
@@ -84,7 +87,7 @@ async function start(
     const reason = errorMessage(error) || "Could not start the WordPress deploy session";
     logWarning("wp-deploy", `failed: ${reason}`);
     await items.update(itemId, { status: "failed", error: reason });
-    // The user has to be asked.
+    // The page has to ask the user.
     if (error instanceof FolderNotTrustedError) throw error;
     return { itemId, error: reason };
   }
@@ -115,7 +118,7 @@ async function createDeployCard(
     item,
   });
   if (site.authMethod === "password" && site.password) {
-    // Its name is the card's.
+    // The file is named after the card, so the prompt can only name it now.
     const prompt = promptWith(await writeWpDeployCredentials(cardId, site));
     await (await ctx.getBoardManager(slug)).updateCard(cardId, { prompt });
   }

@@ -35,7 +35,7 @@ describe("validateDeployRecord", () => {
     expect(validateDeployRecord(text, deploy)).toBe(`deploy-record.json ${fault}`);
   });
 
-  it("keeps what it doesn't know", () => {
+  it("keeps fields that it doesn't know", () => {
     const siteUrl = "https://www.acme.example/";
     expect(validateDeployRecord(JSON.stringify(record), { ...deploy, siteUrl })).toEqual(record);
   });
@@ -73,7 +73,7 @@ describe("a deploy", () => {
 it.each([
   ["deploy", undefined, ["index.html", "about.html"]],
   ["update", ["about.html"], ["about.html"]],
-  // The engine alone has changed, and with it every page.
+  // Only the engine has changed, and that affects every page.
   ["update", [], ["index.html", "about.html"]],
 ] as const)("links the pages that a %s of %j has built", (mode, changedPages, names) => {
   const { publishUrl, siteUrl } = record;

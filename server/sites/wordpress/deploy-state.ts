@@ -8,18 +8,18 @@ import {
   type WpDeployRecord,
 } from "./deploy-record.js";
 
-/** How a deploy stands. "waiting": its agent has asked something, or was paused. */
+/** The state of a deploy. "waiting": its agent has asked something, or was paused. */
 export type DeployState = "running" | "waiting" | "done" | "failed";
 
 const SEE_CARD = "Open its card to see what happened.";
 
-/** A deploy is what its card, its agent and the record in its worktree say each time somebody asks. */
+/** The state of a deploy is determined from its card, its agent and the record in its worktree each time. */
 export interface DeployFacts {
-  /** Null for a card that is gone. */
+  /** Null if the card no longer exists. */
   columnId: string | null;
-  /** Null where this machine has no session of it. */
+  /** Null if this machine has no session for it. */
   agent: { isAtWork: boolean; isAlive: boolean; isPaused: boolean } | null;
-  /** A valid one, or what is wrong with it; null without any. */
+  /** A valid record, or what is wrong with it. Null if there is none. */
   record: WpDeployRecord | string | null;
 }
 
@@ -39,7 +39,7 @@ export function stateOfDeploy({ columnId, agent, record }: DeployFacts): {
   return failed(`The deploy finished, but ${record}. ${SEE_CARD}`);
 }
 
-/** What an agent has written down in its worktree; null where there is nothing. */
+/** Reads the record that an agent has written into its worktree. Null if there is none. */
 export async function readDeployRecord(
   workspace: string,
   deploy: RecordedDeploy,

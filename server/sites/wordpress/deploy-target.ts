@@ -3,16 +3,16 @@ import type { StudioBundle } from "../studio/studio-exports.js";
 import type { WpDeployRecord } from "./deploy-record.js";
 import { rirorazProfileSlug } from "./riroraz.js";
 
-/** What a site is built from: an export of the studio, which the agent pulls from its public address. */
+/** An export of the studio from which a site is built. The agent downloads it from its public address. */
 export interface StudioDeploySource {
   kind: "studio";
   designId: string;
   publishUrl: string;
   designDir: string;
-  /** The design's `design-dna.yml`. */
+  /** The path of the design's `design-dna.yml`; null if there is none. */
   dnaFile: string | null;
   bundle: StudioBundle;
-  /** What the site has, and what differs from it. */
+  /** Only for an update: what the site has, and what has changed since. */
   update?: StudioUpdate;
 }
 
@@ -22,7 +22,7 @@ export interface StudioUpdate {
   changedAssets: string[];
 }
 
-/** A published design. */
+/** A published design from which a site is built. */
 export interface DnaDeploySource {
   kind: "dna";
   dnaName: string;
@@ -31,7 +31,7 @@ export interface DnaDeploySource {
 
 export type DeploySource = DnaDeploySource | StudioDeploySource;
 
-/** What an agent is told of the site. Never a password. */
+/** What an agent may know about the site. Never contains a password. */
 export type DeployTarget = Pick<
   WordpressSiteEntry,
   "siteUrl" | "authMethod" | "sshAlias" | "wpcliAlias" | "host" | "port" | "username"

@@ -8,7 +8,10 @@ interface Known<T> {
   askedAt: number;
 }
 
-/** Keeps the last answer to each question. Whoever asks again gets it at once, and a newer one is fetched behind it. */
+/**
+ * Remembers the last answer to each question. Later callers get it at once, while a newer one is fetched in the
+ * background.
+ */
 export class LastKnown<T> {
   private answers = new Map<string, Known<T>>();
   private asking = new Map<string, Promise<T>>();
@@ -36,7 +39,7 @@ export class LastKnown<T> {
     if (running) return running;
     const askedAt = this.now();
     const known = answers.get(key);
-    // Also a question that fails is not asked again at once.
+    // Set the time now, so that a question that fails isn't repeated at once either.
     if (known) answers.set(key, { ...known, askedAt });
     const answer = ask().then((value) => {
       answers.set(key, { value, askedAt });

@@ -10,7 +10,7 @@ import { mergeSite } from "./merge-site.js";
 const SECRETS = ["password", "wpAppPassword"] as const;
 type Secret = (typeof SECRETS)[number];
 
-/** This machine's own WordPress sites. Their passwords lie in its keychain, and without one in the file. */
+/** Returns this machine's own WordPress sites. Their passwords are in its keychain, or in the file if there is none. */
 export async function listLocalSites(items = keychainTokenStore()): Promise<WordpressSiteEntry[]> {
   const entries = listOf((await readStateFile<object>(getWordpressSitesPath())).value);
   const secrets = openSecrets(items);
@@ -22,7 +22,7 @@ export async function listLocalSites(items = keychainTokenStore()): Promise<Word
   });
 }
 
-/** A password that the entry leaves out stays as it is stored; an empty one goes. */
+/** Saves a site. A missing password keeps the stored one, an empty one deletes it. */
 export async function upsertLocalSite(
   entry: WordpressSiteEntry,
   items = keychainTokenStore(),
@@ -31,9 +31,9 @@ export async function upsertLocalSite(
   assertPlainName(entry.id, "site");
   const secrets = openSecrets(items);
   const stored = listOf((await readStateFile<object>(getWordpressSitesPath())).value);
-  // Who is refused has changed no password either.
+  // Refuse conflicting edits first, before any password has changed.
   if (began) await mergeSite(stored, entry, began);
-  // The keychain may take longer than others wait for the file, so it comes first.
+  // Write to the keychain first, because it may take longer than others wait for the file.
   if (secrets.hasKeychain) for (const each of [...stored, entry]) await hide(secrets, each);
   await changeSites(async (entries) => {
     const known = entries.find(({ id }) => id === entry.id);
@@ -72,7 +72,7 @@ function definedSecrets(entry: WordpressSiteEntry): Partial<Record<Secret, strin
   );
 }
 
-/** The entry with these passwords and no others. */
+/** Returns the entry with only these passwords. */
 function withSecrets(entry: WordpressSiteEntry, from: Partial<Record<Secret, string>>): WordpressSiteEntry {
   const { password: _, wpAppPassword: __, ...rest } = entry;
   const { password, wpAppPassword } = from;

@@ -3,8 +3,8 @@ import { mergeEdits } from "../../lib/edits/merge-edits.js";
 import { RpcError } from "../../lib/rpc-error.js";
 
 /**
- * The stored site with what somebody changed in its form. Passwords are none of it: a new one goes along, and without
- * one the stored one stays.
+ * Returns the stored site with what the user has changed in its form. Passwords aren't compared: a new one is saved,
+ * and a missing one keeps the stored one.
  */
 export async function mergeSite(
   stored: readonly WordpressSiteEntry[],

@@ -15,7 +15,7 @@ const SITE = "https://acme.example";
 const DESIGN = "acme__site";
 const STEPS = 60;
 
-/** The same steps at each run. */
+/** Returns the same series of numbers for the same seed. */
 function dice(seed: number): (sides: number) => number {
   let state = seed;
   return (sides) => {
@@ -24,7 +24,7 @@ function dice(seed: number): (sides: number) => number {
   };
 }
 
-/** The cards whose agents live. No terminal is needed to count them. */
+/** The cards whose agents are running. Counting them needs no terminals. */
 const living = new Set<string>();
 const started = new Set<string>();
 
@@ -41,7 +41,7 @@ function openServer(): { ctx: OpenedContext; app: ReturnType<typeof createAppCal
 }
 
 it.each([1, 2, 3])(
-  "no two agents live on one site, whatever is pressed, and the studio tells how each deploy stands (%i)",
+  "never has two agents on one site, whatever the user does, and reports the state of each deploy (%i)",
   async (seed) => {
     vi.spyOn(console, "error").mockImplementation(() => undefined);
     living.clear();

@@ -3,14 +3,14 @@ import type { StudioDeploy } from "../studio/studio-records.js";
 
 export interface PageLink {
   name: string;
-  /** The page in the published design, and on the site. */
+  /** The page's addresses: in the published design, and on the site. */
   sourceUrl: string;
   liveUrl: string;
 }
 
 /**
- * The pages that a deploy has built; of an update those that it changed. One that changed the engine alone changed
- * them all.
+ * Returns the pages that a deploy has built, or that an update has changed. If an update has changed only the engine,
+ * returns all pages.
  */
 export function deployedPageLinks(
   deploy: Pick<StudioDeploy, "mode" | "record" | "publishUrl" | "siteUrl" | "changedPages">,

@@ -6,7 +6,9 @@ import { changeForeignJson } from "../../store/foreign-json.js";
 import { ensureDir, readStateFile } from "../../store/json-file.js";
 import { buildRirorazConfig, type RirorazConfig, type RirorazProfile } from "./riroraz.js";
 
-/** The sites that the agents' tool for WordPress can reach. The file is that program's. */
+/**
+ * Returns the path of riroraz's own file, which lists the sites that it can reach. Agents use that tool for WordPress.
+ */
 export function rirorazConfigPath(): string {
   return resolve(withHome(process.env.RIRORAZ_CONFIG || "~/.config/riroraz/sites.json"));
 }
@@ -15,7 +17,7 @@ export async function readRirorazConfig(): Promise<RirorazConfig> {
   return configOf((await readStateFile<object>(rirorazConfigPath())).value);
 }
 
-/** Gives the number of sites that the tool knows by then. */
+/** Writes these sites into riroraz's file. Returns how many sites the file then has. */
 export async function changeRirorazConfig(entries: readonly WordpressSiteEntry[]): Promise<number> {
   const path = rirorazConfigPath();
   await ensureDir(dirname(path));

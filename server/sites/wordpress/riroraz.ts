@@ -2,7 +2,7 @@ import { ownValue } from "../../../common/json.js";
 import type { WordpressSiteEntry } from "../../../common/records/wordpress-site.js";
 import { hostOf } from "../../../common/site-host.js";
 
-/** How the agents' tool for WordPress reaches a site. It may know more of it than this. */
+/** How riroraz, the agents' tool for WordPress, reaches a site. Its file may have more fields. */
 export interface RirorazProfile {
   host: string;
   username: string;
@@ -14,18 +14,18 @@ export interface RirorazConfig {
   sites: Record<string, RirorazProfile>;
 }
 
-/** Whether the tool knows a site. */
+/** Whether riroraz knows a site. */
 export interface RirorazSiteStatus {
   id: string;
   name: string;
-  /** Whether it has the address and the login that the tool needs. */
+  /** Whether the site has the address and the login that riroraz needs. */
   eligible: boolean;
   inSync: boolean;
 }
 
 type Entry = Pick<WordpressSiteEntry, "name" | "siteUrl" | "wpUsername" | "wpAppPassword" | "wpMode">;
 
-/** Under which the tool keeps a site. Two names can give the same, and some give none. */
+/** Returns the name under which riroraz has a site. Different sites may get the same name, and some an empty one. */
 export function rirorazProfileSlug(name: string): string {
   return name
     .toLowerCase()
@@ -33,7 +33,7 @@ export function rirorazProfileSlug(name: string): string {
     .replace(/^-|-$/g, "");
 }
 
-/** Null for a site that lacks an address or a login. */
+/** Null if the site lacks an address or a login. */
 export function rirorazProfile({ siteUrl, wpUsername, wpAppPassword, wpMode }: Entry): RirorazProfile | null {
   const host = hostOf(siteUrl);
   const username = wpUsername?.trim();
@@ -43,8 +43,8 @@ export function rirorazProfile({ siteUrl, wpUsername, wpAppPassword, wpMode }: E
 }
 
 /**
- * Lays the sites over what the tool knows. What none of them is called stays, and so does what leads to one of several
- * sites of that name: an agent may be at work there, and would go on at the other one.
+ * Adds sites to what riroraz knows, and keeps its other profiles. If several sites share a profile's name, the profile
+ * stays with the site that it leads to. An agent may be working there and would otherwise continue on the other site.
  */
 export function buildRirorazConfig(entries: readonly Entry[], current: RirorazConfig): RirorazConfig {
   const sites = new Map(Object.entries(current.sites));
@@ -79,7 +79,7 @@ export function rirorazSyncStatus(
   });
 }
 
-/** Why an agent that asks the tool for this site could be led to another one; null when it can't. */
+/** Explains why riroraz could lead an agent to another site than this one; null if it can't. */
 export function profileRefusal(site: Entry, entries: readonly Entry[]): string | null {
   const slug = rirorazProfileSlug(site.name);
   if (!slug)

@@ -15,7 +15,7 @@ import {
 const { router, procedure } = createProcedureKit<AgentsContext>();
 
 export const sitesRouter = router({
-  /** Whether the team shares the list, or this machine has one of its own. */
+  /** Whether the team shares one list of sites. Otherwise this machine has its own. */
   backend: procedure.query(({ ctx }) => ({ cloud: cloudSitesTarget(ctx.config) !== null })),
   list: procedure.query(({ ctx }) => listForPage(ctx.config)),
   upsert: procedure

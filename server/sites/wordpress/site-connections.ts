@@ -13,24 +13,24 @@ import { cloudSitesTarget } from "./sites-target.js";
 
 type Config = Pick<AppConfig, "cloud">;
 
-/** Some sites are silent for seconds, and the list of them is read after every edit. */
+/** Some sites take seconds to answer, and the list of sites is read after every edit. */
 const probes = new LastKnown<Probe>();
 const teamSites = new LastKnown<WordpressSiteEntry[]>();
 
-/** After a change of the sites, and when somebody signs out. */
+/** Called when the sites have changed, and when the user signs out. */
 export function forgetSites(): void {
   probes.forget();
   teamSites.forget();
 }
 
-/** Whether agents of this machine can work on a site right now. */
+/** Returns whether agents on this machine can work on a site right now. */
 export async function wordpressConnection(config: Config, id: string): Promise<WordpressConnection> {
   const cloud = cloudSitesTarget(config);
   const entries = await (cloud ? new SiteRegistryClient(cloud).list() : listLocalSites());
   return connectionOf(entries, id, await readRirorazConfig(), probeWordpressSite);
 }
 
-/** Adds to each install of WordPress whether agents can work on it. */
+/** Adds to each WordPress site whether agents can work on it. */
 export async function withConnections(
   config: Config,
   sites: Promise<DeployedSite[]>,
@@ -67,7 +67,7 @@ function lastProbe(entry: WordpressSiteEntry): Promise<Probe> {
   return probes.get(createHash("sha256").update(login).digest("hex"), () => probeWordpressSite(entry));
 }
 
-/** What can't be read says nothing about a site, least of all that somebody has to add it. */
+/** If something can't be read, this reports only that. Otherwise the page would ask the user to add the site again. */
 async function readFacts(
   config: Config,
 ): Promise<{ entries: WordpressSiteEntry[]; profiles: RirorazConfig } | { unread: WordpressConnection }> {

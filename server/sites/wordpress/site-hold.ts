@@ -22,12 +22,12 @@ const GOES_ON =
   "An agent of this card has worked on the site before. Look first at what stands there, and build none of it anew, " +
   "whatever is said below of a first deploy.";
 
-/** By the host of each site the card whose agent is just being brought there. */
+/** The card whose agent is just being started, by the host of its site. */
 const held = new Map<string, string>();
 
 /**
- * Holds a client's site for an agent that is to come to a card: making its folder takes a while, and two starts at one
- * moment would both find the site free. Null for a card that deploys nothing.
+ * Reserves a client's site while an agent is being started for a card. Creating its folder takes a while, and two
+ * starts at the same moment would both find the site free. Null if the card deploys nothing.
  */
 export async function holdSite(ctx: SitesContext, session: CardSession): Promise<SiteHold | null> {
   const { card, cardId, project, slug } = session;
@@ -35,7 +35,7 @@ export async function holdSite(ctx: SitesContext, session: CardSession): Promise
   if (!siteUrl) return null;
   const host = siteHost(siteUrl);
   const wanted = { slug, name: project.name, host, cardId };
-  // Nothing may come between the look and the hold.
+  // Nothing may be awaited between this check and the reservation.
   if (held.has(host)) await assertHostFree(ctx, wanted);
   if (held.has(host))
     throw new Refusal(`Another agent is just being brought to ${host}.`, { code: "CONFLICT" });
@@ -74,11 +74,11 @@ export async function holdSite(ctx: SitesContext, session: CardSession): Promise
 }
 
 interface Wanted {
-  /** The project of the deploys. */
+  /** The project that has the cards for deploys. */
   slug: string;
   name: string;
   host: string;
-  /** The card whose own agent counts for nothing. */
+  /** The card whose own agent doesn't count. */
   cardId?: string;
 }
 
@@ -95,7 +95,7 @@ export async function assertHostFree(ctx: SitesContext, { slug, name, host, card
   );
 }
 
-/** The card whose agent works on a site, whoever started it and wherever; null when the site is free. */
+/** Returns the card whose agent is working on a site, on any machine. Null if the site is free. */
 export async function findRunningDeploy(
   ctx: SitesContext,
   slug: string,
@@ -116,16 +116,20 @@ function isDeployTo(card: Readonly<Card>, host: string): boolean {
 async function isAtWork(ctx: SitesContext, slug: string, { id, columnId }: Readonly<Card>): Promise<boolean> {
   const sessions = await ctx.getSessionManager(slug);
   const session = await sessions.get(id);
-  // Of closed cards there are many, and only an agent that somebody has given more to do counts.
+  // There are many closed cards. Their agents only count if they have been given more to do.
   if (isClosed(columnId)) return session !== null && ctx.terminalManager.isAlive(id) && hasMoreToDo(session);
-  // Without one here, a colleague's machine has it, or the agent of a Focus session.
+  // Without a session here, a colleague's machine or a Focus session may have the agent.
   if (!session || (await isInFocus(ctx, [id]))) return isInProgress(columnId);
   if (!(await hasLivingAgent(ctx, { cardId: id, sessions }))) return false;
-  // Agents rest after each turn, also when they have only asked something. The record is their last act.
+  // Agents are idle after each turn, even if they have only asked something. Writing the record is the last thing that
+  // they do.
   return hasMoreToDo(session) || !(await entryExists(join(session.workspacePath, DEPLOY_RECORD)));
 }
 
-/** Those whose agents rest there. What is typed to them would pass no door. */
+/**
+ * Returns the cards for this site whose agents are still running. If the user typed something there, nothing would
+ * check whether the site is free.
+ */
 async function openDeploysTo(ctx: SitesContext, slug: string, host: string): Promise<Readonly<Card>[]> {
   const cards = await (await ctx.getBoardManager(slug)).getCards();
   return cards.filter((card) => isDeployTo(card, host) && ctx.terminalManager.isAlive(card.id));

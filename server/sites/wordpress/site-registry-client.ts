@@ -8,7 +8,7 @@ import type { CloudAccess } from "../../store/context.js";
 const LIMIT_MS = 15_000;
 const PATH = "/api/wordpress-sites";
 
-/** The WordPress sites that a team shares. */
+/** Reads and changes the WordPress sites that a team shares. */
 export class SiteRegistryClient {
   constructor(private readonly cloud: CloudAccess) {}
 
@@ -17,7 +17,7 @@ export class SiteRegistryClient {
     return Array.isArray(sites) ? sites.filter(isWordpressSite) : [];
   }
 
-  /** The cloud keeps passwords that the entry leaves out. */
+  /** Passwords that the entry leaves out stay as they are. */
   upsert(entry: WordpressSiteEntry): Promise<void> {
     return this.change("PUT", entry.id, entry);
   }
@@ -33,7 +33,7 @@ export class SiteRegistryClient {
   }
 }
 
-/** A refusal may repeat what it refuses. */
+/** Removes the passwords from an error, because it may repeat what it refuses. */
 function withoutPasswords(text: string, entry: WordpressSiteEntry | undefined): string {
   const secrets = [entry?.password, entry?.wpAppPassword].filter((secret) => secret !== undefined);
   return secrets.reduce((rest, secret) => (secret ? rest.replaceAll(secret, "…") : rest), text);

@@ -4,7 +4,7 @@ import { logWarning } from "../../lib/log.js";
 import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 
-/** The team cloud, where it keeps the list of WordPress sites; null while this machine has a list of its own. */
+/** Returns the team cloud if it has the list of WordPress sites. Null if this machine has its own list. */
 export function cloudSitesTarget(config: Pick<AppConfig, "cloud">): CloudAccess | null {
   const cloud = usableCloud(platformCloudConfig(config));
   if (!cloud || mayCarryToken(cloud.workersUrl)) return cloud;

@@ -6,7 +6,7 @@ import type { StudioDeploySource, StudioUpdate } from "./deploy-target.js";
 const ENGINE = "studio-engine.js";
 const VERSION_CHARACTERS = 12;
 
-/** Where a design's files lie: published, and on the site. */
+/** Where a design's files are: at the published address, and on the site. */
 interface Places {
   base: string;
   uploads: string;
@@ -19,7 +19,7 @@ function placesOf({ publishUrl, designId }: StudioDeploySource, siteUrl: string)
   };
 }
 
-/** The steps that build a site from an export for the first time. */
+/** Returns the steps for building a site from an export for the first time. */
 export function studioDeploySteps(source: StudioDeploySource, siteUrl: string): string[] {
   const { designId, designDir, dnaFile, bundle } = source;
   const { base, uploads } = placesOf(source, siteUrl);
@@ -54,7 +54,7 @@ export function studioDeploySteps(source: StudioDeploySource, siteUrl: string): 
   ];
 }
 
-/** How the stylesheet of an export that is made for Elementor gets onto its pages. */
+/** Returns the steps for loading the stylesheet of an export that was made for Elementor. */
 export function scopedStylesheetSteps({ scoped, ...bundle }: StudioBundle, uploads: string): string[] {
   if (!scoped) return [];
   const { scope } = scoped;
@@ -68,7 +68,7 @@ export function scopedStylesheetSteps({ scoped, ...bundle }: StudioBundle, uploa
   ];
 }
 
-/** The steps that bring a site what has changed since its last deploy, and nothing else. */
+/** Returns the steps for applying what has changed since a site's last deploy, and nothing else. */
 export function studioUpdateSteps(
   source: StudioDeploySource,
   { record, changedPages, changedAssets }: StudioUpdate,
@@ -132,12 +132,12 @@ function bundleFiles({ files, sha256 }: StudioBundle): string[] {
   return files ?? Object.keys(sha256);
 }
 
-/** Browsers keep a file by its address, so a new one needs another. */
+/** Returns a version for a file's address. Browsers cache files by their address, so a new file needs a new one. */
 function versionOf({ sha256 }: Pick<StudioBundle, "sha256">, file: string): string {
   return (ownValue(sha256, file) ?? "").slice(0, VERSION_CHARACTERS);
 }
 
-/** The elements that the scene is mounted on. */
+/** Returns the selectors of the elements on which the scene is mounted. */
 function mountSelectors(script: string): string[] {
   const texts = script.matchAll(/"selector"\s*:\s*("(?:[^"\\]|\\.)*")/g);
   return [...texts]

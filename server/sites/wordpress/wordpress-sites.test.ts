@@ -54,7 +54,7 @@ describe.each(["machine", "team"])("the sites of a %s", (owner) => {
   });
 });
 
-it("leads an agent that is at work to no other site of that name", async () => {
+it("doesn't lead a working agent to another site with the same profile name", async () => {
   const { sites } = open();
   const { id } = await sites.upsert(acme);
   await sites.upsert({ ...acme, name: "Acme Prod", siteUrl: "https://other.example" });
@@ -96,7 +96,7 @@ it("leaves damaged lists alone", async () => {
   expect(statSync(rirorazConfigPath()).mode & 0o777).toBe(0o600);
 });
 
-it("keeps passwords in the keychain where there is one", async () => {
+it("stores passwords in the keychain if there is one", async () => {
   const items = new Map<string, string>();
   const keychain = {
     available: () => true,
@@ -105,7 +105,7 @@ it("keeps passwords in the keychain where there is one", async () => {
     remove: async (name: string) => void items.delete(name),
   };
   const file = () => readFileSync(join(place.dataDir, "sites.json"), "utf8");
-  // From a build that had them in the file.
+  // An older version had stored them in the file.
   writeFileSync(getWordpressSitesPath(), JSON.stringify([{ ...acme, id: "old" }]));
   await upsertLocalSite({ ...acme, id: "new", password: "" }, keychain);
   expect(file()).not.toMatch(PASSWORDS);
@@ -121,7 +121,7 @@ it("keeps passwords in the keychain where there is one", async () => {
 it.each<[string, () => string]>([
   ["the list of sites", getWordpressSitesPath],
   ["the agents' list", rirorazConfigPath],
-])("asks nobody to add a site again where %s can't be read", async (_, pathOf) => {
+])("doesn't ask the user to add a site again if %s can't be read", async (_, pathOf) => {
   await upsertLocalSite({ ...acme, id: "1" });
   mkdirSync(dirname(pathOf()), { recursive: true });
   writeFileSync(pathOf(), "{");

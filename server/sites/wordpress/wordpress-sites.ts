@@ -18,7 +18,7 @@ import { cloudSitesTarget } from "./sites-target.js";
 
 type Config = Pick<AppConfig, "cloud">;
 
-/** With their passwords: for the server alone. */
+/** Returns the sites with their passwords. These must not leave the server. */
 export async function listWordpressSites(config: Config): Promise<WordpressSiteEntry[]> {
   const cloud = cloudSitesTarget(config);
   return cloud ? new SiteRegistryClient(cloud).list() : listLocalSites();
@@ -33,8 +33,8 @@ export async function listForPage(config: Config): Promise<ListedWordpressSite[]
 }
 
 /**
- * A site that was saved stays so where the agents' tool could not be told of it. Of a form that says what its editing
- * `began` from, only the changes are taken.
+ * Saves a site, even if riroraz can't be updated. If `began` has the values with which the user started editing, only
+ * the user's changes are saved.
  */
 export async function saveWordpressSite(
   config: Config,
@@ -83,7 +83,7 @@ export async function removeWordpressSite(config: Config, id: string): Promise<{
   return { ok: true };
 }
 
-/** Tells the agents' tool of all sites. */
+/** Writes all sites into riroraz's file. */
 export async function syncRiroraz(
   config: Config,
 ): Promise<{ configPath: string; written: number; ok: true }> {

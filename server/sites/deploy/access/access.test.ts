@@ -15,7 +15,7 @@ function preflight(more: Partial<PreflightInput> = {}, limitMs?: number) {
   return deployPreflight(input, deployCheckDeps(machine.config), limitMs);
 }
 
-it("asks only for what the environment needs", async () => {
+it("runs only the checks that the environment needs", async () => {
   const { app, deploys } = machine;
   const input = { siteId: SITE.id, environment: "production" as const };
   const keysOf = (checks: { key: string }[]) => checks.map(({ key }) => key);
@@ -41,7 +41,7 @@ it("asks only for what the environment needs", async () => {
   await expect(app.deploy.access({ ...input, siteId: "8" })).rejects.toThrow("Site not found");
 });
 
-it("looks for a site's pages where they are fetched", async () => {
+it("looks for a site's pages in the folders that a run fetches", async () => {
   const { colleague } = machine.shared;
   await colleague.push({ "clients/b/site/index.html": "", "clients/c/site/a.txt": "" });
   const detail = async (repoPath: string | null, repo: string | null = null) =>
@@ -55,7 +55,7 @@ it("looks for a site's pages where they are fetched", async () => {
   expect(await detail("../x", "--help")).toBe("The site's repository setting is not valid.");
 });
 
-it("keeps definite answers for a while, and no other", async () => {
+it("caches definite answers, but no unknown ones", async () => {
   const asked = () => toolCalls(machine.shared.place, "gh").length;
   const place = machine.shared.place;
   answerTool(place, { tool: "gh", args: ["api"], exit: 1, stderr: "error connecting to api", times: 1 });
@@ -72,7 +72,7 @@ it("keeps definite answers for a while, and no other", async () => {
   ]);
 });
 
-it("asks once for all sites of a place, however often somebody types", async () => {
+it("asks GitHub once for all sites of a repository, even if requests overlap", async () => {
   const { app, cloud, shared } = machine;
   await shared.github.addRepo("acme/shop");
   const shops = ["1", "2"].map((id) => ({ id, name: id, repo: "acme/shop", repoPath: "." }));
@@ -91,7 +91,7 @@ it("asks once for all sites of a place, however often somebody types", async () 
   expect(rights.map(({ args }) => args[1]).sort()).toEqual([`repos/${REPO}`, "repos/acme/shop"]);
 });
 
-it("tells of a cloud that is away, and of none at all", async () => {
+it("reports an unreachable cloud, and a missing one", async () => {
   const { app, cloud, config } = machine;
   expect(await app.deploy.mayDeploy()).toEqual({ canDeploySites: true });
   cloud.replace("GET /api/whoami", { drop: true });

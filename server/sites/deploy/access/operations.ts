@@ -19,21 +19,24 @@ export interface GhResult {
   stdout: string;
 }
 
-/** What the access checks ask of the world. One for all checks of a call, which then share the answers. */
+/**
+ * The questions that access checks ask other systems. The checks of one call share an instance, and with it some of the
+ * answers.
+ */
 export interface AccessOperations {
-  /** Throws when GitHub could not be asked. */
+  /** Throws if GitHub doesn't answer. */
   gh(args: readonly string[], signal: AbortSignal): Promise<GhResult>;
   isSignedIn(): Promise<boolean>;
   whoami(): Promise<{ canDeploySites: boolean }>;
-  /** Tells users and their organizations apart. */
+  /** Identifies the team cloud and the user, so that results are never reused for another user. */
   identity(): Promise<string>;
   hosting(): Promise<HostingStatus>;
-  /** "other" for a domain of another organization's site. */
+  /** "other" if the domain belongs to a site of another organization. */
   domainOwner(host: string): Promise<unknown>;
-  /** Who gives access to the shared design repository. */
+  /** Whom to ask for access to the shared design repository. Null if nobody is named. */
   dnaAccessContact(): string | null;
   wordpress(siteId: string): Promise<WordpressConnection>;
-  /** Who gives access to a deploy target. */
+  /** Whom to ask for access to a deploy target. Null if nobody is named. */
   targetContact(targetId: string): Promise<string | null>;
   now(): number;
 }

@@ -18,15 +18,18 @@ const LABELS: Record<DeployCheckKey, string> = {
 const CHECK_LIMIT_MS = 10_000;
 const KEPT_MS = 300_000;
 
-/** Definite answers; one that nobody could give is asked for again. */
+/** Recent results. Unknown ones aren't kept, so those checks run again. */
 const kept = new Map<string, { outcome: CheckOutcome; at: number }>();
 
-/** When somebody signs out. */
+/** Called when the user signs out. */
 export function forgetAccessChecks(): void {
   kept.clear();
 }
 
-/** What the user and this machine can do for a deploy, in the order of the keys. Never fails. */
+/**
+ * Checks what the user and this machine can do for a deploy. Returns the results in the order of the keys. Never
+ * throws.
+ */
 export async function deployPreflight(
   input: PreflightInput,
   ask: AccessOperations,

@@ -6,13 +6,13 @@ import { pagesSource } from "../source.js";
 import { type AccessOperations, deployCheckDeps } from "./operations.js";
 import { deployPreflight } from "./preflight.js";
 
-/** Each starts programs that ask GitHub. */
+/** Each check starts processes that ask GitHub. */
 const PLACES_AT_ONCE = 8;
 
-/** Also those that wait for their turn: whoever types a search asks anew with every key. */
+/** Running and waiting checks. Typing in the list's search asks again with every key, so those requests share them. */
 const underWay = new Map<string, Promise<DeployCheck[]>>();
 
-/** Whether the user may deploy each site and read its source. Sites that the list lacks are left out. */
+/** Checks whether the user may deploy each site and read its source. Leaves out ids that aren't in the team's list. */
 export async function rowAccess(
   config: AppConfig,
   siteIds: readonly string[],
@@ -29,7 +29,10 @@ export async function rowAccess(
   return Object.fromEntries(rows);
 }
 
-/** Sites in the shared repository have one answer; to be read is enough there, since their folders are many. */
+/**
+ * Checks all sites in the shared repository at once. It is enough that the user can read the repository, because
+ * checking every site's folder would take too many requests.
+ */
 function checksOf(site: RunSite, identity: string, ask: AccessOperations): Promise<DeployCheck[]> {
   const source = pagesSource({ ...site, repoPath: null });
   const isShared = typeof source === "object" ? source.kind === "shared" : !site.repo;

@@ -7,13 +7,13 @@ import type { AccessOperations } from "./operations.js";
 export interface PreflightInput {
   site: RunSite;
   environment: DeployEnvironment;
-  /** None when it is empty. */
+  /** An empty domain counts as none. */
   domain?: string;
   keys?: readonly DeployCheckKey[];
   targetId?: string | null;
-  /** False where it is enough that the repository can be read. */
+  /** False if reading the repository is enough and it needn't have pages. */
   checkOutput?: boolean;
-  /** Asks again, whatever was found a moment ago. */
+  /** Ignores recent results. */
   fresh?: boolean;
 }
 
@@ -69,7 +69,7 @@ export const runDeployCheck = (
   signal: AbortSignal,
 ): Promise<CheckOutcome> => CHECKS[key](input, ask, signal);
 
-/** Looks for the pages where a run fetches them. */
+/** Looks for the pages in the folders that a run would fetch. */
 async function checkRepo(
   { site, checkOutput = true }: PreflightInput,
   ask: AccessOperations,

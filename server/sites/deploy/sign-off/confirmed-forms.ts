@@ -25,7 +25,7 @@ const confirmedFormsSchema = z
   )
   .max(500);
 
-/** The list that a person has confirmed. It has every form that the pages were found to have. */
+/** Parses the list of forms that the user confirmed. Throws if one of the forms found on the pages is missing. */
 export function parseConfirmedForms(
   json: string,
   scanned: readonly ScannedForm[],

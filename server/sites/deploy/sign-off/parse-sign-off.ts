@@ -8,7 +8,7 @@ import { parseRedirectMap } from "./redirect-map.js";
 
 export type SignOffFields = Record<string, string>;
 
-/** What a manual step records of the fields that a person has filled in. Refuses with a sentence for them. */
+/** Returns what a manual step records of the fields that the user filled in. Throws if a field isn't valid. */
 export function parseSignOff(
   stepKey: string,
   fields: SignOffFields,

@@ -10,7 +10,7 @@ interface StepPlace {
   idx: number;
 }
 
-/** Passes a manual step with what a person has entered. */
+/** Passes a manual step with the fields that the user filled in. */
 export function signOffStep(
   config: AppConfig,
   { fields, ...place }: StepPlace & { fields: SignOffFields },
@@ -23,7 +23,7 @@ export function signOffStep(
   );
 }
 
-/** A wrong recipient is mended in the design, so this run can't go on. */
+/** Ends the run, because a wrong recipient has to be fixed in the design. */
 export function rejectForms(
   config: AppConfig,
   { page, ...place }: StepPlace & { page: string },
@@ -50,7 +50,7 @@ async function finishByHand(
   try {
     await cloud.step(runId, idx, "claim");
   } catch (error) {
-    // An earlier attempt may have claimed it, and broken off.
+    // An earlier attempt may have claimed the step before it was interrupted.
     const isMine = isRefusal(error, 409) && step?.heldByMe;
     if (!isMine) throw error;
   }

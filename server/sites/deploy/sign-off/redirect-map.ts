@@ -7,7 +7,7 @@ export type RedirectMap = { ok: true; redirects: RedirectRow[] } | { ok: false; 
 
 const ADDRESS = /^(?:\/|https?:\/\/[^\s/])/i;
 
-/** The list of old and new addresses, as somebody has typed or pasted it. */
+/** Parses a list of old and new addresses that the user typed or pasted. */
 export function parseRedirectMap(text: string): RedirectMap {
   const refusal = (error: string): RedirectMap => ({ ok: false, error });
   if (/^no url changes\.?$/i.test(text.trim())) return { ok: true, redirects: [] };

@@ -3,11 +3,11 @@ import { CloudRuns } from "../cloud-runs.js";
 import { openDeploys, SITE } from "../deploy.fixture.js";
 import { parseRedirectMap } from "./redirect-map.js";
 
-describe("a redirect map", () => {
+describe("parsing a redirect map", () => {
   it.each<[string, string[]]>([
     ["no url changes.", []],
     ['old\tNew\r\n\r\n"/a" , "/b"\r\n/c\thttps://shop.example/c', ["/a /b", "/c https://shop.example/c"]],
-  ])("%j is read", (text, rows) => {
+  ])("accepts %j", (text, rows) => {
     const map = parseRedirectMap(text);
     expect(map.ok && map.redirects.map(({ from, to }) => `${from} ${to}`)).toEqual(rows);
   });
@@ -20,12 +20,12 @@ describe("a redirect map", () => {
     ["/a,https:// b", 'Line 1: "https:// b" is not a path or an http(s) URL.'],
     ["/a,/a", "Line 1: old and new are the same."],
     ["/a,/b\n\n/a,/c", "Line 3: /a is already redirected on line 1."],
-  ])("%j is refused", (text, error) => {
+  ])("refuses %j", (text, error) => {
     expect(parseRedirectMap(text)).toEqual({ ok: false, error });
   });
 });
 
-describe("signing off", () => {
+describe("signing off a manual step", () => {
   const scanned = {
     page: "a.html",
     label: "A",
@@ -58,12 +58,12 @@ describe("signing off", () => {
     ["dns", "Only a manual step can be signed off.", {}],
     ["confirm-inbox", "At most 20 fields.", many],
     ["confirm-inbox", "A field holds at most 2000 characters.", { confirmedWith: "a".repeat(2_001) }],
-  ])("of %s is refused with %j", async (key, sentence, fields) => {
+  ])("refuses %s: %j", async (key, sentence, fields) => {
     await expect(signOff(key, fields)).rejects.toThrow(sentence);
     expect(machine.cloud.requestsTo("POST /api/deploy-runs/*/steps/*/*")).toEqual([]);
   });
 
-  it("records what was confirmed, also after a claim that broke off", async () => {
+  it("records what was confirmed, even if an earlier attempt was interrupted", async () => {
     const step = machine.deploys.step(runId, "confirm-forms");
     machine.cloud.replace("POST /api/deploy-runs/*/steps/*/finish", { status: 500, text: "", times: 1 });
     const added = { ...confirmed, page: "b.html", source: "added" };
@@ -74,7 +74,7 @@ describe("signing off", () => {
     expect(step).toMatchObject({ status: "passed", data: { forms: [confirmed, added] } });
   });
 
-  it("is refused while somebody else has the step", async () => {
+  it("refuses while a colleague has the step", async () => {
     const ann = new CloudRuns(machine.config, machine.brainOf("Ann"));
     await ann.step(runId, 3, "claim");
     await expect(signOff("confirm-forms", { forms: JSON.stringify([confirmed]) })).rejects.toMatchObject({
@@ -83,7 +83,7 @@ describe("signing off", () => {
     });
   });
 
-  it("ends the run when a form has a wrong recipient", async () => {
+  it("ends the run if a form has a wrong recipient", async () => {
     const { app } = machine;
     await expect(app.deploy.rejectForms({ runId, idx: 2, page: "a.html" })).rejects.toThrow(
       "Only Confirm the form recipients can be rejected.",
@@ -95,7 +95,7 @@ describe("signing off", () => {
     ]);
   });
 
-  it("keeps the fields of a relaunch", async () => {
+  it("records the backup and the redirects of a relaunch", async () => {
     runId = machine.deploys.start({ siteId: SITE.id, playbook: "wordpress" }).id;
     const data = (key: string) => machine.deploys.step(runId, key).data;
     await expect(signOff("backup", { checkpointName: "Before" })).rejects.toThrow(

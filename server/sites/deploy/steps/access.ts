@@ -3,7 +3,7 @@ import { deployCheckDeps } from "../access/operations.js";
 import { deployPreflight } from "../access/preflight.js";
 import type { MachineStepRunner } from "../machine-step.js";
 
-/** Whatever a later step needs is asked for at once, while there is time to get it. */
+/** Checks everything that later steps need, so that the user has time to get missing access. */
 export const accessStep: MachineStepRunner = async ({ run, site, brain, config }) => {
   const needed = new Set<string>(["permission", ...run.steps.flatMap(({ needs }) => needs)]);
   const access = await deployPreflight(

@@ -42,7 +42,10 @@ const TYPES: Readonly<Record<string, string>> = {
 
 const UTF_8 = "; charset=utf-8";
 
-/** As the hosting, and a preview, is to serve a file. What is in older letters says so itself, and the header would count for more. */
+/**
+ * Returns the content type with which a file is served. Leaves out the charset if a text isn't UTF-8, because the
+ * header would override the one that the file declares.
+ */
 export async function contentTypeOf(path: string, file: string): Promise<string> {
   const type = ownValue(TYPES, extensionOf(path)) ?? "application/octet-stream";
   if (!type.endsWith(UTF_8) || isUtf8(await readFile(file))) return type;

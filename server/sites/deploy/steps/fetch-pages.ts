@@ -14,9 +14,9 @@ import type { StepLog } from "./step-log.js";
 
 export interface FetchedPages {
   commit: string;
-  /** "<owner/name>@<commit>:<path>": whoever has it gets the same files again. */
+  /** "<owner/name>@<commit>:<path>". Fetching it again returns the same files. */
   sourceRef: string;
-  /** In the run's folder on this machine. */
+  /** A folder in the run's folder on this machine. */
   dir: string;
 }
 
@@ -24,19 +24,19 @@ type Fetch = Pick<MachineStep, "scratchDir" | "signal"> & { log: StepLog };
 
 const SOURCE_REF = /^([^@]+)@([0-9a-f]{40}|[0-9a-f]{64}):(.+)$/;
 
-/** The newest state of the site that everybody can get. */
+/** Fetches the site's newest pushed commit. */
 export function fetchNewest(site: Pick<MachineStep, "site">["site"], fetch: Fetch): Promise<FetchedPages> {
   return fetchPages(pagesSource(site), null, fetch);
 }
 
-/** Exactly what an earlier step has fetched, on whichever machine. */
+/** Fetches exactly what an earlier step fetched, possibly on another machine. */
 export async function fetchAgain(sourceRef: unknown, fetch: Fetch): Promise<FetchedPages> {
   const [, repo, commit, path] = (typeof sourceRef === "string" && SOURCE_REF.exec(sourceRef)) || [];
   if (!repo || !commit || !path) throw new Error("The fetch step recorded no source.");
   return fetchPages(pagesSource({ repo, repoPath: path }), commit, fetch);
 }
 
-/** A folder is complete when it is there, and nobody takes it for another state of the site. */
+/** Returns the folder for the pages of one commit. If the folder exists, it is complete. */
 export function pagesDirOf(scratchDir: string, sourceRef: string): string {
   return join(scratchDir, `source-${createHash("sha256").update(sourceRef).digest("hex").slice(0, 16)}`);
 }
@@ -54,7 +54,7 @@ async function fetchPages(
     const dir = pagesDirOf(fetch.scratchDir, sourceRef);
     if (!(await entryExists(dir))) {
       const build = await findBuild(clone, commit, folder);
-      // All of a repository is never published: it holds more than pages.
+      // Never publish a whole repository, because it contains more than pages.
       if (!build?.hasIndex || build.folder === "") {
         const place = folder === "." ? "output" : `${folder}/output`;
         throw new Error(`${source.repo} has no ${place}/index.html at ${commit}.`);
@@ -70,7 +70,7 @@ async function fetchPages(
 
 type UseClone = (dir: string, commit: string) => Promise<FetchedPages>;
 
-/** Others wait for the shared clone, so it is held only while files are taken out of it. */
+/** Takes the shared clone's lock only while copying files out of it, because others wait for it. */
 async function withSharedClone(
   repo: string,
   wanted: string | null,
@@ -87,14 +87,14 @@ async function withSharedClone(
     });
   };
   await whileWanted(signal, task).catch((error: unknown) => {
-    // What else waits in the clone to be pushed is no concern of the run.
+    // The pages have been fetched. The error is about other commits that wait in the clone to be pushed.
     if (fetched === null) throw error;
   });
   if (fetched === null) throw new Error(`${repo} could not be fetched.`);
   return fetched;
 }
 
-/** What nobody has pushed can't be fetched by the next machine. */
+/** Returns the newest pushed commit, because another machine couldn't fetch any other. */
 async function newestOfRemote(dir: string, repo: string): Promise<string> {
   const { branch, remote } = await readCloneState(dir);
   const commit = branch === null ? undefined : remote.get(branch);
@@ -102,7 +102,7 @@ async function newestOfRemote(dir: string, repo: string): Promise<string> {
   return commit;
 }
 
-/** The turn at the clone may come after an hour. Nobody waits for it once the step has ended. */
+/** Stops waiting for the clone's lock when the step ends, since that lock may be held for an hour. */
 function whileWanted<T>(signal: AbortSignal, work: (begin: () => void) => Promise<T>): Promise<T> {
   return new Promise((resolve, reject) => {
     const stop = () => reject(signal.reason);

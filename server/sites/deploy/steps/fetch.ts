@@ -2,7 +2,7 @@ import type { MachineStepRunner } from "../machine-step.js";
 import { fetchNewest } from "./fetch-pages.js";
 import { told } from "./step-log.js";
 
-/** Pins the site to one commit, so that all that follows is about the same files. */
+/** Fetches the site at one commit. All later steps work with the same files. */
 export const fetchStep: MachineStepRunner = ({ site, scratchDir, signal }) =>
   told(signal, async (log) => {
     const { commit, sourceRef, dir } = await fetchNewest(site, { scratchDir, signal, log });

@@ -13,13 +13,13 @@ it.each<[string, string, BufferEncoding, string]>([
   ["a.html", "Käse", "latin1", "text/html"],
   ["a.css", "Käse", "latin1", "text/css"],
   ["a.png", "Käse", "latin1", "image/png"],
-])("has %s with %s in %s served as %s", async (path, text, encoding, type) => {
+])("serves %s with %s in %s as %s", async (path, text, encoding, type) => {
   const file = join(place(), path);
   await writeFile(file, text, encoding);
   expect(await contentTypeOf(path, file)).toBe(type);
 });
 
-it("takes no page in letters in which its forms can't be found", async () => {
+it("refuses a page in UTF-16, because its forms can't be found", async () => {
   const site = join(place(), "site");
   await writeText(join(site, "index.html"), "");
   await writeFile(join(site, "order.html"), "\ufeff<form>", "utf16le");

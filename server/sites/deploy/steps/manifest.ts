@@ -2,9 +2,9 @@ import { createHash } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { isObject } from "../../../../common/json.js";
 
-/** A file as it was approved. */
+/** A file that the user approved. */
 export interface ManifestEntry {
-  /** Among the site's pages, in composed letters. */
+  /** Relative to the site's folder, in Unicode's composed form (NFC). */
   path: string;
   size: number;
   sha256: string;
@@ -12,14 +12,14 @@ export interface ManifestEntry {
 
 const PIECE_BYTES = 256 * 1024;
 
-/** Piece by piece: a film at once would hold up the terminals. */
+/** Reads the file in pieces, because reading a whole video at once would block the terminals. */
 export async function sha256Of(file: string): Promise<string> {
   const hash = createHash("sha256");
   for await (const piece of createReadStream(file, { highWaterMark: PIECE_BYTES })) hash.update(piece);
   return hash.digest("hex");
 }
 
-/** What the stage step has recorded; null when that is no list of files. */
+/** Returns the files that the stage step recorded. Null if the value isn't a list of files. */
 export function manifestOf(value: unknown): ManifestEntry[] | null {
   return Array.isArray(value) && value.every(isEntry) ? value : null;
 }
@@ -30,7 +30,10 @@ function isEntry(value: unknown): value is ManifestEntry {
   return typeof path === "string" && isInside(path) && typeof size === "number" && typeof sha256 === "string";
 }
 
-/** The list comes from elsewhere, and names files of this machine. */
+/**
+ * Whether a path stays in the site's folder. The list comes from the team cloud and could otherwise name any file on
+ * this machine.
+ */
 function isInside(path: string): boolean {
   return (
     !/^[/\\]|\\|\0/.test(path) &&

@@ -40,7 +40,7 @@ it.each<[string, string, string, object[]]>([
   expect(result.forms).toMatchObject(forms);
 });
 
-it("gives each form a key of its own, which stays", async () => {
+it("gives each form its own key, which stays the same", async () => {
   const form = '<form action="https://formsubmit.co/x"></form>';
   const keysOf = async (page: string) => (await rewriteForms(page, form + form)).forms.map(({ key }) => key);
   const keys = await keysOf("a.html");
@@ -48,7 +48,7 @@ it("gives each form a key of its own, which stays", async () => {
   expect(new Set([...keys, ...(await keysOf("b.html"))]).size).toBe(4);
 });
 
-it("leaves all other bytes of a page in whatever encoding", async () => {
+it("keeps all other bytes of a page, whatever its encoding", async () => {
   const bytes = Buffer.concat([
     Buffer.from('<form name="Gr\u00fc\u00dfe" action="https://formsubmit.co/x">'),
     Buffer.from([0xe4, 0xff, 0x80, 0x00]),

@@ -5,7 +5,7 @@ import { eachAttribute, NO_MARKUP, scanHtml } from "../../../../common/html/scan
 import { threadSlices } from "../../../agents/git/thread-time.js";
 import { ENDPOINTS } from "../../../lib/endpoints.js";
 
-/** What the hosting handles itself. */
+/** The address at which the hosting handles forms itself. */
 const OWN_ENDPOINT = "/_kelvaro/forms";
 const RELAY = new RegExp(
   `^https?://(?:www\\.)?${ENDPOINTS.formSubmitHost.replaceAll(".", "\\.")}/(?:ajax/)?([^/?#]+)`,
@@ -13,15 +13,15 @@ const RELAY = new RegExp(
 );
 
 interface Found {
-  /** Where its opening tag has them, and what they are. */
+  /** The attributes of the opening tag, with their positions in the page. */
   values: Map<string, { value: string; at: number }>;
   button: string | null;
   submit: string | null;
 }
 
 /**
- * Sends the forms of a page to the hosting. Text goes in and comes out with a character for each byte: a page may be in
- * any encoding, and only the addresses of its forms are to change.
+ * Makes the forms of a page send to the hosting. Input and output have one character per byte, because a page may have
+ * any encoding and only the addresses of its forms should change.
  */
 export async function rewriteForms(
   page: string,
@@ -84,7 +84,7 @@ function valuesOf(tag: { start: number; name: string; attributes: string }): Fou
   return values;
 }
 
-/** What records and people read. */
+/** Decodes bytes into a text for records and people. */
 function readable(bytes: string): string {
   return decodeReferences(Buffer.from(bytes, "latin1").toString("utf8")).replace(/\s+/g, " ").trim();
 }

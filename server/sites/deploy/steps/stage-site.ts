@@ -11,20 +11,23 @@ export interface StagedSite {
   manifest: ManifestEntry[];
   bytes: number;
   forms: ScannedForm[];
-  /** Files that pages of the site lead to, and that no hosting serves. */
+  /** Files that the site's pages link to, but that the hosting doesn't serve. */
   leftOut: string[];
 }
 
 const MAX_FILE_BYTES = 25 * 1024 * 1024;
-/** Notes for whoever works on the design. */
+/** Notes for people who work on the design. */
 const NOT_FOR_VISITORS = /(?:^|\/)refs\/|\.(?:yml|md)$/i;
-/** What a repository has in the place of a large file that is kept elsewhere. */
+/** The beginning of the text that replaces a large file in a repository with Git LFS. */
 const POINTER = "version https://git-lfs";
 const MAX_POINTER_BYTES = 1024;
-/** The mark with which such a text begins. */
+/** The byte order mark at the beginning of a UTF-16 file. */
 const UTF_16 = /^(?:\xff\xfe|\xfe\xff)/;
 
-/** Lays out what is to go live, and tells each file's digest. Throws a sentence when it can't go live like this. */
+/**
+ * Copies the files that will go live into `staging`, and returns them with their checksums. Throws if the site can't go
+ * live like this.
+ */
 export async function stageSite(source: string, staging: string, signal: AbortSignal): Promise<StagedSite> {
   const files = (await listPublishableFiles(source)).files.filter((file) => !NOT_FOR_VISITORS.test(file));
   const refusal = await publishRefusal(source, files);
@@ -67,7 +70,7 @@ export async function stageSite(source: string, staging: string, signal: AbortSi
   };
 }
 
-/** Gives the forms of a page. */
+/** Copies a file, and makes its forms send to the hosting. Returns its forms. */
 async function stageFile(file: string, path: string, target: string): Promise<ScannedForm[]> {
   if (await isPointer(file)) {
     const reason = "is kept in Git LFS, and only a note of it lies in the repository";

@@ -6,7 +6,7 @@ import { fetchAgain, pagesDirOf } from "./fetch-pages.js";
 import { stageSite } from "./stage-site.js";
 import { type StepLog, told } from "./step-log.js";
 
-/** Prepares the files that the user approves with this step. */
+/** Prepares the files that the user approves before they are uploaded. */
 export const stageStep: MachineStepRunner = (step) =>
   told(step.signal, async (log) => {
     const stagedDir = join(step.scratchDir, "staged");
@@ -15,7 +15,10 @@ export const stageStep: MachineStepRunner = (step) =>
     return { ...staged, stagedDir };
   });
 
-/** The source may have been fetched on another machine, or be gone since. */
+/**
+ * Returns the folder with the fetched pages. Fetches them again if another machine did that step, or if they have been
+ * deleted.
+ */
 export async function fetchedDir(
   { run, data, scratchDir, signal }: MachineStep,
   log: StepLog,

@@ -5,7 +5,7 @@ import type { StepResult } from "../machine-step.js";
 
 const COMMAND_LIMIT_MS = 600_000;
 
-/** What a step has to tell the team, line by line. */
+/** The output of a step, which the team can read. */
 export class StepLog {
   readonly lines: string[] = [];
 
@@ -15,7 +15,7 @@ export class StepLog {
     this.lines.push(line);
   }
 
-  /** Runs a program that has to succeed. */
+  /** Runs a program. Throws if it fails. */
   async run(
     program: string,
     args: readonly string[],
@@ -32,8 +32,8 @@ export class StepLog {
 }
 
 /**
- * A step's failure is its result, with what happened until then. Only a folder that the user has to allow is told
- * otherwise, since the page asks about it.
+ * Runs a step's work. An error makes the step fail, and its output shows what happened before. But if the user has to
+ * allow a folder first, this throws, because the page asks about it.
  */
 export async function told(
   signal: AbortSignal,

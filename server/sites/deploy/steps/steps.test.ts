@@ -18,7 +18,7 @@ async function open(files?: Record<string, string>): Promise<void> {
   machine.deploys.skipTo(runId, "fetch");
 }
 
-/** Goes on by a step on somebody's machine, and gives what the team reads of it. */
+/** Runs the next step on this person's machine, and returns what the team sees of it. */
 async function next(name = "Pat", site: RunSite = machine.site) {
   const { config, deploys, shared } = machine;
   const scratchRoot = join(shared.place.root, `scratch-${name}`);
@@ -34,7 +34,7 @@ const sent = () => [...(machine.deploys.files.get(runId)?.keys() ?? [])].sort();
 describe("a site in the shared repository", () => {
   beforeEach(() => open({ "index.html": "One", "b.txt": "b" }));
 
-  it("goes on on another machine with the same files, whatever the design has become", async () => {
+  it("continues on another machine with the same files, even if the design has changed since", async () => {
     const { data } = await next();
     await machine.shared.colleague.push({ [`${SITE.repoPath}/output/index.html`]: "Two" });
     const staged = await next("Ann");
@@ -46,7 +46,7 @@ describe("a site in the shared repository", () => {
     expect(data.sourceRef).toMatch(/^acme\/designs@[0-9a-f]{40}:clients\/acme\/site$/);
   });
 
-  it("takes what everybody can fetch, and no commit that was never pushed", async () => {
+  it("fetches the newest pushed commit, not an unpushed one", async () => {
     await next();
     const { dir, origin } = machine.shared;
     const pushed = (await git(origin, "rev-parse", "main")).trim();
@@ -58,7 +58,7 @@ describe("a site in the shared repository", () => {
     expect(data.sha).toBe(pushed);
   });
 
-  it("sends only what was approved", async () => {
+  it("uploads only what was approved", async () => {
     await next();
     await next();
     machine.deploys.step(runId, "confirm-forms").status = "passed";
@@ -79,7 +79,7 @@ describe("a site in the shared repository", () => {
     expect((await next()).output).toContain("The stage step recorded no files.");
   });
 
-  it("stops at the first file that is refused, and is through once the version is sealed", async () => {
+  it("stops at the first refused file, and passes once the version is sealed", async () => {
     await next();
     await next();
     machine.deploys.step(runId, "confirm-forms").status = "passed";
@@ -96,7 +96,7 @@ describe("a site in the shared repository", () => {
     });
   });
 
-  it("can be done again after a cut in any of its steps", async () => {
+  it("stages the same files again if its folder has been deleted", async () => {
     await next();
     const { data } = await next();
     for (const lost of ["staged", "."]) {
@@ -134,7 +134,7 @@ it.each<[string, Record<string, string>, string]>([
   expect(await next()).toMatchObject({ status: "failed", output: expect.stringContaining(sentence) });
 });
 
-it("names what pages lead to and no hosting serves", async () => {
+it("lists files that pages link to but the hosting doesn't serve", async () => {
   await open({
     "index.html": "",
     "shop/index.html": '<a href="../prices.docx">Prices</a><a href=/terms.docx>Terms</a>',

@@ -17,11 +17,11 @@ import { type StepLog, told } from "./step-log.js";
 
 const UPLOADS_AT_ONCE = 4;
 const MEGABYTE = 1024 * 1024;
-/** Several files share the line. */
+/** Leaves enough time for several files that share the connection. */
 const LIMIT_MS_PER_MB = 10_000;
 const CHANGED = "The staged files no longer match the approved manifest. Start a new run.";
 
-/** Sends the files that were approved, and no others. */
+/** Uploads the approved files, and no others. */
 export const uploadStep: MachineStepRunner = (step) =>
   told(step.signal, async (log) => {
     const manifest = manifestOf(step.data.manifest);
@@ -42,7 +42,10 @@ export const uploadStep: MachineStepRunner = (step) =>
     return undefined;
   });
 
-/** The same source gives the same files, unless somebody has changed what the program makes of it. */
+/**
+ * Stages the files again from the recorded source. Throws if they differ from the approved ones, for example because
+ * this program has been updated since.
+ */
 async function restage(step: MachineStep, manifest: readonly ManifestEntry[], log: StepLog): Promise<void> {
   const dir = await fetchedDir(step, log);
   const staged = await stageSite(dir, join(step.scratchDir, "staged"), step.signal).catch(
@@ -64,7 +67,7 @@ class Upload {
     private readonly manifest: readonly ManifestEntry[],
   ) {}
 
-  /** False when a file here is not the approved one. */
+  /** Returns false if a file on this machine differs from the approved one. */
   async send(): Promise<boolean> {
     const { scratchDir, signal } = this.step;
     const left = this.manifest.filter(({ path }) => !this.sent.has(path));

@@ -8,7 +8,7 @@ export const checkPermanentRedirects: LaunchCheck = async ({ net, scope: { domai
   return [fail("https-redirect", `${url} ${answerOf(answer)}, not a 301 to ${home}.`)];
 };
 
-/** The site's other names lead to the one under which people are to know it. */
+/** Checks that the site's other names redirect to its main address. */
 export const checkWwwRedirects: LaunchCheck = async ({ net, scope: { domain, home, aliases } }) => {
   const twin = wwwTwin(domain);
   const names = aliases.length > 0 ? aliases : twin ? [twin] : [];

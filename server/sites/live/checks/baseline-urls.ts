@@ -6,11 +6,11 @@ import { recordedList } from "./recorded-list.js";
 
 interface RecordedUrl {
   url: string;
-  /** What it answered before the switch, 0 for nothing. */
+  /** The HTTP status before the domain moved to the new host. 0 if there was no answer. */
   status: number;
 }
 
-/** What people have linked to still leads somewhere. */
+/** Checks that addresses still work that the site had before the move. */
 export const checkBaseline: LaunchCheck = async (site) => {
   const { run, scope } = site;
   const recorded = recordedList(run, "baseline", "urls", isRecordedUrl);

@@ -23,7 +23,10 @@ export const checkCertificate: LaunchCheck = async (site) => {
   return [ok("certificate", `${home} valid until ${date} (${days} days left).`)];
 };
 
-/** What keeps visitors out, if it is the certificate; null when it isn't, or can't be read. */
+/**
+ * Describes the problem with the certificate that keeps visitors out. Null if there is none, or if the certificate
+ * can't be read.
+ */
 export async function certificateFault(site: Site): Promise<CheckLine | null> {
   const certificate = await readOf(site).catch(() => null);
   return certificate && faultOf(site, certificate);

@@ -7,7 +7,7 @@ export interface CheckLine {
   text: string;
 }
 
-/** One thing that is looked at, on the live site. */
+/** Checks one aspect of the live site. */
 export type LaunchCheck = (site: LaunchedSite) => Promise<CheckLine[]>;
 
 export interface LaunchedSite {
@@ -16,7 +16,7 @@ export interface LaunchedSite {
   run: DeployRun;
 }
 
-/** Of pages, redirects and earlier addresses, each. */
+/** The limit for each list: pages, redirects and earlier addresses. */
 export const MAX_URLS = 500;
 
 export const ok = (check: string, text: string): CheckLine => ({
@@ -27,11 +27,11 @@ export const fail = (check: string, text: string): CheckLine => ({
   isFailure: true,
   text: `FAIL ${check}: ${text}`,
 });
-/** Of what was not looked at; nothing when that is nothing. */
+/** Returns a line about things that weren't checked. Empty if there are none. */
 export const note = (count: number, text: string): CheckLine[] =>
   count > 0 ? [{ isFailure: false, text: `${count} ${text}` }] : [];
 
-/** What an answer was, and where it leads. */
+/** Describes the status of an answer and where it redirects to. */
 export function answerOf(answer: FetchResult): string {
   return `${describeFetch(answer)}${answer.location === null ? "" : ` to ${answer.location}`}`;
 }
@@ -40,7 +40,7 @@ export function leadsTo({ status, location }: FetchResult, ...places: string[]):
   return status === 301 && location !== null && places.map(asSent).includes(asSent(location));
 }
 
-/** Hosts write other letters than Latin ones in several ways that are one address. */
+/** Makes addresses comparable, because hosts encode non-Latin letters in different ways. */
 function asSent(address: string): string {
   return new URL(address).href.replace(/%[0-9a-f]{2}/gi, (code) => code.toUpperCase());
 }

@@ -15,7 +15,7 @@ const NOW = Date.parse("2026-03-01T00:00:00Z");
 
 type Answer = string | number | { to: string; status?: number } | Partial<FetchResult>;
 
-/** A site that has only these answers, under the addresses' last parts or whole. */
+/** Returns a site with only these answers, by path or full address. */
 function netOf(answers: Record<string, Answer>, more: Partial<LiveNet> = {}): LiveNet {
   const nothing = { status: 404, location: null, headers: {}, body: "", error: null, refused: false };
   const certificate: Certificate = { validTo: NOW + 90 * 86_400_000, authorized: true, error: null };
@@ -59,7 +59,7 @@ const SOUND: Record<string, Answer> = {
 const redirects = (to: string) => ({ "redirect-map": { redirects: [{ from: "/old", to }] } });
 
 describe("the checks of a launch", () => {
-  it("pass for a sound site, and say what they looked at", async () => {
+  it("pass for a working site, and list what was checked", async () => {
     const run = runOf({ ...redirects("/about"), baseline: { urls: [{ url: `${HOME}old`, status: 200 }] } });
     const { ok, output } = await runLaunchChecks(run, netOf(SOUND));
     expect(output.split("\n")).toEqual([
@@ -152,7 +152,7 @@ describe("the checks of a launch", () => {
       { "/wp-json/deploy/v1": 401 },
       "deploy-endpoint: https://shop.example/wp-json/deploy/v1 returned 401, not 404.",
     ],
-  ])("name %s, and that first", async (_, answers, text, data) => {
+  ])("report %s first", async (_, answers, text, data) => {
     const { ok, output } = await runLaunchChecks(runOf(data), netOf({ ...SOUND, ...answers }));
     expect([ok, output.split("\n")[0]]).toEqual([false, `FAIL ${text}`]);
   });
@@ -171,7 +171,7 @@ describe("the checks of a launch", () => {
     expect(output.split("\n")).toContain(line);
   });
 
-  it("know an address however its host writes it", async () => {
+  it("recognize an address, however its host encodes it", async () => {
     const [http, https] = ["http://käse.example/", "https://käse.example/"];
     const run = runOf(
       { "redirect-map": { redirects: [{ from: "/old", to: "/käse" }] } },
@@ -186,12 +186,12 @@ describe("the checks of a launch", () => {
     expect((await runLaunchChecks(run, netOf({ ...SOUND, ...answers }))).output).not.toContain("FAIL");
   });
 
-  it("don't praise a page that they couldn't read", async () => {
+  it("don't count a page as checked that couldn't be read", async () => {
     const { output } = await runLaunchChecks(runOf(), netOf({ ...SOUND, "/about": 500 }));
     expect(output).toContain("ok noindex: 1 pages allow indexing.");
   });
 
-  it("say what keeps the home page from answering, and nothing else", async () => {
+  it("report only why the home page doesn't answer", async () => {
     const silent = { "/": { status: 0, error: "certificate has expired" } };
     const expired = { validTo: NOW - 1, authorized: false, error: "CERT_HAS_EXPIRED" };
     const { output } = await runLaunchChecks(runOf(), netOf(silent, { certificate: async () => expired }));
@@ -220,7 +220,7 @@ describe("judgePage", () => {
   });
 
   it.each(["<img ", "<a>", '<a b="', "url(http://a)"])(
-    "lets others have their turn in 5 MB of %j",
+    "doesn't block the server with 5 MB of %j",
     async (piece) => {
       const body = `${piece.repeat(5_000_000 / piece.length)}>`;
       let turns = 0;
@@ -228,7 +228,7 @@ describe("judgePage", () => {
       const began = performance.now();
       await judgePage({ body, headers: {} });
       clearInterval(timer);
-      // One long stop would be all of the time.
+      // The timer can only fire when `judgePage` pauses. That must happen at least every half second on average.
       expect(turns).toBeGreaterThanOrEqual(Math.floor((performance.now() - began) / 500));
     },
   );
@@ -241,24 +241,24 @@ it.each([
   ["User-agent: *\nDisallow: /private\nDisallow:", false],
   ["#User-agent: *\nDisallow: /", false],
   ["User-agent: *\rDisallow: /\r", true],
-])("reads %j for crawlers", async (text, expected) => {
+])("checks if %j blocks all crawlers", async (text, expected) => {
   expect(await robotsBlocksEverything(text)).toBe(expected);
 });
 
 it.each(["\r", "user-agent: a\n", "user-agent: a\ndisallow: /\n"])(
-  "reads 5 MB of %j for crawlers, which would take hours if each line were held against all others",
+  "reads a robots.txt with 5 MB of %j in linear time, since comparing all lines with each other would take hours",
   async (line) => {
     expect(await robotsBlocksEverything(line.repeat(5_000_000 / line.length))).toBe(false);
   },
 );
 
-it("finds the addresses of a sitemap", async () => {
+it("finds the addresses in a sitemap", async () => {
   const xml =
     "<urlset xmlns='x'><!-- <url><loc>no</loc></url> --><url a='1'>\n<loc> https://a/?b&amp;c </loc><image:loc>no</image:loc></url><urls><loc>no</loc></urls><url><loc><![CDATA[https://b/]]></loc></url></urlset>";
   expect(await xmlLocs(xml, "url")).toEqual(["https://a/?b&c", "https://b/"]);
 });
 
-it("records what a site answers before the switch", async () => {
+it("records how a site answers before its domain moves", async () => {
   const net = netOf(
     { "/wp-sitemap.xml": sitemap(HOME, `${HOME}a`, "https://b.example/"), "/": "", "/a": { status: 0 } },
     { resolve: async () => ["203.0.113.9", "203.0.113.10"] },
@@ -317,12 +317,12 @@ it.each<[string, string[], string[], string | null, boolean, string]>([
     true,
     "shop.example resolves to 1; before the switch it resolved to 9.",
   ],
-])("tells of a domain that leads to %s", async (_, now, dnsBefore, newHost, ok, output) => {
+])("reports a domain that points to %s", async (_, now, dnsBefore, newHost, ok, output) => {
   const resolve = async (name: string) => (name === "shop.example" ? [...now] : ["3", "2"]);
   expect(await compareDns(runOf({ baseline: { dnsBefore } }), newHost, { resolve })).toEqual({ ok, output });
 });
 
-it("looks for the tags by which visits are counted", async () => {
+it("looks for the tracking tags on the home page", async () => {
   const run = runOf({}, { options: { tagIds: ["G-1", "g-2"] } });
   expect(await checkTracking(run, netOf({ "/": "<script>tag('G-1', 'G-2')</script>" }))).toEqual({
     ok: false,

@@ -4,7 +4,7 @@ import { findWordpressSite } from "../../wordpress/wordpress-sites.js";
 import { type LiveNet, withLiveNet } from "../guarded-fetch.js";
 import { recordedList } from "./recorded-list.js";
 
-/** Whether the domain leads to the new host by now. */
+/** Checks if the domain points to the new host yet. */
 export const dnsResolveCheck: MachineStepRunner = async ({ run, site, config, signal }) => {
   const install = site.wpSiteId ? await findWordpressSite(config, site.wpSiteId) : null;
   const url = install?.siteUrl;

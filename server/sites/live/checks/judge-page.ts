@@ -3,9 +3,9 @@ import { threadSlices } from "../../../agents/git/thread-time.js";
 import type { FetchResult } from "../guarded-fetch.js";
 
 export interface PageFaults {
-  /** What it loads over http, each once. */
+  /** The addresses that the page loads over http, without duplicates. */
   insecure: string[];
-  /** How it forbids search engines to show it; null when it doesn't. */
+  /** How the page tells search engines not to show it; null if it doesn't. */
   noindex: string | null;
 }
 
@@ -16,7 +16,7 @@ const ROBOTS = /^(?:robots|googlebot)$/i;
 const INSECURE = /http:\/\/[^\s,"']*/i;
 const STYLE_URL = /url\(\s*["']?(http:\/\/[^\s"')]*)/gi;
 
-/** Reads a page in one go, however large or broken it is, and lets others have their turn meanwhile. */
+/** Checks a page without blocking the server, however large or broken the page is. */
 export async function judgePage({
   body,
   headers,

@@ -11,7 +11,7 @@ import { checkRedirectMap } from "./redirect-map.js";
 import { checkRobots } from "./robots.js";
 import { checkSitemap } from "./sitemap.js";
 
-/** What installs of WordPress are built through; nobody else may reach it. */
+/** Checks that the endpoint through which WordPress sites are built is closed to the public. */
 const checkDeployEndpoint: LaunchCheck = async ({ net, scope }) => {
   const url = `${scope.origin}/wp-json/deploy/v1`;
   const answer = await net.fetch(url);
@@ -31,7 +31,7 @@ const CHECKS: readonly LaunchCheck[] = [
   checkDeployEndpoint,
 ];
 
-/** Looks at the live site as a search engine and a visitor would. */
+/** Checks the live site from the outside, as search engines and visitors see it. */
 export const launchChecksStep: MachineStepRunner = ({ run, signal }) =>
   withLiveNet(signal, (net) => runLaunchChecks(run, net));
 

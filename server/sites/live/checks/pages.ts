@@ -5,12 +5,12 @@ import { readSitemaps } from "../sitemaps.js";
 import { answerOf, type CheckLine, fail, type LaunchCheck, MAX_URLS, note, ok } from "./check-line.js";
 import { judgePage } from "./judge-page.js";
 
-/** What the pages themselves load, and whether search engines may show them. */
+/** Checks that pages load nothing over http, and that search engines may show them. */
 export const checkPages: LaunchCheck = async ({ net, scope }) => {
   const { domain, home } = scope;
   const { urls, offSite, unreadChildren } = await readSitemaps(net, scope);
   const all = [...new Set([home, ...urls])];
-  // Each page is judged as it comes: all of them together could fill the memory.
+  // Check each page as soon as it has loaded, because all of them together could fill the memory.
   const pages = await mapSideBySide(all.slice(0, MAX_URLS), FETCHES_AT_ONCE, async (url) => {
     const answer = await fetchOnSite(net, scope, url, { body: true });
     const { insecure, noindex } = await judgePage(answer);

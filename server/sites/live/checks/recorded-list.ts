@@ -1,6 +1,6 @@
 import type { DeployRun } from "../../../../common/deploy/records.js";
 
-/** What an earlier step has recorded; empty when it did not run. */
+/** Returns a list that an earlier step recorded. Empty if that step didn't run. */
 export function recordedList<T>(
   { steps }: Pick<DeployRun, "steps">,
   stepKey: string,

@@ -18,7 +18,7 @@ interface Redirect {
   to: string;
 }
 
-/** Each old address leads to its new one, and at once. */
+/** Checks that each old address leads to its new one with a single redirect. */
 export const checkRedirectMap: LaunchCheck = async (site) => {
   const { run, scope } = site;
   const rows = recordedList(run, "redirect-map", "redirects", isRedirect);

@@ -6,7 +6,7 @@ import { fetchOnSite, siteScope } from "../site-scope.js";
 export const trackingStep: MachineStepRunner = ({ run, signal }) =>
   withLiveNet(signal, (net) => checkTracking(run, net));
 
-/** Whether the live home page has the tags by which visits are counted. */
+/** Checks if the live home page has the tags that count visits. */
 export async function checkTracking(run: DeployRun, net: LiveNet): Promise<StepResult> {
   const { tagIds } = run.options;
   if (tagIds.length === 0) return { ok: true, output: "No tag ids to check." };

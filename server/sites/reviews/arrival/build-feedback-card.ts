@@ -9,7 +9,7 @@ import {
 } from "../../../../common/reviews/prompt-text.js";
 import { filesLine, type ReviewFile } from "../../../agents/session/context-files/review-files.js";
 
-/** A client's remark on one place of a design. */
+/** A client's comment on one spot of a design. */
 export interface Annotation {
   id?: string;
   comment: string;
@@ -27,7 +27,7 @@ export interface FeedbackWords {
   screenshotUrl: string | null;
 }
 
-/** The words of a card that asks for what a client wants changed. */
+/** Returns the texts of a card for what a client wants changed. */
 export function buildFeedbackCard(feedback: FeedbackWords): { title: string; body: string } {
   const { designTitle, version, reviewerName, pageUrl, annotations, screenshotUrl } = feedback;
   const count = annotations.length;

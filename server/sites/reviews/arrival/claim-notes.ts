@@ -4,34 +4,39 @@ import { readStateFile, UNCHANGED } from "../../../store/json-file.js";
 import { getFeedbackClaimsPath } from "../../../store/paths.js";
 import { updateProjectFile } from "../../../store/projects/project-file.js";
 
-/** Long enough for another machine to make the card, should it have been granted the claim in between. */
+/**
+ * If the answer to an earlier claim was lost, a refusal may mean that this machine has the claim itself. It waits this
+ * long, in case another machine has it and is creating the card.
+ */
 const MAYBE_OURS_MS = 60_000;
-/** For a machine that claimed and never came back. Two cards are better than none. */
+/**
+ * After this time, a machine that claimed a review and created no card counts as gone. Two cards are better than none.
+ */
 const GIVEN_UP_MS = 15 * 60_000;
-/** So that those who wait for the same one don't take it in the same second. */
+/** A random part of this is added, so that waiting machines don't take over the same review at the same time. */
 const SPREAD_MS = 5 * 60_000;
-/** How long a review waits for the machine that has its design. */
+/** How long a review is left to the machine that has its design. */
 const LEFT_TO_OTHERS_MS = 24 * 60 * 60_000;
 
 interface ClaimNote {
-  /** It was asked for, and the answer is not known. */
+  /** This machine has asked for the claim and doesn't know the answer. */
   isAsked?: true;
   isGranted?: true;
-  /** When this machine makes the card all the same, though the claim is refused. */
+  /** When this machine creates the card anyway, although the claim was refused. */
   takeAt?: number;
-  /** When this machine first saw it, and left it to the one that has the design. */
+  /** When this machine first saw the review and left it to the one that has the design. */
   seenAt?: number;
 }
 
 interface ClaimNotes {
-  /** Whose reviews these are. */
+  /** The address of the team cloud that has these reviews. */
   cloud: string;
   claims: Record<string, ClaimNote>;
 }
 
 /**
- * What this machine knows of the claims that the team cloud grants once. It is written down before each question: an
- * answer can get lost, and nobody is granted the claim again.
+ * Remembers which reviews this machine has claimed. The team cloud grants each claim only once, so the request is noted
+ * first, in case its answer gets lost.
  */
 export class FeedbackClaims {
   private readonly path: string;
@@ -45,7 +50,9 @@ export class FeedbackClaims {
     this.cloud = withoutTrailingSlashes(workersUrl);
   }
 
-  /** Whether this machine is to make the card. Fails where nobody knows; then the review is offered again. */
+  /**
+   * Returns whether this machine should create the card. Throws if that is unknown; the review is then offered again.
+   */
   async claim(id: string, ask: () => Promise<boolean>, now = Date.now()): Promise<boolean> {
     const before = (await this.read())[id] ?? {};
     if (before.isGranted) return true;
@@ -61,16 +68,16 @@ export class FeedbackClaims {
     return now >= takeAt;
   }
 
-  /** Whether nobody has taken a review whose design is not here, though there was time. */
+  /** Whether nobody has taken a review in time. For reviews whose design isn't on this machine. */
   async isLeftOver(id: string, now = Date.now()): Promise<boolean> {
     const { seenAt, ...asked } = (await this.read())[id] ?? {};
-    // Whoever has begun to take it goes on.
+    // If this machine has already asked for the claim, it continues.
     if (Object.keys(asked).length > 0) return true;
     if (seenAt === undefined) await this.note(id, { seenAt: now });
     return now >= (seenAt ?? now) + LEFT_TO_OTHERS_MS;
   }
 
-  /** Forgets all but those that are still open. */
+  /** Deletes the notes on reviews that are no longer open. */
   async keep(openIds: readonly string[]): Promise<void> {
     const known = Object.keys(await this.read());
     if (known.every((id) => openIds.includes(id))) return;

@@ -11,7 +11,7 @@ import { writeText } from "../../repo/design-repo.fixture.js";
 import { openLiveSite } from "../../updates/updates.fixture.js";
 import { importProjectFeedback } from "./import-project-feedback.js";
 
-/** A published design whose card was deleted. */
+/** Opens a published design whose card was deleted. */
 async function openDeletedDesign() {
   const live = await openLiveSite({});
   const { ctx, slug, board, cloud } = live;
@@ -26,7 +26,7 @@ async function openDeletedDesign() {
   await deleteCard(ctx, { slug, cardId: id });
   return {
     ...{ ...live, id, url },
-    /** The card that is made of a client's review. */
+    /** Imports a client's review and returns its card. */
     async review(row: object) {
       const feedback = { id: "f1", version: 1, reviewer_name: "Kim", ...row };
       cloud.handle("GET /api/review/*/feedback", () => ({ json: [feedback] }));
@@ -34,7 +34,8 @@ async function openDeletedDesign() {
       cloud.handle("POST /api/review/*/feedback/*/consume", () => ({ json: {} }));
       const take = () =>
         importProjectFeedback({ ctx, project: { slug }, signal: new AbortController().signal });
-      // Without the list of sites nobody knows whose pages these are, and the review is offered again.
+      // While the list of sites can't be read, nobody knows to which site the pages belong. The review is then offered
+      // again.
       let isDown = true;
       cloud.handle("GET /api/deployed-sites", () => (isDown ? { status: 503, json: {} } : undefined));
       await take();
@@ -49,7 +50,7 @@ async function openDeletedDesign() {
   };
 }
 
-it("gives the review of a design without a card the design's pages, and its next version the same site", async () => {
+it("gives the review of a deleted card the design's pages, and publishes its next version to the same site", async () => {
   const { ctx, slug, id, url, host, shared, review } = await openDeletedDesign();
   // This notes the shared repository in the design's record.
   const repoPath = String(host.sites[1]?.repoPath);

@@ -11,7 +11,7 @@ import { importProjectFeedback } from "./import-project-feedback.js";
 
 let site: UpkeepSite;
 let cloud: TeamCloud;
-/** What the cloud still offers. */
+/** The reviews that the cloud still offers. */
 let rows: Record<string, unknown>[];
 let claimed: Set<string>;
 
@@ -63,7 +63,7 @@ async function importFeedback({ signal } = new AbortController()): Promise<void>
 const cards = async () => (await site.ctx.getBoardManager(slug)).getCards();
 
 describe("reviews of clients", () => {
-  it("become cards that know their design", async () => {
+  it("become cards that are linked to their design", async () => {
     const design = await site.addCard({
       ...{ previewVersion: 3, previewUrl: "https://demo.test/", previewTitle: "Shop", model: "opus" },
     });
@@ -102,7 +102,7 @@ describe("reviews of clients", () => {
     ["its own, at another host", "https://previews.test/bakery/v3/", "Pink", true],
     ["another client's of the same version", "https://demo.test/joes/v3/", "Bakery", false],
     ["another client's whose name begins alike", "https://demo.test/bake/v3/", "Bakery", false],
-  ])("lead to their design or to none: %s", async (_, previewUrl, title, isLinked) => {
+  ])("are linked to their own design or to none: %s", async (_, previewUrl, title, isLinked) => {
     Object.assign(rows[0] ?? {}, {
       ...{ design_card_id: "deleted", page_url: "https://demo.test/bakery/v3/menu.html" },
     });
@@ -113,7 +113,7 @@ describe("reviews of clients", () => {
     expect(notesData(card?.notes).designLink).toEqual(
       isLinked ? expect.objectContaining({ designCardId: design }) : undefined,
     );
-    // Otherwise the agent would invent the pages that it doesn't find.
+    // If the pages are missing, the agent must be told not to invent them.
     const mayInvent = !card?.prompt.endsWith("has none of these pages, build nothing and say so.");
     expect(mayInvent).toBe(isLinked);
   });
@@ -150,7 +150,7 @@ describe("reviews of clients", () => {
   });
 
   it.each(["POST /api/projects/*/cards", "PUT /api/projects/*/cards/*"] as const)(
-    "are not lost when %s fails after the claim, and make one card",
+    "become one card, even if %s fails after the claim",
     async (route) => {
       const restore = cloud.replace(route, { status: 422, json: { error: "Full" } });
       await importFeedback();
@@ -163,7 +163,7 @@ describe("reviews of clients", () => {
   );
 
   it.each(["POST /api/review/*/feedback/*/claim", "POST /api/projects/*/cards"] as const)(
-    "make one card when the server is killed right after %s",
+    "become one card, even if the server is killed right after %s",
     async (route) => {
       cloud.replace(route, { isDone: true, silent: true, times: 1 });
       void importFeedback();
@@ -177,7 +177,7 @@ describe("reviews of clients", () => {
     },
   );
 
-  it("are not lost when the server begins to stop right after the claim", async () => {
+  it("become cards, even if the server starts to stop right after the claim", async () => {
     const stop = new AbortController();
     cloud.handle("POST /api/review/site/feedback/*/claim", () => {
       stop.abort();
@@ -187,7 +187,7 @@ describe("reviews of clients", () => {
     expect(await cards()).toHaveLength(1);
   });
 
-  it("are left to whoever has claimed them, and taken off the list when they have their card", async () => {
+  it("are left to the machine that has claimed them, and removed from the list once they have a card", async () => {
     const [row] = rows;
     claimed.add(String(row?.id));
     await importFeedback();
@@ -201,7 +201,7 @@ describe("reviews of clients", () => {
     ["never arrived", { status: 503 }],
     ["was granted, and its answer lost", { status: 504, isDone: true }],
     ["was answered by a network's sign-in page", { text: "<html>Sign in</html>", isDone: true }],
-  ])("make one card when the claim %s", async (_, reply) => {
+  ])("become one card if the claim %s", async (_, reply) => {
     cloud.replace("POST /api/review/site/feedback/*/claim", { ...reply, times: 1 });
     for (const minute of [0, 1, 3]) {
       vi.setSystemTime(Date.now() + minute * 60_000);
@@ -210,7 +210,7 @@ describe("reviews of clients", () => {
     expect([(await cards()).length, rows]).toEqual([1, []]);
   });
 
-  it("are taken over from a machine that claimed them and never came back", async () => {
+  it("are taken over from a machine that claimed them and created no card", async () => {
     claimed.add(String(rows[0]?.id));
     const counts: number[] = [];
     for (const minute of [0, 14, 7]) {
@@ -224,7 +224,7 @@ describe("reviews of clients", () => {
   it.each([
     ["Feedback not found", 0],
     ["Not found", 1],
-  ])("with a claim that is answered 404 and %s make %s cards", async (error, count) => {
+  ])('whose claim is answered with 404 and "%s" become %s cards', async (error, count) => {
     cloud.replace("POST /api/review/site/feedback/*/claim", { status: 404, json: { error } });
     await importFeedback();
     expect(await cards()).toHaveLength(count);

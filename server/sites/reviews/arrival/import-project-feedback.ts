@@ -24,17 +24,19 @@ import {
 import { publishedHere, reviewedCard, reviewedDesign } from "./reviewed-design.js";
 
 const REQUEST_LIMIT_MS = 20_000;
-/** Some lists of cards come without notes; by its title a card can still be one of ours. */
+/**
+ * Some clouds list cards without their notes. A card with such a title may then still have been created from a review.
+ */
 const FEEDBACK_TITLE = / submitted \d+ changes?: /;
 
 interface Place {
   ctx: AgentsContext;
   project: { slug: string };
-  /** Aborted when the server begins to close. */
+  /** Aborts when the server starts to stop. */
   signal: AbortSignal;
 }
 
-/** Turns the reviews that clients gave of a project's designs into cards. */
+/** Creates cards from the reviews that clients gave of a project's designs. */
 export async function importProjectFeedback({ ctx, project: { slug }, signal }: Place): Promise<void> {
   const cloud = ctx.getCloudConfig();
   if (!cloud) return;
@@ -43,11 +45,12 @@ export async function importProjectFeedback({ ctx, project: { slug }, signal }: 
   if (!rows) return;
   const claims = new FeedbackClaims(slug, cloud);
   await claims.keep(rows.map(({ id }) => id));
-  // On the board that stands in for the project's own one, nobody would find the cards.
+  // Null if the project's own board can't be reached. Nobody would find a card on the old board that this machine then
+  // has.
   const cards = rows.length > 0 ? await readOwnCards(ctx, slug) : null;
   if (!cards) return;
   const board = await ctx.getBoardManager(slug);
-  // On a board of this machine's own, a colleague's may have the design.
+  // If the board isn't shared, the design may be on a colleague's board.
   const isShared = (await ctx.registry.get(slug))?.cloudSynced === true;
   const isPublishedHere = isShared ? null : await publishedHere(ctx.config, cloud);
   const isOurs = (row: Feedback) =>
@@ -56,7 +59,7 @@ export async function importProjectFeedback({ ctx, project: { slug }, signal }: 
     screenshotBaseUrl: `${withoutTrailingSlashes(cloud.workersUrl)}/api/review-screenshot/`,
     fetchUnconsumed: async () => rows,
     hasCardForFeedback: (id) => hasCardFor(board, id),
-    // The last step that can be put off: nobody is granted the claim again.
+    // Nothing may be put off after this, because the claim is never granted again.
     async claim(id) {
       signal.throwIfAborted();
       const row = rows.find((one) => one.id === id);
@@ -93,7 +96,8 @@ async function createFeedbackCard(
   await createCard(ctx, {
     slug: board.slug,
     origin: "review",
-    // Whoever was cut off has left its card without these notes, and two machines may take over a review at once.
+    // An interrupted attempt may have left a card without these notes, and two machines may take over a review at the
+    // same time.
     wish: `review ${review.id}`,
     card: {
       columnId,
@@ -106,12 +110,12 @@ async function createFeedbackCard(
   });
 }
 
-/** The part of the team cloud that keeps clients' reviews. */
+/** Returns the functions for clients' reviews in the team cloud. */
 function feedbackClient(cloud: CloudAccess, slug: string) {
   const path = `/api/review/${addressPart(slug)}/feedback`;
   const silenceMs = REQUEST_LIMIT_MS;
   return {
-    /** Null when the cloud refuses to tell, as one does that has no reviews. */
+    /** Null if the cloud refuses, for example because it has no reviews. */
     async list(): Promise<Feedback[] | null> {
       const rows = await askCloud(cloud, `${path}?unconsumed=1`, aList(), { silenceMs }).catch(nullIfRefused);
       return rows?.flatMap((row) => feedbackSchema.safeParse(row).data ?? []) ?? null;
@@ -124,7 +128,7 @@ function feedbackClient(cloud: CloudAccess, slug: string) {
         );
       } catch (error) {
         if (!isRefusal(error) || error.mayHaveHappened) throw error;
-        // An older cloud lets everybody have everything.
+        // An older cloud has no claims, so every machine may take every review.
         return error.status === 404 && error.reason !== "Feedback not found";
       }
     },

@@ -8,15 +8,15 @@ import type { ReviewedDesign } from "./reviewed-design.js";
 
 const text = z.string().nullish();
 
-/** A client's review, as the team cloud keeps it until a card has been made of it. */
+/** A client's review. The team cloud keeps it until a card has been created from it. */
 export const feedbackSchema = z.object({
   id: z.string().min(1),
   version: z.number().nullable().catch(null),
   reviewer_name: text,
   page_url: text,
-  /** JSON: what the client remarked, place by place. */
+  /** The client's comments and their positions, as JSON. */
   annotations_json: text,
-  /** Below the cloud's address for screenshots. */
+  /** Relative to the cloud's address for screenshots. */
   screenshot_url: text,
   design_card_id: text,
 });
@@ -40,7 +40,7 @@ export interface FeedbackCard {
   title: string;
   prompt: string;
   review: Parameters<typeof reviewNotes>[0];
-  /** What the card goes on from when its design has none. */
+  /** The published pages from which the card continues, if the design has no card. */
   pages?: PublishedPages | null | undefined;
 }
 
@@ -48,7 +48,7 @@ export interface FeedbackImport {
   screenshotBaseUrl: string;
   fetchUnconsumed(): Promise<Feedback[]>;
   hasCardForFeedback(id: string): Promise<boolean>;
-  /** Whether this machine may make the card: several may be asking. */
+  /** Returns whether this machine may create the card. Several machines may ask. */
   claim(id: string): Promise<boolean>;
   resolveDesign(row: Feedback): Promise<ReviewedDesign>;
   fetchFiles(commentIds: readonly string[]): Promise<ReviewFile[]>;
@@ -57,7 +57,7 @@ export interface FeedbackImport {
   markConsumed(id: string): Promise<void>;
 }
 
-/** Makes a card of each review that has none yet, and gives how many. What fails is offered again. */
+/** Creates a card for each review that has none yet, and returns how many. Reviews that fail are offered again. */
 export async function importReviewFeedback(deps: FeedbackImport): Promise<number> {
   let count = 0;
   for (const row of await deps.fetchUnconsumed()) {
@@ -69,7 +69,7 @@ export async function importReviewFeedback(deps: FeedbackImport): Promise<number
       }
       await deps.markConsumed(row.id);
     } catch {
-      // The other reviews have nothing to do with it.
+      // Continue with the other reviews.
     }
   }
   return count;

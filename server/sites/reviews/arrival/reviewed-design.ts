@@ -11,7 +11,10 @@ import type { Feedback } from "./import-review-feedback.js";
 
 type Reviewed = Pick<Feedback, "design_card_id" | "version" | "page_url">;
 
-/** The card of a reviewed design. All clients' designs are in one project, and most of them have a first version. */
+/**
+ * Returns the card of a reviewed design. If the id is unknown, version and address must both match, because one project
+ * has the designs of all clients and most of them have a version 1.
+ */
 export function reviewedCard(
   { design_card_id, version, page_url }: Reviewed,
   cards: readonly Readonly<Card>[],
@@ -22,14 +25,14 @@ export function reviewedCard(
 }
 
 export interface ReviewedDesign {
-  /** Empty for a design that has no card. */
+  /** Empty if the design has no card. */
   designCardId: string;
   designTitle: string;
-  /** Where there is no card: what was published. Null where that can't be found either. */
+  /** What was published, if there is no card. Null if that can't be found either. */
   pages?: PublishedPages | null;
 }
 
-/** What a review is told to be about. Without its design it names the client. */
+/** Returns the design that a review is about. If it can't be found, the title is the client's name. */
 export async function reviewedDesign(
   row: Reviewed,
   cards: readonly Readonly<Card>[],
@@ -46,7 +49,9 @@ export async function reviewedDesign(
   return { designCardId: "", designTitle: pages?.previewTitle || designTitle, pages };
 }
 
-/** Whether a version was published from this machine: a shared gallery lists those of colleagues, too. */
+/**
+ * Returns a check for versions that this machine's user has published. A shared gallery also lists those of colleagues.
+ */
 export async function publishedHere(
   config: StoreContext["config"],
   cloud: CloudAccess,
