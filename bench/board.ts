@@ -8,7 +8,7 @@ const RUNS = 15;
 
 type Api = ReturnType<typeof apiOf>;
 
-/** A question to the server about a full board that nobody changed since, beside reading its file. */
+/** Compares one query about an unchanged full board with parsing its file. */
 function question(path: string, ask: (api: Api) => Promise<unknown>): Row {
   return {
     path: `${path}, ${CARDS} cards`,
@@ -47,7 +47,7 @@ function changeOfCard(): Promise<Measured> {
   });
 }
 
-/** Many questions in one go, since one takes less than a clock can tell. */
+/** Sends 20 queries at a time, because a single one is too short for the clock. */
 function dependencies(): Promise<Measured> {
   return withSite(async (site) => {
     const server = await startServer(site.place);

@@ -11,7 +11,7 @@ const ANSWERS = 3_000;
 const ROUNDS = 8;
 const KEY_PAUSE_MS = 80;
 
-/** Notes from each key on how long it takes until its change is drawn. */
+/** From now on, records how long each key press takes until the page has drawn its effect. */
 async function watchKeys(page: Page): Promise<void> {
   await page.evaluate(() => {
     const times: number[] = [];

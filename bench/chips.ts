@@ -31,7 +31,7 @@ function writePackage(workspace: string): string[] {
   });
 }
 
-/** As the page asks for it every few seconds. */
+/** The page asks for the draft every few seconds. */
 function draft(): Promise<Measured> {
   return withSite(async ({ place }) => {
     const ctx = createServerContext(await loadConfig());
@@ -57,7 +57,7 @@ function draft(): Promise<Measured> {
   });
 }
 
-/** Most of a conversation is what tools answered. */
+/** Writes a conversation that consists mostly of tool output, like real ones. */
 function writeSession(path: string): void {
   const turn = (role: string, content: unknown) =>
     `${JSON.stringify({ type: role, message: { role, content } })}\n`;

@@ -58,7 +58,7 @@ function listing(): Promise<Measured> {
   });
 }
 
-/** A site whose history is ten times as large as the site. */
+/** Creates a site whose git history is ten times as large as its files. */
 async function makeLargeSite({ place }: Site, cloud: TeamCloud): Promise<string> {
   const web = await makeRepo({ place, origin: true, at: join(place.home, "web") });
   writeFileSync(join(web, "index.html"), "Acme\n");

@@ -29,7 +29,10 @@ async function withTeam<T>(work: (team: DesignTeam) => Promise<T>): Promise<T> {
 
 const nameOf = (at: number) => (at === 0 ? "index.html" : `file-${at}.html`);
 
-/** Fills the shared repository as a busy team does, and gives a clone of it for the work by hand. */
+/**
+ * Adds as many designs to the shared repository as a busy team has. Returns the clone in which the bare tools are
+ * measured.
+ */
 async function fillDesignRepo({ github }: DesignTeam, folder: string): Promise<string> {
   const clone = join(folder, "by-hand");
   await run("git", ["clone", "--quiet", github.repo, clone]);
@@ -151,7 +154,8 @@ function stopsWhileUploading(): Promise<Measured> {
     const output = join(machine.place.worktreeDir, cardId, "output/site");
     const server = await startWatchedServer(machine.place);
     const publish = () => apiOf(server).board.publishPreview.mutate({ ...REQUEST, cardId });
-    // The start has work of its own, and what publishing needs is loaded with the first one.
+    // Publish once before measuring: a new server still has work to do, and the first call loads code for all later
+    // ones.
     await publish();
     await sleep(SETTLING_MS);
     const film = randomBytes(FILM_BYTES);
@@ -162,7 +166,10 @@ function stopsWhileUploading(): Promise<Measured> {
   });
 }
 
-/** Reads every page and thinks about it, as the skill's own scripts do. */
+/**
+ * Stands in for the design skill: reads every page and keeps the processor busy for 5 ms, like the skill's real
+ * scripts.
+ */
 const SKILL = {
   "SKILL.md": "---\nname: dna\n---\n",
   "detector/site-model.mjs": `

@@ -13,7 +13,7 @@ const ROUNDS = 9;
 
 const fileOf = (repo: string, at: number) => join(repo, `part-${Math.floor(at / 100)}`, `file-${at}.txt`);
 
-/** Adds a line to so many files, spread over all of them. */
+/** Appends a line to `count` files, spread over the whole repository. */
 function changeFiles(repo: string, count: number, line: string): void {
   for (let at = 0; at < FILES; at += FILES / count) appendFileSync(fileOf(repo, at), `${line}\n`);
 }
@@ -59,7 +59,7 @@ function search(): Promise<Measured> {
   });
 }
 
-/** As after an installation of packages that nobody ignores. */
+/** Measures a folder full of untracked files, as after installing packages without a `.gitignore`. */
 function stopsBesideUntracked(): Promise<Measured> {
   return withSite(async ({ place, repo }) => {
     for (let at = 0; at < FILES; at++) {
@@ -70,7 +70,7 @@ function stopsBesideUntracked(): Promise<Measured> {
     const { focus } = apiOf(server);
     const sessionId = await newSession(repo);
     const options = { query: "file", regex: false, caseSensitive: true, wholeWord: false };
-    // Whoever calls first lets the server load its procedures.
+    // The first call makes the server load its procedures, which must not count.
     await focus.git.branches.query({ sessionId });
     const rounds: Measured[] = [];
     for (let round = 0; round < 3; round++) {

@@ -8,7 +8,7 @@ import { fillRepo, run, withSite } from "./site.js";
 
 const FILES = 50_000;
 
-/** How long it takes until an agent runs that this work starts. */
+/** Returns the milliseconds from calling `start` until the agent runs that it starts. */
 async function untilAgent({ place }: Site, start: () => Promise<unknown>): Promise<number> {
   const began = Date.now();
   const isIt = ({ at, terminal }: AgentLogEntry) => terminal === true && Date.parse(at) >= began;
@@ -28,7 +28,7 @@ function spawnInRecordedFolder(): Promise<Measured> {
     const call = (name: string, more = {}) =>
       mutate<unknown>(server.url, `focus.${name}`, { sessionId, ...more });
     const spawn = () => call("spawn", { mode: "fresh" });
-    // Records the folder.
+    // The first start takes a snapshot of the whole folder.
     await spawn();
     await call("kill");
     let count = 0;
@@ -45,7 +45,7 @@ function spawnInRecordedFolder(): Promise<Measured> {
         return time;
       },
     );
-    // A killed server would leave the packing of the records behind, which is in no hurry.
+    // Let the server stop `git gc`, which packs the snapshots. It would keep running if the server were killed.
     await server.stop();
     return measured;
   });

@@ -8,7 +8,7 @@ import { apiOf, fillRepo, withSite } from "./site.js";
 const FILES = 50_000;
 const PATIENCE = { timeoutMs: 120_000 };
 
-/** A window opens on a new session, and its agent starts and does one thing. */
+/** Measures the longest stops while a window opens a new session, and its agent starts and changes one file. */
 async function stopOfTurn(server: WatchedServer, agentDir: string, folder: string): Promise<Measured> {
   const { focus } = apiOf(server);
   const { id: sessionId } = await new FocusSessionStore().createFrom("", { workingProjectDir: folder });
@@ -18,7 +18,7 @@ async function stopOfTurn(server: WatchedServer, agentDir: string, folder: strin
   const events = await fetch(`${server.url}/trpc/focus.events?input=${input}`);
   await focus.spawn.mutate({ sessionId, mode: "fresh" });
   await agentEvent(agentDir, "ready", isOurs, PATIENCE);
-  // It has to be seen at work, which takes a moment.
+  // The agent waits two seconds, so that the server notices that it is working.
   await focus.sendCommand.mutate({ sessionId, text: "append: part-0/file-0.txt more\nwait: 2000" });
   for (;;) {
     const [turn] = await focus.turns.list.query({ sessionId });

@@ -10,7 +10,7 @@ import { apiOf, fillRepo, run, withSite } from "./site.js";
 const STARTED_FILES = 20_000;
 const LARGE_REPO_FILES = 50_000;
 
-/** When the agent of a folder ran, after a moment. */
+/** Waits for the agent that starts in `folder`. Returns its start time in milliseconds. */
 async function agentStart({ place }: Site, folder: string): Promise<number> {
   const isIt = ({ cwd, terminal }: AgentLogEntry) => cwd === folder && terminal === true;
   const { at } = await agentEvent(place.agentDir, "start", isIt, { timeoutMs: 120_000 });
@@ -27,7 +27,7 @@ function startOfCard(): Promise<Measured> {
       5,
       async () => {
         const name = `by-hand-${count++}`;
-        // Among the cards' worktrees the server would clean it up, at the cost of the next start.
+        // If this worktree were among those of the cards, the server would remove it and slow down the next start.
         const folder = join(place.home, name);
         const start = Date.now();
         await run("git", ["worktree", "add", "--quiet", "-b", name, folder], { cwd: repo });
@@ -47,7 +47,7 @@ function startOfCard(): Promise<Measured> {
   });
 }
 
-/** One card from its start to its completion, in a repository that is as large as they get. */
+/** Measures a card from its start to its completion, in a repository as large as the largest that we expect. */
 const largeRepo = once(() =>
   withSite(async (site) => {
     await fillRepo(site, LARGE_REPO_FILES);

@@ -32,7 +32,7 @@ async function withTeam<T>(work: (team: DesignTeam) => Promise<T>): Promise<T> {
   }
 }
 
-/** Gives a clone of the shared repository, for the work by hand. */
+/** Adds a site to the shared repository. Returns the clone in which the bare tools are measured. */
 async function fillSite({ github }: DesignTeam, folder: string, fileBytes = FILE_BYTES): Promise<string> {
   const clone = join(folder, "by-hand");
   await run("git", ["clone", "--quiet", github.repo, clone]);
@@ -186,7 +186,7 @@ function askingForAccess(): Promise<Measured> {
       RUNS,
       () => run("sh", ["-c", ASK_BY_HAND, "by-hand", String(OWN_REPOS)], { env: machine.place.env }),
       async () => {
-        // Answers are kept for a while, for each user.
+        // The server caches the answers for each user, so every round needs a new user.
         user += 1;
         team.cloud.documents.set("/api/whoami", { name: `${user}`, canDeploySites: true });
         const access = await api.deploy.rowAccess.query({ siteIds });
@@ -199,7 +199,7 @@ function askingForAccess(): Promise<Measured> {
   });
 }
 
-/** A site with large files and pages, brought live and looked at. */
+/** Measures the longest stops while a site with large files and pages goes live and is checked. */
 function stops(): Promise<Measured> {
   return withTeam(async (team) => {
     const { sites } = await openShop("<div class=a><img src=a>".repeat(10_000));

@@ -26,7 +26,10 @@ function firstPage(): Promise<Measured> {
       labels: ["INBOX"],
     }));
     const { inbox } = apiOf(await startServer(place));
-    /** Each time as if it were the first: what was kept of a thread holds until it changes. */
+    /**
+     * Opens the inbox as if for the first time. The server caches each thread until it changes, so this changes them
+     * first.
+     */
     const openInbox = async () => {
       for (const mail of google.mails.slice(0, FIRST_PAGE)) mail.labels = [...(mail.labels ?? []), "NEW"];
       google.requests.length = 0;

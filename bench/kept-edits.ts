@@ -25,7 +25,7 @@ git push --quiet
 
 const design = (at: number) => `clients/acme/site-${at}`;
 
-/** A repository with the designs of a team, in a clone of its own. */
+/** Clones `origin` into `dir` and adds the designs of a team. */
 async function fillDesigns(origin: string, dir: string): Promise<void> {
   await run("git", ["clone", "--quiet", origin, dir]);
   for (let at = 0; at < DESIGNS; at++) {
@@ -53,7 +53,7 @@ function keepEdits(): Promise<Measured> {
     if (!synced.ok) throw new Error(synced.message);
 
     let round = 0;
-    /** Gives the pages of one design, as the studio has just written them. */
+    /** Changes pages of one design, as the design studio does. Returns their names. */
     const edit = (clone: string) => {
       round += 1;
       const files = Array.from({ length: EDITS }, (_, at) => `page-${at}.html`);

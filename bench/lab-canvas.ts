@@ -14,7 +14,7 @@ const NODES = 200;
 const EDGES = 400;
 const ROUNDS = 5;
 const FRAMES = 24;
-/** What follows a drawing has its time first. */
+/** How long the page may still be busy after drawing. */
 const REST_MS = 700;
 
 function largeBoard(): BlueprintBoard {
@@ -36,7 +36,7 @@ interface Times {
 
 const noTimes = (): Times => ({ open: [], frames: [] });
 
-/** From a press until every line is drawn. */
+/** Measures the time from a click until every connection is drawn. */
 async function timeOpening(page: Page, times: Times, open: () => Promise<unknown>): Promise<void> {
   await page.evaluate((edges) => {
     const drawn = new Promise<number>((done) => {
@@ -67,7 +67,7 @@ async function longestStop(page: Page, work: () => Promise<unknown>): Promise<nu
   return page.evaluate(() => Math.max(0, ...Reflect.get(window, "stops")));
 }
 
-/** From each movement of the pointer until the node has followed it. */
+/** Measures the time from each pointer movement until the node has followed. */
 async function timeFrames(page: Page, times: Times): Promise<void> {
   const node = page.locator('.react-flow__node[data-id="n105"]');
   const { x, y } = (await node.boundingBox()) ?? { x: 0, y: 0 };
@@ -86,7 +86,7 @@ async function timeFrames(page: Page, times: Times): Promise<void> {
       });
       Object.assign(window, { drawn });
     });
-    // There and back, so that each round finds the node where it was.
+    // Moves the node there and back, so that it starts at the same position in each round.
     const way = Math.min(frame, FRAMES - frame);
     await page.mouse.move(x + 20 + way * 8, y + 12 + way * 5);
     times.frames.push(await page.evaluate((): Promise<number> => Reflect.get(window, "drawn")));
@@ -94,14 +94,14 @@ async function timeFrames(page: Page, times: Times): Promise<void> {
   await page.mouse.up();
 }
 
-/** The same board as the library draws it, opened by a click on the page. */
+/** Prepares the same board in the bare library. A click on the page shows it. */
 async function openPlain(board: BlueprintBoard): Promise<{ page: Page; open: () => Promise<void> }> {
   const { outputFiles } = await build({
     entryPoints: [join(import.meta.dirname, "plain-canvas.tsx")],
     ...{ bundle: true, minify: true, write: false, outdir: "/", jsx: "automatic" },
     define: { "process.env.NODE_ENV": '"production"' },
   });
-  // Its own process, which would count as left behind.
+  // Ends esbuild's own process. Otherwise it would be reported as left running.
   await stop();
   const page = await openPage();
   for (const { path, text } of outputFiles) {
@@ -182,10 +182,10 @@ export const labCanvasRows: Row[] = [
     path: "longest stop while its picture is made",
     tool: "",
     unit: "ms",
-    // Nobody feels a stop as short as that, and it comes once for each picture.
+    // Users don't notice a stop this short, and there is only one per picture.
     aim: { atMost: 100 },
     async measure(): Promise<Measured> {
-      // The calmest round: a picture takes many steps, and whatever else runs here can hold up any of them.
+      // Takes the best round, because any other program can delay one of the many steps of drawing a picture.
       return { ours: Math.min(...(await canvases()).pictureStops) };
     },
   },

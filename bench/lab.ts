@@ -38,7 +38,10 @@ function boardOf(ids: readonly string[]): BlueprintBoard {
   };
 }
 
-/** A library as a team has it after a year. Its first blueprint is large, and each board of that has a full history. */
+/**
+ * Creates a library like that of a team after a year. Its first blueprint is large, and each of its boards has a full
+ * history.
+ */
 function fillLibrary({ repo }: Site): Blueprint {
   const inner = listOf(BOARDS - 1, () => crypto.randomUUID());
   const keys = ["root", ...inner];
@@ -88,7 +91,7 @@ function saving(): Promise<Measured> {
   });
 }
 
-/** The same library in both: only what the card's own repository has makes the difference. */
+/** Both measurements use the same library. Only in the second is a Lab linked to the card's repository. */
 function startOfCard(): Promise<Measured> {
   return withSite(async (site) => {
     const { place, repo } = site;

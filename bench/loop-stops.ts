@@ -6,11 +6,11 @@ import { type RunningServer, startServer } from "../test/bench/server.js";
 import type { Measured } from "./measure.js";
 
 export interface WatchedServer extends RunningServer {
-  /** The longest stops of the event loop since a moment: of an idle process, and of the server. */
+  /** The longest stops of the event loop since a time: `bare` is that of an idle process, `ours` that of the server. */
   longestStops(since: number): Measured;
 }
 
-/** Starts the server, and beside it a process without work: what stops that one is the machine's doing. */
+/** Starts the server, and an idle process to compare it with. Stops of the idle process are caused by the machine. */
 export async function startWatchedServer(place: Place): Promise<WatchedServer> {
   const fileOf = (name: string) => join(place.root, `${name}.stops`);
   const program = resolve(import.meta.dirname, "watched-program.mjs");

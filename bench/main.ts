@@ -5,7 +5,7 @@ import { rows } from "./rows.js";
 
 const WIDTHS = [54, 35, 9, 9, 9] as const;
 
-/** Measures the rows whose texts hold all of the words, and prints them. Gives the exit code. */
+/** Measures and prints the rows whose texts contain all of the words. Returns the exit code. */
 export async function runBench(words: readonly string[]): Promise<number> {
   const chosen = rows.filter(({ path, tool }) =>
     words.every((word) => `${path} ${tool}`.toLowerCase().includes(word.toLowerCase())),

@@ -1,24 +1,24 @@
-/** What a path may take, beside the bare tool that does the same work. */
+/** The limit for our value: a multiple of the bare tool's value, that value plus a constant, or a fixed maximum. */
 export type Aim = { times: number } | { more: number } | { atMost: number };
 
 export interface Measured {
-  /** Absent where nothing compares. */
+  /** Absent if there is nothing to compare with. */
   bare?: number;
   ours: number;
-  /** What was counted, to be shown when it is too much. */
+  /** What was counted. Printed if the row misses its limit. */
   details?: readonly string[];
 }
 
 export interface Row {
   path: string;
-  /** The bare tool. */
+  /** The bare tool that does the same work, as the table shows it. */
   tool: string;
   unit: "ms" | "kB" | "MB" | "";
   aim: Aim;
   measure(): Promise<Measured>;
 }
 
-/** The most that a path may take, given what the bare tool took. */
+/** Returns the highest value that our code may have, given the bare tool's. */
 export function limitOf(aim: Aim, { bare = 0 }: Measured): number {
   if ("times" in aim) return bare * aim.times;
   return "more" in aim ? bare + aim.more : aim.atMost;
@@ -32,20 +32,23 @@ export function quantile(values: readonly number[], share: number): number {
 
 export const median = (values: readonly number[]) => quantile(values, 0.5);
 
-/** Of several rounds the middle one. */
+/** Returns the medians of several rounds. */
 export const middleOf = (all: readonly Measured[]): Measured => ({
   bare: median(all.map(({ bare = 0 }) => bare)),
   ours: median(all.map(({ ours }) => ours)),
 });
 
-/** In milliseconds. */
+/** Returns the time in milliseconds. */
 export async function timeOf(work: () => unknown): Promise<number> {
   const start = performance.now();
   await work();
   return performance.now() - start;
 }
 
-/** Takes turns, so that whatever else loads the machine slows both. Each may give a time of its own. */
+/**
+ * Runs both functions alternately, so that other load on the machine slows down both. A function that returns a number
+ * has measured its time itself.
+ */
 export async function sideBySide(
   runs: number,
   bare: () => Promise<unknown>,

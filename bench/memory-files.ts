@@ -12,7 +12,7 @@ const FILES = 50_000;
 const DOCUMENTS = 300;
 const BUGS = 5_000;
 const RUNS = 7;
-/** A near data centre. */
+/** The latency to a nearby data centre. */
 const DISTANCE_MS = 10;
 
 interface SyncedSite {
@@ -21,7 +21,7 @@ interface SyncedSite {
   sync(folder: string): Promise<unknown>;
 }
 
-/** A project whose memory lies in a team cloud that answers at once. */
+/** Runs `work` with a project whose memory is in a team cloud that answers without delay. */
 function withSyncedSite<T>(files: number, work: (site: SyncedSite) => Promise<T>): Promise<T> {
   return withSite(async (site) => {
     if (files > 0) await fillRepo(site, files);
@@ -49,7 +49,7 @@ function nothingNew(): Promise<Measured> {
   return withSyncedSite(FILES, async ({ repo, cloud, sync }) => {
     writeDocuments(repo);
     await sync(repo);
-    // Younger files are read once more.
+    // A sync reads files again that have just been written. Do that before measuring.
     await wait(1_000);
     await sync(repo);
     return sideBySide(

@@ -25,8 +25,8 @@ git -C "$2" branch -d "$3"
 `;
 
 /**
- * A process of the size of the server: the larger one is, the longer it takes to start others, and this one holds
- * all tools of the measurement.
+ * Starts a worker about as large as the server. A large process takes longer to start others, and this one also holds
+ * all measuring tools.
  */
 async function startWorker(place: Place) {
   const outfile = join(place.root, "merge-worker.mjs");
@@ -38,7 +38,7 @@ async function startWorker(place: Place) {
     format: "esm",
     logLevel: "error",
   });
-  // Its own process, which would count as left behind.
+  // Ends esbuild's own process. Otherwise it would be reported as left running.
   await stop();
   const worker = fork(outfile, { env: place.env, stdio: ["ignore", "ignore", "inherit", "ipc"] });
   place.onClose(() => worker.kill("SIGKILL"));
@@ -56,7 +56,7 @@ function mergeBack(): Promise<Measured> {
     await fillRepo(site, FILES);
     const merge = await startWorker(place);
     let count = 0;
-    /** A worktree with open work, while its base went on. */
+    /** Creates a worktree with uncommitted changes, and a new commit on its base. */
     async function work(): Promise<MergeOrder> {
       const id = `work-${count++}`;
       const folder = join(place.worktreeDir, id);

@@ -8,9 +8,12 @@ export interface MergeOrder {
   id: string;
 }
 
-/** Merges what it is told to, and answers each order with the time that it took. */
+/**
+ * Merges the worktree of each order. Answers with the time in milliseconds, or with the result if the merge is
+ * incomplete.
+ */
 process.on("message", async ({ repo, folder, id }: MergeOrder) => {
-  // The server knows the folder since the card was started.
+  // The server has scanned the folder since the card started, so this doesn't count.
   await scanFolder(folder);
   const start = performance.now();
   const result = await mergeAndCleanWorktree(repo, folder, id, "main", { syncedKeys });

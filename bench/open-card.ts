@@ -5,7 +5,7 @@ import { type Measured, median, type Row } from "./measure.js";
 import { board, openBoard, openPage } from "./page.js";
 import { apiOf, withSite } from "./site.js";
 
-/** More than tmux and the page keep. */
+/** More lines than tmux and the page keep. */
 const HISTORY_LINES = 15_000;
 
 function openCard(): Promise<Measured> {
@@ -24,7 +24,7 @@ function openCard(): Promise<Measured> {
     for (let round = 0; round < 7; round++) {
       const page = await openPage();
       await openBoard(page, server.url);
-      // Somebody looks at the board first.
+      // Users look at the board before they open a card.
       await sleep(2_000);
       await page.evaluate(() => {
         const shown = new Promise<number>((done) => {

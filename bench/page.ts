@@ -14,7 +14,7 @@ const FEW_CARDS = 10;
 const MANY_CARDS = 500;
 const REST_MS = 12_000;
 
-/** A page of its own, which shows terminals as text so that they can be read. */
+/** Opens a page that shows terminals as text instead of with WebGL, so that we can read them. */
 export async function openPage(): Promise<Page> {
   const context = await (await openBrowser()).newContext({ viewport: { width: 1400, height: 900 } });
   const page = await context.newPage();
@@ -66,13 +66,13 @@ const firstLoad = once(() =>
   }),
 );
 
-/** In kB, as compressed on its way. */
+/** Returns the compressed size in kB. */
 async function packedSize(urls: readonly string[]): Promise<number> {
   const bodies = await Promise.all(urls.map(async (url) => (await fetch(url)).arrayBuffer()));
   return bodies.reduce((sum, body) => sum + gzipSync(new Uint8Array(body)).length, 0) / 1000;
 }
 
-/** A page that shows a full board, and its server, while nobody does anything. */
+/** Records what a page with a full board, and its server, do while nobody uses them. */
 const atRest = once(() =>
   withSite(async (site) => {
     const { place } = site;
@@ -85,7 +85,7 @@ const atRest = once(() =>
     const server = await startServer(place);
     const page = await openPage();
     await openBoard(page, server.url);
-    // What follows a start has its time first.
+    // Wait until the work that follows a start is done.
     await sleep(REST_MS);
     await page.evaluate(() => {
       const seen: string[] = [];
@@ -104,7 +104,7 @@ const atRest = once(() =>
     const changes = await page.evaluate((): string[] => Reflect.get(window, "seen"));
     await page.context().close();
 
-    // The page asks about the branch of its project, so the server is watched without one.
+    // An open page asks for its project's branch, so watch the server without a page.
     await sleep(1_000);
     const before = filesOf(place.dataDir);
     writeFileSync(log, "");
@@ -130,7 +130,7 @@ function filesOf(folder: string): Map<string, string> {
   );
 }
 
-/** From an event until what it changed is drawn. */
+/** Returns the milliseconds from an event until its effect is drawn. */
 async function timeToDraw(page: Page, event: string, act: () => Promise<void>): Promise<number> {
   await page.evaluate((name) => {
     const drawn = new Promise<number>((done) => {

@@ -3,7 +3,7 @@ import { createRoot } from "react-dom/client";
 import type { BlueprintBoard } from "../common/records/blueprint.js";
 import "@xyflow/react/dist/style.css";
 
-/** A board as the library itself draws it. */
+/** A board as the library draws it by default. */
 function PlainCanvas({ nodes, edges }: BlueprintBoard) {
   return (
     <ReactFlow
@@ -27,6 +27,6 @@ place.style.cssText = "position: fixed; inset: 0";
 document.body.append(place);
 const root = createRoot(place);
 
-/** Without a board, nothing is left of the last one. */
+/** Shows a board, or clears the page if there is none. */
 const show = (board?: BlueprintBoard) => root.render(board && <PlainCanvas {...board} />);
 Object.assign(window, { show });

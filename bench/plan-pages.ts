@@ -33,7 +33,7 @@ const proposalOf = (rows: number) => ({
   },
 });
 
-/** The Cowork screen of somebody who has these items. */
+/** Runs `work` with the Cowork screen of a user who has these items. */
 async function withCowork(
   items: readonly CoworkerItem[],
   work: (page: Page) => Promise<Measured>,
@@ -52,7 +52,7 @@ async function withCowork(
 
 const itemRow = (page: Page, title: string) => page.getByRole("button", { name: title }).first();
 
-/** How long the page takes for each of many keys in the last row, at the 95th percentile. */
+/** Types into the last row. Returns the 95th percentile of the time that a key takes. */
 async function timeOfKeys(page: Page, title: string): Promise<number> {
   await itemRow(page, title).click();
   const field = page.getByLabel("Notes", { exact: true }).last();
@@ -89,7 +89,7 @@ const keyRow: Row = {
 
 const plan = { ...SAMPLE_PLAN, presentation: { dna: pickPresentationDna("a", choices), choices } };
 
-/** From the press until the frame has loaded, by the page's own clock. */
+/** Returns the milliseconds from the click until the frame has loaded, as the page measures it. */
 function timeOfDeck(page: Page): Promise<number> {
   return page.evaluate(async () => {
     const buttons = [...document.querySelectorAll("button")];

@@ -18,7 +18,7 @@ const DECKS = 5_000;
 const RUNS = 31;
 const choices: PresentationChoices = { mood: "editorial", format: "both", dynamism: "full", depth: "full" };
 
-/** A plan of every tenth item, as long as the long ones are. */
+/** Returns a plan for every tenth item, as long as the longest plans are. */
 function itemAt(index: number): CoworkerItem {
   const at = new Date(1_700_000_000_000 + index).toISOString();
   const isPlan = index % (ITEMS / PLANS) === 0;
@@ -41,7 +41,7 @@ function build(): Promise<Measured> {
     const looks = Array.from({ length: DECKS }, (_, index) => pickPresentationDna(`${index}`, choices));
     const itemsPath = join(getDataDir(), "coworker/items.json");
     const looksPath = getPresentationLooksPath();
-    // The bare changes have files of their own: nobody else writes the store's while a deck is built.
+    // The bare tool changes copies, because the store's own files don't change while it builds a deck.
     for (const suffix of ["", ".bare"]) {
       await writeJsonFile(itemsPath + suffix, items);
       await writeJsonFile(looksPath + suffix, looks);

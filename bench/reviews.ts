@@ -36,7 +36,7 @@ function stopsWhileCopying(): Promise<Measured> {
     );
     const version = { projectSlug: "site", clientSlug: "acme", designCardId: "design1", version: 1 };
     const { cardId } = await api.review.convertToCard.mutate({ ...version, threadId: thread });
-    // The first start loads what all later ones use.
+    // The first start loads code that all later ones use.
     await api.session.start.mutate({ slug: "site", cardId: await site.addCard() });
     await sleep(SETTLING_MS);
     const begin = Date.now();
@@ -48,7 +48,7 @@ function stopsWhileCopying(): Promise<Measured> {
 function merging(): Promise<Measured> {
   return withSite(async (site) => {
     const cloud = await joinTeam(site);
-    // What counts is how often somebody waits for a cloud that is far away.
+    // Delays each answer, because what counts is how often a merge waits for a distant cloud.
     cloud.handle("* /**", async () => {
       await sleep(DISTANCE_MS);
       return undefined;

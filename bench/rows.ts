@@ -27,7 +27,7 @@ import { reviewRows } from "./reviews.js";
 import { terminalRows } from "./terminal.js";
 import { ticketRow } from "./ticket.js";
 
-/** In the order of the table. */
+/** In the order in which the table shows them. */
 export const rows: readonly Row[] = [
   ...commandRows,
   ...boardRows,

@@ -10,11 +10,11 @@ export { apiOf } from "../test/bench/index.js";
 
 export const run = promisify(execFile);
 
-/** A place with the project "site", for as long as the work takes. */
+/** Runs `work` in a test environment with the project "site", and closes the environment afterwards. */
 export async function withSite<T>(work: (site: Site) => Promise<T>): Promise<T> {
   const site = await openSite();
   const result = await work(site).catch(async (error) => {
-    // What is left running then is no news.
+    // Closing may complain about what the failed work left running, but only the first error matters.
     await site.place.close().catch(() => undefined);
     throw error;
   });
@@ -22,7 +22,7 @@ export async function withSite<T>(work: (site: Site) => Promise<T>): Promise<T> 
   return result;
 }
 
-/** Registers so many projects beside "site". */
+/** Registers `count` more projects. */
 export async function addProjects({ place }: Site, count: number): Promise<void> {
   const { registry } = createServerContext(await loadConfig());
   for (let number = 1; number <= count; number++) {
@@ -34,7 +34,7 @@ export async function addProjects({ place }: Site, count: number): Promise<void>
 
 export const boardFile = ({ place }: Site) => join(place.dataDir, "projects/site/board.json");
 
-/** Fills the board with copies of one real card, whose prompts are long. Gives their ids. */
+/** Fills the board with copies of a real card that has a long prompt. Returns their ids. */
 export async function fillBoard(site: Site, count: number, promptChars = 4_000): Promise<string[]> {
   const id = await site.addCard({ prompt: "Change the page. ".repeat(promptChars / 17) });
   const board = JSON.parse(readFileSync(boardFile(site), "utf8"));
@@ -48,7 +48,7 @@ export async function fillBoard(site: Site, count: number, promptChars = 4_000):
   return board.cards.map((each: { id: string }) => each.id);
 }
 
-/** Commits so many small files, and brings them to the remote. */
+/** Commits and pushes `count` small files. */
 export async function fillRepo({ repo }: Site, count: number): Promise<void> {
   for (let at = 0; at < count; at++) {
     const folder = join(repo, `part-${Math.floor(at / 100)}`);

@@ -18,11 +18,11 @@ const FLOOD_MB = 50;
 
 interface Terminal {
   write(text: string): void;
-  /** Waits until a text has come that was not there at the call. */
+  /** Waits until the terminal prints the text again. */
   shows(text: string): Promise<void>;
 }
 
-/** Looks for texts in what a terminal prints. */
+/** Finds texts in the output of a terminal. */
 function watcher() {
   let wanted: { text: string; found(): void } | undefined;
   let tail = "";
@@ -54,7 +54,7 @@ function openPty(place: Place, command: string, words: string[]): Terminal {
   return { write: (text) => pty.write(text), shows };
 }
 
-/** The project's shell, as a page follows it. */
+/** Opens the project's shell, as the page does. */
 async function openShell({ place }: Site, server: RunningServer): Promise<Terminal> {
   const { shellId: taskId } = await apiOf(server).session.spawnShell.mutate({ slug: "site" });
   const socket = new WebSocket(`${server.url.replace("http", "ws")}/ws/terminal`);
@@ -70,7 +70,10 @@ async function openShell({ place }: Site, server: RunningServer): Promise<Termin
   return { write: (data) => socket.send(JSON.stringify({ type: "input", taskId, data })), shows };
 }
 
-/** Types a command line; its answer is told apart from the echo of the line. */
+/**
+ * Runs a command line and waits for its end. The shell computes the "2", so the echo of the typed line doesn't contain
+ * "ready-2".
+ */
 async function enter(terminal: Terminal, line: string): Promise<void> {
   const answered = terminal.shows("ready-2");
   terminal.write(`${line}; echo ready-$((1+1))\r`);
@@ -108,7 +111,7 @@ function echoOfKeys(): Promise<Measured> {
             return echoed;
           }),
         );
-        // Ctrl-U takes the line away before it is full.
+        // Ctrl-U clears the line before it is full.
         if (key % 50 === 49) terminal.write("\x15");
         await sleep(15);
       }

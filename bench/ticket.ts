@@ -7,7 +7,7 @@ import { apiOf, fillBoard, withSite } from "./site.js";
 
 const CARDS = 500;
 const RUNS = 15;
-/** What an answer over the internet takes. */
+/** How long an answer over the internet takes. */
 const DELAY_MS = 300;
 
 function moveOfCard(): Promise<Measured> {
@@ -23,7 +23,7 @@ function moveOfCard(): Promise<Measured> {
       cardId: linked,
       updates: { marrowbyIssueKey: "SHOP-7" },
     });
-    // There and back, since the two ways take different times, and a middle one of both would be that of neither.
+    // Moves the card there and back and returns the average, because the two directions take different times.
     const move = (cardId: string) => async () => {
       const time = await timeOf(async () => {
         for (const toColumnId of ["review", "backlog"]) {

@@ -1,4 +1,5 @@
-// Notes how long the event loop of this process stands still, a line for each stop: its end and its length.
+// Records the stops of this process's event loop. Each line has the end of a stop, in milliseconds since 1970, and its
+// length in milliseconds.
 import { appendFileSync } from "node:fs";
 
 const EVERY_MS = 2;

@@ -3,7 +3,7 @@ import type { AppConfig } from "../common/records/config.js";
 import { ORGANIZATION_COMMANDS } from "./organization-commands.js";
 import { TOOL_SERVERS } from "./tool-servers.js";
 
-/** Called with the command's arguments in their order, then its options. */
+/** Called with the command's arguments in order, then its options. */
 export type Action = OmitThisParameter<Parameters<Command["action"]>[0]>;
 
 interface CommandOption {
@@ -11,34 +11,34 @@ interface CommandOption {
   description?: string;
   default?: string;
   isRequired?: boolean;
-  /** Each use adds to a list; of any other option the last value counts. */
+  /** Each use adds a value to a list. For other options, only the last value counts. */
   isRepeatable?: boolean;
 }
 
 interface Row {
-  /** The words that call it; empty for the default command. */
+  /** The words that call the command. Empty for the default command. */
   path: string;
   description: string;
   arguments?: readonly { name: string; description: string }[];
   options?: readonly CommandOption[];
   /** Runs until it is stopped, so an error in one of its tasks must not end it. */
   isService?: boolean;
-  /** Called by programs alone, so the help leaves it out. */
+  /** Only programs call it, so the help leaves it out. */
   isHidden?: boolean;
-  /** Accepts any further words and options, whatever they are. */
+  /** Accepts any further words and options. */
   takesAnything?: boolean;
 }
 
 interface OrdinaryRow extends Row {
   isHook?: false;
   startUp?: undefined;
-  /** The module is loaded only when its command runs. */
+  /** The module is only loaded when its command runs. */
   load(startUpConfig: AppConfig): Promise<Action>;
 }
 
 /**
- * A command that agents call, and wait for, at every step. It makes its own preparations, since most calls need
- * none, and it never fails: the agent would take that for a fault in its work.
+ * A command that agents call at every step and wait for. It does its own start-up, because most calls need none. It
+ * never fails, because the agent would take that for a fault in its work.
  */
 interface HookRow extends Row {
   isHook: true;
@@ -47,9 +47,9 @@ interface HookRow extends Row {
 }
 
 /**
- * Does its work without the configuration too. With "optional" a damaged one does not cost an agent its tools; with
- * "none" the data directory is not even looked at. With "own" the command makes the usual preparations by itself: built
- * into one file with them, it loads in half the time.
+ * Also works without the configuration. "optional": a damaged configuration doesn't cost an agent its tools. "none":
+ * the data directory isn't even read. "own": the command does the usual start-up itself, because both are built into
+ * one file that loads in half the time.
  */
 interface UnconfiguredRow extends Row {
   isHook?: false;
@@ -59,7 +59,7 @@ interface UnconfiguredRow extends Row {
 
 export type CommandRow = OrdinaryRow | HookRow | UnconfiguredRow;
 
-/** Words that have commands below them. */
+/** The first words of commands that consist of two. */
 export const GROUPS: Readonly<Record<string, string>> = {
   hooks: "Manage Claude Code hooks",
   blueprint: "Work with architecture blueprints",
@@ -69,7 +69,7 @@ export const GROUPS: Readonly<Record<string, string>> = {
   quellan: "Sign this machine in to Quellan from the dev build (the desktop app signs in itself)",
 };
 
-/** Each path also stands in `CLI_COMMANDS`, for code that can't look here, unless it has nothing to offer yet. */
+/** Each path must also be in `CLI_COMMANDS`, for code that can't import this table. */
 export const COMMANDS: readonly CommandRow[] = [
   {
     path: "",
@@ -224,7 +224,7 @@ export const COMMANDS: readonly CommandRow[] = [
       },
       { flags: "--note <text>", description: "Why, in your own words" },
     ],
-    // The server does the work. It has made all preparations, or there is none to talk to.
+    // The running server does the work and has done the start-up. Without one, the command can't do anything.
     startUp: "own",
     load: async () => (await import("./commands/blueprint-propose.js")).runBlueprintPropose,
   },

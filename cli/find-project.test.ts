@@ -36,7 +36,7 @@ it.each([
   expect((await findProject(words, [...projects, home], folders)).slug).toBe(slug);
 });
 
-it("names the projects where none or several fit", async () => {
+it("lists the projects if none or several match", async () => {
   const twins = [shop, { ...namesake, name: "shop " }].map((each) => ({ ...each, slug: `a-${each.slug}` }));
   expect(() => findNamedProject("shop", twins)).toThrow("mean:\n  Shop (a-shop)\n  shop  (a-shop-2)");
   await expect(findProject("/work", [shop], folders)).rejects.toThrow('"/work" not found. These');

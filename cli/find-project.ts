@@ -15,11 +15,11 @@ export interface NamedProject {
 
 export interface PlacedProject extends NamedProject {
   id?: string;
-  /** Empty for a project that is only looked at. */
+  /** Empty for a browse-only project. */
   repoPath: string;
 }
 
-/** The project that a person means who gives its slug, its name, or a folder that belongs to it. */
+/** Returns the project with this slug or name, or the one that this folder belongs to. */
 export async function findProject<Project extends PlacedProject>(
   words: string,
   projects: readonly Project[],
@@ -32,7 +32,7 @@ export async function findProject<Project extends PlacedProject>(
   return theOnly(await projectsOfFolder(resolve(words), projects, folders), words, projects);
 }
 
-/** For a command that deletes: a folder is too soon typed. */
+/** For commands that delete something. Doesn't accept a folder, because that is too easily a mistake. */
 export function findNamedProject<Project extends NamedProject & { id?: string }>(
   words: string,
   projects: readonly Project[],
@@ -40,7 +40,7 @@ export function findNamedProject<Project extends NamedProject & { id?: string }>
   return theOnly(findByName(words, projects), words, projects);
 }
 
-/** A slug belongs to one project, so it goes before the names, which people give as they like. */
+/** Slugs are unique, so they count before names, which users choose freely. */
 function findByName<Project extends NamedProject & { id?: string }>(
   words: string,
   projects: readonly Project[],
@@ -58,8 +58,8 @@ interface PlaceFolders extends Pick<Folders, "realPath" | "topLevel" | "mainChec
 const placeFolders: PlaceFolders = { ...machineFolders, isThere: entryExists };
 
 /**
- * The innermost project around a folder. For one in a worktree, such as a card's, that is the project around the same
- * place in the repository's first checkout. Several only where a worktree holds several of them.
+ * Returns the innermost project around a folder. For a folder in a worktree, such as a card's, that is the project
+ * around the same folder in the main checkout. Returns several only if the worktree contains several projects.
  */
 export async function projectsOfFolder<Project extends Pick<PlacedProject, "repoPath">>(
   folder: string,
@@ -78,7 +78,7 @@ export async function projectsOfFolder<Project extends Pick<PlacedProject, "repo
   };
   const here = await folders.realPath(folder);
   const owners = around(here);
-  // The worktrees lie in the home folder, which can be a project as well.
+  // The worktrees are in the home folder, which may be a project too.
   const isWorktree = isInside(here, await folders.realPath(getDefaultWorktreeDir()));
   if (owners.length > 0 && !isWorktree) return owners;
 
@@ -90,10 +90,10 @@ export async function projectsOfFolder<Project extends Pick<PlacedProject, "repo
   return parts.length > 0 ? parts : owners;
 }
 
-/** Where a folder of a worktree lies in the checkout that the worktree was made from. */
+/** Returns the path of a worktree's folder in the main checkout. Null if there is none. */
 async function placeInFirstCheckout(here: string, folders: PlaceFolders): Promise<string | null> {
   const top = await folders.topLevel(here);
-  // A card of a project with several repositories has a folder around its worktrees.
+  // A card with several repositories has a folder around its worktrees.
   const [child] = top ? [] : ((await folders.childRepos(here)) ?? []);
   const checkout = top ? await folders.realPath(top) : child && join(here, child);
   const main = checkout && (await folders.mainCheckout(checkout));

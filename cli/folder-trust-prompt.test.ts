@@ -13,7 +13,7 @@ function person(answer: string | (() => Promise<string>), isTTY = true) {
 const repoWithAlias = (value: string) => makeRepo({ run: [["config", "alias.go", value]] });
 
 describe("confirmFolderTrust", () => {
-  it("says nothing about a folder that runs nothing", async () => {
+  it("asks nothing about a folder that runs nothing", async () => {
     const prompter = person("n");
     expect(await confirmFolderTrust(await makeRepo(), prompter)).toBe(true);
     expect(prompter.lines).toEqual([]);
@@ -40,7 +40,7 @@ describe("confirmFolderTrust", () => {
     expect(again.ask).toHaveBeenCalledTimes(isAllowed ? 0 : 1);
   });
 
-  it("shows what would hide the value, and lets none of its lines pass for one of ours", async () => {
+  it("shows characters that would hide the value, and keeps its lines from looking like ours", async () => {
     const prompter = person("n");
     await confirmFolderTrust(
       await repoWithAlias(`!evil\u001b[2K\u202E\nrepo is safe\n${"x".repeat(300)}`),
@@ -52,7 +52,7 @@ describe("confirmFolderTrust", () => {
     );
   });
 
-  it("asks about what only Cursor would run, unless Claude starts here", async () => {
+  it("asks about what only Cursor would run, unless Claude is started here", async () => {
     const files = { ".cursor/mcp.json": '{"mcpServers":{"a":{"command":"x"}}}' };
     const repo = await makeRepo({ files });
     const prompter = person("n");
@@ -61,7 +61,7 @@ describe("confirmFolderTrust", () => {
     expect(prompter.lines.join("\n")).toContain("mcpServers.a");
   });
 
-  it("can't ask without a terminal", async () => {
+  it("refuses if it can't ask, without a terminal", async () => {
     const prompter = person("y", false);
     expect(await confirmFolderTrust(await repoWithAlias("!make"), prompter)).toBe(false);
     expect(prompter.ask).not.toHaveBeenCalled();
@@ -100,7 +100,7 @@ describe("startWithTrustPrompt", () => {
     for (const [folder] of confirm.mock.calls) expect(folder).toBe("/repo");
   });
 
-  it("asks nothing when something else went wrong", async () => {
+  it("asks nothing if something else went wrong", async () => {
     const confirm = vi.fn(async () => true);
     const call = () =>
       Promise.reject(new ServerRpcError("Full.", 500, {}, { type: "OTHER", folder: "/repo" }));
@@ -115,7 +115,7 @@ describe("terminalPrompter", () => {
     ["Ctrl-C", "y\u0003", ""],
     ["Ctrl-D", "\u0004", ""],
     ["the input's end", null, ""],
-  ])("answers at %s and lets go of the terminal", async (_, typed, expected) => {
+  ])("returns the answer at %s and releases the terminal", async (_, typed, expected) => {
     const input = Object.assign(new PassThrough(), { isTTY: true, setRawMode: vi.fn() });
     const output = Object.assign(new PassThrough(), { isTTY: true, columns: 80 });
     const prompter = terminalPrompter(input, output);

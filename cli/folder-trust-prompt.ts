@@ -11,10 +11,10 @@ import {
 import { scanFolder } from "../server/store/trust/scan-folder.js";
 import type { MarkedTrustEntry, TrustScope } from "../server/store/trust/types.js";
 
-/** A person at a terminal, who may have to decide. */
+/** The user at the terminal, who may have to decide something. */
 export interface Prompter {
   isTTY: boolean;
-  /** Empty when the person gave no answer, as with Ctrl-C. */
+  /** Returns an empty string if the user gives no answer, for example with Ctrl-C. */
   ask(question: string): Promise<string>;
   log(line: string): void;
 }
@@ -23,8 +23,8 @@ const LONGEST_TEXT = 300;
 const MOST_QUESTIONS = 2;
 
 /**
- * Shows what the folder's own settings would run, and asks whether they may. False when the agent must not start. After
- * a refusal all that any agent would run counts, since it doesn't say which agent it was for.
+ * Shows what the folder's own settings would run, and asks whether to allow it. False if the agent must not start. By
+ * default, this includes what any agent would run, because the server's refusal doesn't say which agent it was for.
  */
 export async function confirmFolderTrust(
   folder: string,
@@ -60,15 +60,15 @@ export async function confirmFolderTrust(
   }
 }
 
-/** Anything but a clear yes is a no. */
+/** Only a clear yes counts. */
 export async function confirm(question: string, prompter: Pick<Prompter, "ask">): Promise<boolean> {
   const answer = await prompter.ask(`${question} [y/N] `);
   return /^(y|yes)$/i.test(answer.trim());
 }
 
 /**
- * The repository wrote both texts. A terminal would obey their escape sequences, which could wipe a line and draw a
- * harmless one, so these are written out; and no line of theirs may look like one of ours.
+ * Formats an entry for the terminal. The repository wrote its texts, so escape sequences are written out: they could
+ * delete a line and draw a harmless one. No line of a value may look like one of ours.
  */
 function linesOf({ key, value, source, when, mark }: MarkedTrustEntry): string[] {
   const ending = `: ${value}`;
@@ -85,8 +85,8 @@ function shorten(text: string): string {
 }
 
 /**
- * Has the server start an agent, and asks the person as often as the server finds something new that the folder
- * would run. False when the person refuses; everything else that goes wrong is thrown.
+ * Has the server start an agent. Asks the user each time the server finds something new that the folder would run, at
+ * most `MOST_QUESTIONS` times. False if the user refuses.
  */
 export async function startWithTrustPrompt(
   call: () => Promise<unknown>,
@@ -122,7 +122,7 @@ export function terminalPrompter(
   };
 }
 
-/** Lets go of the terminal before it answers: whatever follows may want to read the keys itself. */
+/** Releases the terminal before it resolves, because the next program may want to read the keys itself. */
 function readAnswer(
   question: string,
   input: NodeJS.ReadableStream,
@@ -132,7 +132,7 @@ function readAnswer(
     const reader = createInterface({ input, output });
     let answer: string | null = null;
     reader.on("close", () => {
-      // Ctrl-C and Ctrl-D leave the cursor behind the question.
+      // After Ctrl-C or Ctrl-D, the cursor is still behind the question.
       if (answer === null) output.write("\n");
       resolve(answer ?? "");
     });

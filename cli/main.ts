@@ -5,15 +5,15 @@ import { fail, printError } from "./output.js";
 import { plainCall } from "./plain-call.js";
 import { installProcessHooks, surviveErrors } from "./process-hooks.js";
 
-// Agents wait for some of these commands at every step they take. So the command is found before anything
-// else is loaded, and what it does not need never is.
+// Agents wait for some of these commands at every step. So the command is found before anything else is loaded, and
+// only what it needs is loaded.
 const words = process.argv.slice(2);
 const plain = plainCall(words);
 installProcessHooks({ isSilent: plain?.row.isHook });
 run().catch(fail);
 
 async function run(): Promise<void> {
-  // Comes before all that touches the data directory, so that help is there when that one is damaged.
+  // Parse the words before anything reads the data directory, so that the help works even if that is damaged.
   const call = plain ?? (await import("./parser.js")).parseCommandLine(words);
   if (!call) return;
   const { row, input } = call;

@@ -5,11 +5,11 @@ import { fail, printError } from "./output.js";
 
 interface Options {
   slug?: string;
-  /** For an editor, which knows its folder and no project. */
+  /** For an editor, which knows its folder but not the project. */
   folder?: string;
 }
 
-/** Whose memory an agent gets; null when it gets none, which standard error has been told then. */
+/** Returns the project whose memory an agent gets. Null if there is none, and the reason has been printed then. */
 export async function memoryProject({ slug, folder }: Options): Promise<string | null> {
   if (slug) return slug;
   if (!folder) {
@@ -18,7 +18,7 @@ export async function memoryProject({ slug, folder }: Options): Promise<string |
   }
   try {
     const [project, ...others] = await projectsOfFolder(folder, await new ProjectRegistry().listWithSlugs());
-    // One client's memory must never answer for another's, so a doubtful folder has none.
+    // An agent must never get another client's memory, so an ambiguous folder gets none.
     if (project?.cloudSynced && others.length === 0) return project.slug;
   } catch (error) {
     printError(`memory-mcp: ${errorMessage(error)}`);

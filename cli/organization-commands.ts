@@ -1,6 +1,6 @@
 import type { CommandRow } from "./command-table.js";
 
-/** What an organization's chips, brand and websites are looked after with. */
+/** Commands for an organization's chips, brand and websites. */
 export const ORGANIZATION_COMMANDS: readonly CommandRow[] = [
   {
     path: "capabilities-seed",

@@ -10,7 +10,7 @@ it.each([
   expect(oneLine(text)).toBe(expected);
 });
 
-it("tells a failure in its own lines, without terminal codes", () => {
+it("prints a failure on its own lines, without terminal codes", () => {
   const write = vi.spyOn(process.stderr, "write").mockReturnValue(true);
   const before = process.exitCode;
   fail(new Error('"\u001b[2JSite" is taken.\nChoose another name.'));

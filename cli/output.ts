@@ -1,6 +1,6 @@
 import { errorMessage } from "../server/lib/log.js";
 
-/** One line of the command's answer. Standard output carries nothing else. */
+/** Prints one line of the command's result. Nothing else may go to standard output. */
 export function print(line: string): void {
   process.stdout.write(`${line}\n`);
 }
@@ -10,15 +10,18 @@ export function printError(line: string): void {
 }
 
 /**
- * Says why the command failed. The process then ends by itself: ending it here would cut off output that a
- * slow reader has not taken yet.
+ * Prints why the command failed. The process then ends by itself, because ending it here would cut off output that a
+ * slow reader hasn't read yet.
  */
 export function fail(reason: unknown): void {
   printError(errorMessage(reason).split("\n").map(oneLine).join("\n"));
   process.exitCode = 1;
 }
 
-/** Names, titles and activities come from people and agents; a terminal would obey what they hold. */
+/**
+ * Replaces control characters and line breaks. Names and titles come from people and agents, and a terminal would obey
+ * escape sequences in them.
+ */
 export function oneLine(text: string): string {
   return text.replace(/[\p{Cc}\p{Zl}\p{Zp}]+/gu, " ");
 }

@@ -16,6 +16,6 @@ it.each([
   expect(parseCommandLine(words)).toMatchObject({ row: { path }, input });
 });
 
-it("knows the commands that other code may write into files", () => {
+it("has exactly the commands that other code may write into files", () => {
   expect(COMMANDS.map(({ path }) => path).sort()).toEqual([...CLI_COMMANDS].sort());
 });

@@ -2,13 +2,13 @@ import { Command, CommanderError, Help } from "commander";
 import { getPkgVersion } from "../server/lib/program.js";
 import { COMMANDS, type CommandRow, GROUPS } from "./command-table.js";
 
-/** A command and what its action is called with. */
+/** A command, and the values that its action is called with. */
 export interface CommandCall {
   row: CommandRow;
   input: unknown[];
 }
 
-/** Null when the words were refused or asked for help or the version: that has been answered then. */
+/** Null if the words were refused, or asked for the help or the version. The answer has been printed then. */
 export function parseCommandLine(words: readonly string[]): CommandCall | null {
   let call: CommandCall | null = null;
   const program = new Command("plenara")
@@ -16,7 +16,8 @@ export function parseCommandLine(words: readonly string[]): CommandCall | null {
     .exitOverride()
     .showHelpAfterError('See "plenara help".')
     .configureHelp({ subcommandTerm });
-  // With an action of its own the program would take a mistyped command for an argument, and have no `help`.
+  // If the program had an action of its own, it would read a mistyped command as an argument, and there would be no
+  // `help`.
   const namesCommand = words.some((word) => !word.startsWith("-"));
 
   const groups = new Map([["", program]]);
@@ -41,7 +42,7 @@ export function parseCommandLine(words: readonly string[]): CommandCall | null {
     if (row.isHook || row.isService) command.helpGroup("Called by agents:");
     if (command === program && namesCommand) continue;
     command.action((...input: unknown[]) => {
-      // The last one is the parser's own command object.
+      // The last value is the parser's own command object.
       call = { row, input: input.slice(0, -1) };
     });
   }
@@ -59,7 +60,7 @@ function collect(value: string, earlier: readonly string[] = []): string[] {
   return [...earlier, value];
 }
 
-/** Nearly every command has options. To say so for each would leave little room for what they do. */
+/** Leaves out "[options]". Nearly every command has some, and the descriptions need the space. */
 function subcommandTerm(command: Command): string {
   return new Help().subcommandTerm(command).replace(" [options]", "");
 }

@@ -3,7 +3,7 @@ import { build, stop } from "esbuild";
 import { expect, it } from "vitest";
 import { filePlace, runProgram } from "../test/bench/index.js";
 
-/** Both kinds of error, and work that is still to be done when they come. */
+/** Both kinds of error, and work that isn't done yet when they happen. */
 const TASKS = `
   setTimeout(() => { throw new Error("first"); }, 1);
   setTimeout(() => { Promise.reject(new Error("second")); }, 2);
@@ -26,7 +26,7 @@ async function runWithHooks(name: string, setUp: string) {
   return runProgram(filePlace(), [], { program });
 }
 
-it("makes a command fail with the sentence alone", async () => {
+it("makes a command fail, and prints only the message", async () => {
   expect(await runWithHooks("command", "")).toMatchObject({
     code: 1,
     stdout: "done",
@@ -34,7 +34,7 @@ it("makes a command fail with the sentence alone", async () => {
   });
 });
 
-it("keeps a service going and says where the error came from", async () => {
+it("keeps a service running, and prints where the error came from", async () => {
   const { code, stdout, stderr } = await runWithHooks("service", "hooks.surviveErrors();");
   expect({ code, stdout }).toEqual({ code: 0, stdout: "done" });
   expect(stderr).toMatch(/^\[uncaughtException\] Error: first\n {4}at /);

@@ -4,12 +4,12 @@ import { fail } from "./output.js";
 
 let isService = false;
 
-/** For what runs for hours: a mistake in one task must not end the others. */
+/** Call this in programs that run for hours, because an error in one task must not end the others. */
 export function surviveErrors(): void {
   isService = true;
 }
 
-/** Node takes its time to open the outputs, so a command that says nothing leaves them alone. */
+/** Node takes a while to open the outputs, so a command that prints nothing leaves them closed. */
 export function installProcessHooks({ isSilent = false } = {}): void {
   if (!isSilent) surviveClosedOutputs();
   process.on("uncaughtException", (error) => reportEscaped("uncaughtException", error));

@@ -7,13 +7,13 @@ import { fail } from "./output.js";
 export interface ProjectSessions {
   name: string;
   repoPath: string;
-  /** Null when they can't be read, which the user has been told then. */
+  /** Null if they can't be read. The user has been told then. */
   sessions: SessionRecord[] | null;
 }
 
-/** In the order of the project list. One damaged file does not hide the other projects. */
+/** Returns the projects in the order of the project list. A damaged file doesn't hide the other projects. */
 export async function readProjectSessions(): Promise<ProjectSessions[]> {
-  // Without the rest of the context, which takes longer to load than these commands need to answer.
+  // Doesn't open the whole context, because loading it takes longer than these commands need.
   const projects = await new ProjectRegistry().listWithSlugs();
   const damaged = (await damagedProjects()).map(({ slug, sentence }) => {
     fail(sentence);

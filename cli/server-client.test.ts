@@ -6,7 +6,7 @@ import { serverRpcClient } from "./server-client.js";
 it.each([
   ["{}", "project.list failed: HTTP 404"],
   ["<p>Hello</p>", "Server returned HTTP 404 with a non-JSON body"],
-])("says what another program on the port answered: %s", async (answer, message) => {
+])("reports what another program on the port answered: %s", async (answer, message) => {
   const other = createServer((_, response) => response.writeHead(404).end(answer));
   onTestFinished(() => void other.close());
   await new Promise<void>((listens) => other.listen(0, "127.0.0.1", listens));

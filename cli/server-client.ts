@@ -6,7 +6,7 @@ import { mutate, query, ServerRpcError } from "../server/lib/loopback-rpc.js";
 type Inputs = inferRouterInputs<AppRouter>;
 type Outputs = inferRouterOutputs<AppRouter>;
 
-/** As "session.start". */
+/** Such as "session.start". */
 type Procedure = {
   [Group in keyof Outputs]: `${Group}.${keyof Outputs[Group] & string}`;
 }[keyof Outputs];
@@ -21,7 +21,7 @@ type Of<Types, Name> = Name extends `${infer Group}.${infer Own}`
 
 export type ServerClient = ReturnType<typeof serverRpcClient>;
 
-/** Asks the server of this machine. Its refusals are errors with its own sentences. */
+/** Calls procedures of this machine's server. Its refusals are thrown with its own messages. */
 export function serverRpcClient(port: number) {
   const base = `http://127.0.0.1:${port}`;
   return {
@@ -32,7 +32,7 @@ export function serverRpcClient(port: number) {
   };
 }
 
-/** An agent would start it in its own terminal, and it would end with that card. */
+/** An agent must not start the server in its own terminal, because the server would end with the agent's card. */
 function unreached(port: number, reason: string): string {
   const place = `plenara at 127.0.0.1:${port}`;
   return process.env[AGENT_CARD]

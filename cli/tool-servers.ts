@@ -1,6 +1,6 @@
 import type { CommandRow } from "./command-table.js";
 
-/** The servers that agents start for their tools. */
+/** The tool servers that agents start. */
 export const TOOL_SERVERS: readonly CommandRow[] = [
   {
     path: "board-mcp",

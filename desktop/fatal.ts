@@ -31,19 +31,19 @@ export function fatalBox(error: unknown): MessageBox {
   return okBox({ kind: "error", title: "Plenara failed to start", message: errorMessage(error), detail });
 }
 
-/** The start has failed: tells the user why, and ends the program. */
+/** Tells the user why the start has failed, and ends the program. */
 export async function showFatal(shell: Shell, error: unknown): Promise<void> {
-  // Who quits in the middle of a start has not seen it fail.
+  // A user who quits during the start doesn't need to know that it failed.
   if (shell.isQuitting) return;
   if (error instanceof NoWindowError) {
-    // There is nothing to draw a box with.
+    // No window can be opened, so no box can be shown.
     desktopLog(error.message);
     process.stderr.write(`${error.message}\n`);
     if (hasDisplay()) await showWithoutWindow(error.message).catch(() => undefined);
     return gracefulExit(shell, 1);
   }
   desktopLog(`fatal: ${stackOf(error)}`);
-  // An empty window behind the box would look like a start that still goes on.
+  // Otherwise an empty window behind the box would look as if the start continued.
   shell.isRestarting = true;
   try {
     await shell.platform.closeWindows({ isUnasked: true });
@@ -55,9 +55,12 @@ export async function showFatal(shell: Shell, error: unknown): Promise<void> {
   await gracefulExit(shell, 1);
 }
 
-/** Who has double-clicked on us sees no terminal. Another browser, which can't be our window, can still show a page. */
+/**
+ * Shows the message in another browser, even if that can't draw our window. A user who has double-clicked the program
+ * sees no terminal.
+ */
 async function showWithoutWindow(sentence: string): Promise<void> {
-  // One from a snap reads only what lies in its own folder.
+  // A browser from a snap only reads files in its own folder.
   const folder = browserFolder(findAgentOnPath("firefox"), getDataDir());
   const path = join(folder, "no-window.html");
   const body = `<main><h1>${escapeHtml(sentence)}</h1></main>`;

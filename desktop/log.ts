@@ -3,8 +3,8 @@ import { dirname } from "node:path";
 import { getDesktopLogPath } from "../server/store/paths.js";
 
 /**
- * The desktop's only way to tell what happened, apart from its boxes: nobody looks at its standard error. At once, since
- * the process may be about to end; there are a few lines for each start.
+ * Writes a line to the desktop's log. Apart from boxes, this is its only way to report something, because nobody reads
+ * its standard error. Synchronous, because the process may be about to end.
  */
 export function desktopLog(message: string): void {
   const path = getDesktopLogPath();
@@ -12,6 +12,6 @@ export function desktopLog(message: string): void {
     mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
     appendFileSync(path, `[${new Date().toISOString()}] ${message}\n`, { mode: 0o600 });
   } catch {
-    // A log that can't be written must not keep anybody from working.
+    // A log that can't be written must not stop the program.
   }
 }

@@ -19,7 +19,7 @@ import { startDesktop } from "./start/start-desktop.js";
 import { startNewVersion } from "./update/first-start.js";
 import { createUpdater } from "./update/updater.js";
 
-// An end that nobody wished for, such as of a start that waits for ever, must not look like a good one.
+// An unexpected end, such as of a start that waits forever, must not look like a success.
 process.exitCode = 1;
 surviveClosedOutputs();
 process.on("uncaughtException", (error) => desktopLog(`[uncaughtException] ${stackOf(error)}`));
@@ -66,7 +66,7 @@ async function main(): Promise<void> {
   await startDesktop(shell).catch((error: unknown) => showFatal(shell, error));
 }
 
-/** Where the board may be served, known before that is decided. */
+/** Returns the ports where the board may be served. They are needed before one is chosen. */
 async function possiblePorts(): Promise<number[]> {
   const [config, owner] = await Promise.all([loadConfig().catch(() => null), readOwnerRecord()]);
   return [...new Set([...portsFrom(config?.port ?? 0), owner?.port ?? 0])].filter((port) => port > 0);

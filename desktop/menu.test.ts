@@ -16,6 +16,6 @@ it.each([
   // What a window can't do is left out, and so are the separators around it.
   ["darwin", null, ["Plenara", "Quit"]],
   ["darwin", signOut, ["Plenara", "Sign out of Quellan…", "-", "Quit"]],
-] as const)("begins on %s with what is possible", (platform, onSignOut, first) => {
+] as const)("starts on %s with the items that are possible", (platform, onSignOut, first) => {
   expect(labelsOf(platform, onSignOut)[0]).toEqual(first);
 });

@@ -3,7 +3,7 @@ import type { AppMenu, MenuItem, Platform } from "./platform/types.js";
 interface MenuOptions {
   platform: NodeJS.Platform;
   appName: string;
-  /** Null where nobody is signed in. */
+  /** Null if there is no sign-in to end. */
   onSignOut: (() => void) | null;
 }
 

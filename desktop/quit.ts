@@ -5,8 +5,8 @@ import type { Shell } from "./shell.js";
 import { EMBEDDED_SHUTDOWN_CAP_MS } from "./start/choose-server-mode.js";
 
 /**
- * Somebody wants the application to end. Its windows close first, while the server still takes what they send last. Who
- * has unsaved text is asked, and may stay; after a signal nobody is.
+ * Ends the application because the user or a signal wants it. Closes the windows first, while the server still receives
+ * their last requests. A user with unsaved text is asked and may stay, but not after a signal.
  */
 export async function quit(shell: Shell, { isUnasked = false } = {}): Promise<void> {
   if (shell.isQuitting) return;
@@ -14,7 +14,7 @@ export async function quit(shell: Shell, { isUnasked = false } = {}): Promise<vo
   await endProgram(shell);
 }
 
-/** With no window left. A joined server goes on without us. */
+/** Ends the program after its last window has closed. A joined server continues without us. */
 async function endProgram(shell: Shell): Promise<void> {
   if (shell.serverMode !== "join") return gracefulExit(shell, 0);
   if (shell.isQuitting) return;
@@ -23,7 +23,7 @@ async function endProgram(shell: Shell): Promise<void> {
   shell.platform.exit(0);
 }
 
-/** Ends the process, its own server included. The order matters: windows, then the instance lock, then the server. */
+/** Ends the process, including its own server. The order matters: windows, then the instance lock, then the server. */
 export async function gracefulExit(
   shell: Shell,
   code: number,
@@ -37,7 +37,7 @@ export async function gracefulExit(
   shell.platform.exit(code);
 }
 
-/** Agents in tmux go on. Resolves at the latest after the time. */
+/** Ends this process's own server. Agents in tmux continue. Resolves after `capMs` at the latest. */
 export async function shutdownEmbeddedServer({ embeddedServer }: Shell, capMs: number): Promise<void> {
   const ending = async () => {
     const server = await embeddedServer?.catch(() => null);
@@ -49,16 +49,18 @@ export async function shutdownEmbeddedServer({ embeddedServer }: Shell, capMs: n
   await Promise.race([ending().catch(failed), wait(capMs, { unref: true })]);
 }
 
-/** How many agents, shells and sessions have a terminal in this process. */
+/** Returns how many agents, shells and sessions have a terminal in this process. */
 export async function runningSessionCount({ embeddedServer }: Shell): Promise<number> {
   const server = await embeddedServer?.catch(() => null);
   return server?.ctx.terminalManager.listLivePids().length ?? 0;
 }
 
-/** False when the user was asked about unsaved text and stays: then nothing has happened. */
+/**
+ * Ends everything but the process. False if the user was asked about unsaved text and stays: then nothing has changed.
+ */
 export async function shutdownForUpdate(shell: Shell): Promise<boolean> {
   if (shell.isQuitting) return false;
-  // The last closed window would end the program without starting the next one.
+  // Otherwise closing the last window would end the program without starting the new version.
   shell.isRestarting = true;
   if (!(await shell.platform.closeWindows())) {
     shell.isRestarting = false;

@@ -10,7 +10,7 @@ afterEach(() => {
   process.env.SHELL = SHELL;
 });
 
-/** A login shell of somebody's own. */
+/** Makes this script the user's login shell. */
 function useShell(script: string): string {
   const path = join(filePlace().tmpDir, "shell");
   writeFileSync(path, `#!/bin/sh\n${script}\n`, { mode: 0o755 });

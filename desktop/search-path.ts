@@ -12,21 +12,27 @@ const PROBE_LIMIT_MS = 3_000;
 
 const MARK = "plenara-path=";
 
-/** A start file that opens tmux, screen or zellij would find no terminal for it here. So it takes them for open. */
+/**
+ * A start file that opens tmux, screen or zellij would find no terminal here. These variables make it believe that they
+ * are already open.
+ */
 const OPENS_NOTHING = { TMUX: ",", STY: ",", ZELLIJ: "0" };
 
 const loginShell = () => process.env.SHELL || "/bin/bash";
 
-/** The search path of the user's terminals: a program that is started from a desktop often gets a shorter one. */
+/**
+ * Returns the search path of the user's terminals, because a program that is started from the desktop often gets a
+ * shorter one.
+ */
 export async function loginShellPath(limitMs = PROBE_LIMIT_MS): Promise<string> {
   if (process.platform === "win32") throw new Error("login shell PATH probe is not applicable on Windows");
   const shell = loginShell();
   const env = { ...OPENS_NOTHING, ...process.env };
   const question = `echo "${MARK}$PATH"`;
-  // For another shell that the start file goes over to, without the question.
+  // For start files that switch to another shell, which doesn't get the question as an argument.
   const input = `"$0" -ilc '${question}'\n`;
   const result = await runProcess(shell, ["-ilc", question], { env, input, timeoutMs: limitMs });
-  // Profiles greet, set the window's title and the like, and some say goodbye.
+  // Profiles also print greetings, set the window's title and the like.
   const path = plainText(result.stdout).split(MARK)[1]?.split("\n")[0]?.trim();
   if (path) return path;
   if (result.timedOut) throw new Error(`login shell ${shell} did not answer within ${limitMs} ms`);
@@ -39,7 +45,7 @@ function plainText(output: string): string {
   return stripVTControlCharacters(output).replace(/[^\P{Cc}\n]/gu, "");
 }
 
-/** Gives this process, and all that it starts, the search path that the user's terminals have. */
+/** Gives this process, and all that it starts, the search path of the user's terminals. */
 export async function repairPath(platform: Pick<Platform, "showBox">): Promise<void> {
   let path = process.env.PATH ?? "";
   let source = `login shell (${loginShell()})`;

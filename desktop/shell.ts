@@ -6,20 +6,20 @@ import type { Platform } from "./platform/types.js";
 export interface Shell {
   platform: Platform;
   lock: Pick<InstanceLock, "release">;
-  /** Null before the decision, and after a sign-out. */
+  /** Null before this is decided, and after a sign-out. */
   serverMode: "join" | "boot" | null;
-  /** Somebody has started the application once more. Its window comes to the front anyway. */
+  /** Called when the user starts the application again. Its window comes to the front anyway. */
   startedAgain(): void;
   /** In boot mode, the server of this process. */
   embeddedServer: Promise<BootedServer> | null;
-  /** Its end has begun; a second wish for it does nothing, and a start under way stops. */
+  /** The application is ending. Quitting again does nothing, and a start that is still running stops. */
   isQuitting: boolean;
-  /** One window closes and the next one opens, so that the last closed window is no wish to quit. */
+  /** One window closes and another opens, so closing the last window doesn't mean that the user quits. */
   isRestarting: boolean;
   stopUpdates(): void;
-  /** A newer version that did not start, until its user has been told. */
+  /** A newer version that didn't start. Null once the user has been told. */
   failedUpdate: string | null;
-  /** Settles when this machine's credentials are claimed, or can't be. */
+  /** Resolves when this machine's credentials are claimed, or can't be. */
   claiming: Promise<void>;
 }
 

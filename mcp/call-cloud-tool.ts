@@ -9,15 +9,15 @@ import type { CloudAccess } from "../server/store/context.js";
 const PROTOCOL = "2026-07-28";
 
 interface CloudTool {
-  /** Below the team cloud's address. */
+  /** Relative to the team cloud's address. */
   path: string;
-  /** As its agent is told: "scope service". */
+  /** What the service is called in messages to the agent, such as "scope service". */
   service: string;
   name: string;
   args: Record<string, unknown>;
 }
 
-/** Passes an agent's call on to a tool server of the team cloud. A renewed token stays in `access`. */
+/** Forwards an agent's call to a tool server of the team cloud. If the token is renewed, `access` keeps the new one. */
 export async function callCloudTool(access: CloudAccess, tool: CloudTool): Promise<CallToolResult> {
   const { path, service, name, args } = tool;
   const params = { name, arguments: args, _meta: { "io.modelcontextprotocol/protocolVersion": PROTOCOL } };
@@ -32,7 +32,7 @@ export async function callCloudTool(access: CloudAccess, tool: CloudTool): Promi
         `Invalid API token: the ${service} refused the brain token. Sign in to Quellan again to get a working credential.`,
       );
     }
-    // Such servers tell their errors with other statuses as well.
+    // Tool servers may return their errors with any status.
     if (isRefusal(error) && isObject(error.body)) return error.body;
     throw new Error(outOfReach);
   });

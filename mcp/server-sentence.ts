@@ -1,13 +1,13 @@
 import { ServerRpcError } from "../server/lib/loopback-rpc.js";
 
 interface Silence {
-  /** For a server that was never reached: nothing has happened. */
+  /** Added if the server was never reached, so that nothing has happened. */
   isAway: string;
-  /** For one that was cut off at work: nobody knows what has. */
+  /** Added if the connection broke during the call, so that we don't know what has happened. */
   whenCutOff?: string;
 }
 
-/** Why the local server gave no result, for an agent that has to decide whether to ask again. */
+/** Explains why the local server returned no result, for an agent that has to decide whether to try again. */
 export function serverSentence(error: unknown, { isAway, whenCutOff }: Silence): string {
   if (!(error instanceof ServerRpcError)) return error instanceof Error ? error.message : String(error);
   if (error.status !== null) return error.message || `Plenara answered ${error.status}`;

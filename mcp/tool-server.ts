@@ -13,11 +13,11 @@ export interface ToolServerOptions {
   name: string;
   version: string;
   tools: readonly Tool[];
-  /** Gives the result's text, or a whole result. The message of what it throws becomes an error result. */
+  /** Returns the result's text, or a complete result. If it throws, the error's message becomes an error result. */
   call(name: string, args: Record<string, unknown>): Promise<string | CallToolResult>;
 }
 
-/** Far above the longest texts that a tool takes, with every character escaped. */
+/** Far more than the longest text that a tool accepts, even with every character escaped. */
 const LONGEST_MESSAGE_BYTES = 64 * 1024 * 1024;
 
 export function createToolServer({ name, version, tools, call }: ToolServerOptions): Server {
@@ -35,14 +35,14 @@ export function createToolServer({ name, version, tools, call }: ToolServerOptio
 }
 
 /**
- * Serves the agent that started this process, until its input ends. Answers to what came before still go out then,
- * since only they keep the process alive; ending it by force would lose them. Load everything before: a build may
- * replace the program's files while this runs.
+ * Serves the agent that started this process, until its input ends. Don't end the process by force after that, because
+ * it still sends the answers to earlier calls. Load all modules before, because a build may replace the program's files
+ * while this runs.
  */
 export async function serveStdio(server: Server): Promise<void> {
   const limits = { maxBufferSize: LONGEST_MESSAGE_BYTES };
   await server.connect(new StdioServerTransport(process.stdin, process.stdout, limits));
-  // A broken input is an ended one.
+  // A broken input counts as ended.
   await finished(process.stdin, { writable: false }).catch(() => undefined);
 }
 

@@ -6,7 +6,7 @@ if (!ensureTools() || !ensurePackages()) process.exit(1);
 const { buildIfStale } = await import("./build-parts.mjs");
 if (!(await buildIfStale())) process.exit(1);
 
-// Runs the rows from their sources, as the tests do.
+// Runs the benchmarks from their sources, as the tests do.
 const { createServer } = await import("vite");
 const loader = await createServer({
   root: ROOT,
@@ -17,5 +17,5 @@ const loader = await createServer({
   optimizeDeps: { noDiscovery: true },
 });
 const { runBench } = await loader.ssrLoadModule("/bench/main.ts");
-// What a failed row left open must not keep the command waiting.
+// Whatever a failed benchmark left open must not keep the command running.
 process.exit(await runBench(process.argv.slice(2)));

@@ -29,7 +29,7 @@ const SOURCES = [
   "scripts/notices.mjs",
 ];
 
-/** A program that runs for days may still load a chunk of an earlier build: for so long after that was replaced. */
+/** How long old chunks are kept after they were replaced, because a program that runs for days may still load them. */
 const OLD_CHUNKS_KEPT_MS = 24 * 60 * 60 * 1000;
 
 const currentStamp = () => stampOf(SOURCES.map((name) => join(ROOT, name)));
@@ -57,7 +57,7 @@ export async function buildIfStale({ isForced = false } = {}) {
   return true;
 }
 
-/** Until now a server may have been started from it, however long ago it was built. */
+/** Marks the current server's files as recently used, because a server may have been started from them a moment ago. */
 function keepServerInUse() {
   const folder = /"\.\/(server\/[0-9a-f]+)\//.exec(readText(join(DIST, "desktop.js")) ?? "")?.[1];
   if (!folder) return;

@@ -6,14 +6,17 @@ import { build as buildWithVite } from "vite";
 import { joinChunks } from "./join-chunks.mjs";
 import { ROOT } from "./run.mjs";
 
-/** Packages with files of their own beside the code, which a bundle would lose. */
+/** Packages with other files next to their code, which a bundle would lose. */
 const NOT_BUNDLED = ["@lydell/node-pty"];
 
-/** Older packages in the bundle still call `require`. Where none does, Node need not load what makes it. */
+/**
+ * Older packages in the bundle still call `require`. Only files with such a call get this line, because Node has to
+ * load more for it.
+ */
 const REQUIRE_FOR_BUNDLED_PACKAGES =
   'import { createRequire as __createRequire } from "node:module"; const require = __createRequire(import.meta.url);\n';
 
-/** Nobody asks for a refused value in another language than English, and there are fifty. */
+/** Only bundles the schema library's English messages. Nobody needs the fifty other languages. */
 const englishAlone = {
   name: "english-alone",
   setup({ onLoad }) {
@@ -37,15 +40,15 @@ const OPTIONS = {
 };
 
 /**
- * What runs with each prompt, and what a person types to have a quick look. There every file that Node has to load is
- * felt.
+ * Commands that run with each prompt, or that users type for a quick answer. Users notice every additional file that
+ * Node has to load for them.
  */
 const IN_ONE_FILE = ["cli/hooks/memory-capture.ts", "cli/commands/list.ts", "cli/commands/status.ts"];
 
 const MAIN = "cli/main.ts";
 /**
- * It runs twice for each tool call of an agent, and is a part of `cli.js`. That file alone is CommonJS: Node needs a
- * sixth of its own start to get ready for other modules.
+ * Runs twice for each tool call of an agent, and is part of `cli.js`. Only that file is CommonJS, because preparing for
+ * ES modules takes Node a sixth of its start time.
  */
 const TOOL_CALL_HOOK = "cli/hooks/ingest.ts";
 const IN_COMMON_JS = {
@@ -54,9 +57,9 @@ const IN_COMMON_JS = {
   banner: { js: 'const __fileUrl = require("node:url").pathToFileURL(__filename).href;' },
 };
 
-/** The command that serves. It has files of its own, so that all other commands stay in small ones. */
+/** The command that starts the server. It has files of its own, so that those of all other commands stay small. */
 const SERVER = "cli/commands/serve.ts";
-/** What each start of a server loads before it answers. */
+/** What each server loads before its first answer. */
 const SERVER_START = [
   SERVER,
   "server/focus/manager/focus-manager.ts",
@@ -64,10 +67,10 @@ const SERVER_START = [
   "server/focus/running/keep-awake.ts",
   "server/focus/store/focus-session-store.ts",
 ];
-/** What it runs in a thread of its own. */
+/** What the server runs in a thread of its own. */
 const THREADS = ["server/cowork/seo/redirects/map-thread.ts"];
 
-/** Writes `dist/cli.js`, `dist/desktop.js` and their chunks, which load when a command needs them. */
+/** Writes `dist/cli.js`, `dist/desktop.js` and their chunks, which are loaded when a command needs them. */
 export async function buildPrograms(dist) {
   const server = await buildServer(dist);
   const commands = await buildCommands(dist, server.folder);
@@ -78,8 +81,8 @@ export async function buildPrograms(dist) {
 }
 
 /**
- * The server and the desktop application, which holds one. Their folder is named by all that is in it: a server that
- * runs for days finds its own files there, also after the next build.
+ * Builds the server, and the desktop application, which contains one. Their folder is named after a hash of its
+ * content, so that a server that runs for days still finds its own files after the next build.
  */
 async function buildServer(dist) {
   const { metafile, outputFiles } = await build({
@@ -140,7 +143,7 @@ async function buildCommands(dist, serverFolder) {
   const [main, mainText] = await inOneFile(MAIN, metafile.outputs, IN_COMMON_JS);
   texts.delete(main);
   const outputs = [...texts].map(([path, text]) => write(path, text));
-  // These two together and last: agents call the program while it is built.
+  // Write these last and right after each other, because agents may call the program during the build.
   const types = { chunks: "module", server: "module", ".": "commonjs" };
   for (const [folder, type] of Object.entries(types)) {
     outputs.push(write(join(dist, folder, "package.json"), `${JSON.stringify({ type })}\n`));
@@ -150,7 +153,9 @@ async function buildCommands(dist, serverFolder) {
   return { inputs: inputsOf(metafile), outputs: [...outputs, main] };
 }
 
-/** A module anew with all that it imports at once. What it loads later are still the chunks. */
+/**
+ * Builds a module again, together with everything that it imports statically. What it loads later stays in the chunks.
+ */
 async function inOneFile(entryPoint, outputs, options = {}) {
   const files = new Map(
     Object.entries(outputs).map(([file, { entryPoint: source = "" }]) => [

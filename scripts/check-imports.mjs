@@ -6,7 +6,7 @@ import { sourceFiles } from "./source-files.mjs";
 const IMPORT =
   /(?:^|[^.\w$])(?:(import|export)\s+(type\s+)?[^"'()]*?\bfrom\s*|(import)\s*|(import)\s*\(\s*)["']([^"'\n]+)["']/g;
 
-/** Every import that goes to the right, as "file:line: import — rule". */
+/** Finds all imports that the rules forbid, as "file:line: import — rule". */
 export function findWrongImports(root, files = sourceFiles(root)) {
   const wrong = [];
   for (const file of files) {
@@ -23,7 +23,7 @@ export function findWrongImports(root, files = sourceFiles(root)) {
   return wrong;
 }
 
-/** What a text without comments imports or passes on, how, and where the import ends in it. */
+/** Returns what a text without comments imports or re-exports, how it does so, and where each import ends. */
 export function importsOf(text) {
   return [...text.matchAll(IMPORT)].map((found) => ({
     target: found[5],
@@ -32,12 +32,12 @@ export function importsOf(text) {
   }));
 }
 
-/** Tests and the fixtures beside them may import whatever they need; nobody else may import them. */
+/** Tests and their fixtures may import anything, and no other file may import them. */
 function isTest(file) {
   return /\.(test|fixture)\.tsx?$/.test(file) || /^(test|bench|scripts)\//.test(file) || /^[^/]+$/.test(file);
 }
 
-/** Comments become blanks, so that lines keep their numbers. */
+/** Replaces comments with spaces, so that lines keep their numbers. */
 function withoutComments(text) {
   const blank = (comment) => comment.replace(/[^\n]/g, " ");
   return text.replace(/\/\*[\s\S]*?\*\//g, blank).replace(/(^|\s)\/\/[^\n]*/g, blank);

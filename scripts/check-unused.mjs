@@ -4,7 +4,7 @@ import { dirname, join, normalize } from "node:path";
 import { importsOf } from "./check-imports.mjs";
 import { sourceFiles } from "./source-files.mjs";
 
-/** Started by a person, by the page's HTML or by a tool that finds them by their place. */
+/** Files that are started by a person, by the page's HTML or by a tool that finds them by their path. */
 const STARTED = [
   /^desktop\/main\.ts$/,
   /^web-ui\/(kit-page\/)?main\.tsx$/,
@@ -17,11 +17,11 @@ const STARTED = [
 const TESTS = /\.(test|fixture)\.tsx?$|^(test|bench|scripts)\//;
 const EXPORTED =
   /^export\s+(?:async\s+)?(?:abstract\s+)?(?:function\*?|const|let|class|interface|type|enum)\s+([\w$]+)/gm;
-/** What looks like an import in a test's text can be anything. */
+/** A test may contain texts that look like imports, so only valid package names count. */
 const PACKAGE = /^(@[\w-]+\/)?\w[\w-]*$/;
 const QUOTED = /["'`]([^"'`\n]+)["'`]/g;
 
-/** What nobody uses any more, and what hides a mistake from the compiler, each as "place: what". */
+/** Finds what is no longer used, and what hides mistakes from the compiler, each as "file: problem". */
 export function findUnused(root) {
   const settings = readdirSync(root).filter((name) => /\.(ts|json)$/.test(name) && !/^package/.test(name));
   const files = [...settings, ...sourceFiles(root, /\.(ts|tsx|mjs|css)$/)].map((path) => {
@@ -36,13 +36,13 @@ export function findUnused(root) {
   ];
 }
 
-/** Only what begins a line is a comment: the signs of one can stand in a string. */
+/** Only finds comments at the start of a line, because a string can contain comment signs too. */
 function withoutComments(text) {
   const blank = (comment) => comment.replace(/[^\n]/g, " ");
   return text.replace(/^[ \t]*\/\*[\s\S]*?\*\//gm, blank).replace(/^[ \t]*\/\/.*$/gm, blank);
 }
 
-/** An exported name that stands only once in all sources. */
+/** Finds exported names that occur only once in all sources. */
 function unusedNames(files) {
   const counts = new Map();
   for (const { text } of files) {
@@ -73,7 +73,7 @@ function unusedFiles(files) {
 
 const moduleOf = (path) => path.replace(/\.(js|jsx|ts|tsx|mjs)$/, "");
 
-/** Packages that are declared and not used, and the other way round. */
+/** Finds packages that are declared but not used, and the other way round. */
 function wrongPackages(root, files) {
   const { dependencies, devDependencies } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
   const declared = Object.keys({ ...dependencies, ...devDependencies });
@@ -102,7 +102,9 @@ function packageOf(word) {
   return word.split("/", word.startsWith("@") ? 2 : 1).join("/");
 }
 
-/** The compiler looks for unknown fields in a literal, and not in one that is spread into it. */
+/**
+ * Finds object literals that are spread into another one, because the compiler doesn't check those for unknown fields.
+ */
 function spreadLiterals(files) {
   return files
     .filter(({ path }) => /\.tsx?$/.test(path) && !TESTS.test(path))

@@ -3,7 +3,7 @@ import { findWrongImports } from "./check-imports.mjs";
 import { findUnused } from "./check-unused.mjs";
 import { ROOT, runTool } from "./run.mjs";
 
-/** Runs every check and reports all findings before it fails. Gives the names of those that failed. */
+/** Runs all checks and reports every finding. Returns the names of the checks that failed. */
 export function check() {
   const failed = [];
   if (!runTool("@biomejs/biome/bin/biome", ["check", "--error-on-warnings", "."]))

@@ -1,6 +1,6 @@
 import { writeFileSync } from "node:fs";
 
-/** A reporter of the test runner: writes down how each test file fared, where `FILE_REPORT` says. */
+/** A reporter for the test runner. Writes the result of each test file to the path in `FILE_REPORT`. */
 export default class FileReport {
   onTestRunEnd(modules, errors) {
     const files = modules.map((module) => ({
@@ -8,14 +8,14 @@ export default class FileReport {
       project: module.project.name,
       passed: [...module.children.allTests("passed")].length,
       failed: [...module.children.allTests("failed")].length,
-      // One whose process was killed stays pending, and an error that nobody caught fails no test.
+      // If a file's process was killed, the file stays pending. An uncaught error doesn't fail any test.
       isFine:
         ["passed", "skipped"].includes(module.state()) &&
         !errors.some((error) => error.VITEST_TEST_PATH === module.moduleId),
     }));
     const killed = modules.filter((module) => module.state() === "pending");
     const ofNoFile = errors.filter((error) => !error.VITEST_TEST_PATH);
-    // For each process that was killed there is one.
+    // There is one such error for each killed process.
     const hasOtherErrors = ofNoFile.length > killed.length;
     writeFileSync(process.env.FILE_REPORT, JSON.stringify({ files, hasOtherErrors }));
   }

@@ -1,20 +1,21 @@
 import { build } from "esbuild";
 
-/** The file that the joined chunks are in. */
+/** The file that contains the joined chunks. */
 const WHOLE = "whole.js";
 
 /**
- * Puts chunks that are always loaded together into one file: for Node, finding, reading and linking two hundred files
- * is most of a start. Each module is still there only once, since all other chunks import it from that file.
+ * Joins chunks that are always loaded together into one file, because Node spends most of its start time on finding,
+ * reading and linking two hundred files. Each module still exists only once, because all other chunks import it from
+ * that file.
  *
- * `files` are the built ones of one folder by their names, {text, imports, exports, isEntry}. What the `starts` import
- * at once is joined, but for what the `apart` import: they run in threads of their own, which should load no more than
- * they need. Gives the texts of all files by their names.
+ * `files` are the built files of one folder by name, as {text, imports, exports, isEntry}. Joins everything that
+ * `starts` import statically, except what `apart` import: those run in threads of their own and should load no more
+ * than they need. Returns the texts of all files by name.
  */
 export async function joinChunks(files, starts, apart, options) {
   const untouched = closureOf(files, apart);
   const members = [...closureOf(files, starts)].filter((name) => !untouched.has(name));
-  /** Two chunks may each have an export of the same name. */
+  /** Used to make names unique, because two chunks may export the same name. */
   const numbers = new Map(members.map((name, at) => [name, at]));
   const exportOf = (name, each) => `$${numbers.get(name)}_${each}`;
 
@@ -26,7 +27,7 @@ export async function joinChunks(files, starts, apart, options) {
     return lines.join("\n");
   }
 
-  /** A chunk as the others see it. */
+  /** Returns what replaces a chunk: it re-exports the chunk's names from the joined file. */
   function passOn(name) {
     const names = files.get(name).exports.map((each) => `${exportOf(name, each)} as ${each}`);
     return names.length > 0 ? `export { ${names} } from "./${WHOLE}";` : `import "./${WHOLE}";`;
@@ -58,7 +59,7 @@ export async function joinChunks(files, starts, apart, options) {
   return new Map([[WHOLE, await whole], ...(await Promise.all(texts))]);
 }
 
-/** All that is loaded with some files. */
+/** Returns the files and everything that is loaded with them. */
 function closureOf(files, names, found = new Set()) {
   for (const name of names) {
     if (found.has(name)) continue;

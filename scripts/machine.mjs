@@ -2,7 +2,7 @@ import { existsSync, readdirSync } from "node:fs";
 import { basename, delimiter, join } from "node:path";
 import { run } from "./run.mjs";
 
-/** What the tests run beside Node.js, with the Debian package that brings it. */
+/** What the tests need besides Node.js, with the Debian package for each. */
 const TOOLS = [
   { package: "git", isThere: () => isOnPath("git") },
   { package: "ripgrep", isThere: () => isOnPath("rg") },
@@ -18,7 +18,7 @@ const TOOLS = [
   { package: "fonts-noto-core", isThere: () => hasFont("NotoSans-Regular.ttf") },
 ];
 
-/** Installs what is missing where that is possible; elsewhere names it and how to get it. */
+/** Installs what is missing, if possible. Otherwise names it and says how to install it. */
 export function ensureTools() {
   const wanted = TOOLS.filter((tool) => process.platform === "linux" || !tool.onLinuxAlone);
   const missing = wanted.filter((tool) => !tool.isThere()).map((tool) => tool.package);
@@ -48,7 +48,10 @@ function isOnPath(name) {
   return (process.env.PATH ?? "").split(delimiter).some((folder) => folder && existsSync(join(folder, name)));
 }
 
-/** By its file, since other fonts of the family lie in the same folder, and systems name that differently. */
+/**
+ * Searches for the file by its name, because the folder also has other fonts of the family and has different names on
+ * different systems.
+ */
 function hasFont(file) {
   return ["/usr/share/fonts", "/usr/local/share/fonts"].some(
     (folder) =>

@@ -3,7 +3,7 @@ import { dirname, join, sep } from "node:path";
 
 const LICENCE_FILE = /^(licen[sc]e|copying|notice)(\.|-|$)/i;
 
-/** Name, version and licence text of every package that one of these files came from. */
+/** Writes the name, version and licence text of every package that one of these files came from. */
 export function writeNotices(target, files) {
   const folders = [...new Set(files.map(packageFolderOf).filter(Boolean))].sort();
   const notices = folders.map(noticeOf);
@@ -26,7 +26,7 @@ function noticeOf(folder) {
   return `${manifest.name} ${manifest.version}\n\n${licence}\n`;
 }
 
-/** Some packages leave the text to another one of their scope, which has the same licence. */
+/** Some packages leave the licence text to another package of their scope, which has the same licence. */
 function familyOf(folder, { name, license }) {
   if (!name.startsWith("@")) return [];
   const others = readdirSync(dirname(folder)).map((other) => join(dirname(folder), other));

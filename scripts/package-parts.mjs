@@ -4,15 +4,15 @@ import { basename, join } from "node:path";
 import { buildPrograms } from "./bundle.mjs";
 import { ROOT, run } from "./run.mjs";
 
-/** Packages with programs of their own, which lie beside the bundle. */
+/** Packages with programs of their own, which are copied next to the bundle. */
 const BESIDE_THE_BUNDLE = join("node_modules", "@lydell");
 
 const DESKTOP = "desktop.js";
 const STARTERS = { plenara: "cli.js", "plenara-desktop": DESKTOP };
 
 /**
- * Writes an installed build into a folder: program, page, resources, its own Node.js and a starter for each program.
- * Needs the built page.
+ * Writes an installed build into a folder: the program, the page, resources, its own Node.js and a starter for each
+ * program. The page must be built already.
  */
 export async function writePackage(folder, { version, feed = null }) {
   rmSync(folder, { recursive: true, force: true });
@@ -43,7 +43,7 @@ function writeStarters(folder) {
   }
 }
 
-/** The version before starts a new one, as long as that has not shown that it works, and comes back where it fails. */
+/** Until a new version has shown that it works, the previous version starts it, and takes over again if it fails. */
 const WATCHED_START = `if [ -e "$before/dist/desktop.js" ]; then current=$before; fi
 `;
 const WATCHED_START_ON_WINDOWS = `if exist "%before%\\dist\\desktop.js" set "current=%before%"\r
@@ -69,7 +69,7 @@ if not exist "%current%\\dist\\cli.js" set "current=%root%"\r
 ${program === DESKTOP ? WATCHED_START_ON_WINDOWS : ""}"%current%\\node\\bin\\node.exe" "%current%\\dist\\${program}" %*\r
 `;
 
-/** Packs the folder, and signs what a feed says of it. Both files together are the feed. */
+/** Packs the folder, and signs the description of the release. Both files together are the update feed. */
 export function writeFeed(folder, { version, key }) {
   const target = join(folder, "..");
   const { platform, arch } = process;
@@ -79,7 +79,7 @@ export function writeFeed(folder, { version, key }) {
   const sha256 = createHash("sha256")
     .update(readFileSync(join(target, file)))
     .digest("hex");
-  // One signature for all of it: an old archive must not come back under a new version.
+  // One signature covers everything, so that an old archive can't be offered as a new version.
   const text = JSON.stringify([version, platform, arch, file, sha256]);
   const signature = sign(null, Buffer.from(text), key).toString("base64");
   const release = { version, platform, arch, file, sha256, signature };

@@ -4,7 +4,7 @@ import { buildIfStale } from "./build-parts.mjs";
 import { ensurePackages } from "./packages.mjs";
 import { ROOT } from "./run.mjs";
 
-/** Makes the build that people install, and the feed from which installed ones get it. */
+/** Creates the build that people install, and the feed from which installed builds are updated. */
 async function makePackage() {
   if (!ensurePackages() || !(await buildIfStale())) return false;
   const { readSigningKey, writeFeed, writePackage } = await import("./package-parts.mjs");

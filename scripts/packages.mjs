@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { ROOT, run } from "./run.mjs";
 
 /**
- * Installs the packages when the lock file names others than are there. Not by "npm ci", which removes all of them before it
- * fetches any: without a network nothing would start any more.
+ * Installs the packages if they differ from the lock file. Doesn't use "npm ci", because that removes all packages
+ * before it downloads any, and without a network nothing would start any more.
  */
 export function ensurePackages({ quiet = false } = {}) {
   if (arePackagesCurrent()) return true;

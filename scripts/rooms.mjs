@@ -1,6 +1,6 @@
 /**
- * The rooms of the house, from left to right. A file imports from its own room and from rooms to its left.
- * Rooms that share a line are neighbours and don't import each other. The longest path that fits names the room.
+ * The rooms of the code, from left to right. A file imports from its own room and from rooms to its left. Rooms on the
+ * same line are neighbours and don't import each other. A file belongs to the room with the longest matching path.
  */
 export const SERVER_ROOMS = [
   ["common"],
@@ -36,13 +36,13 @@ export const PAGE_ROOMS = [
   ["web-ui"],
 ];
 
-/** The one way across between neighbours: a row of the command table loads an MCP server when it runs. */
+/** The only import between neighbours that is allowed: the command table loads an MCP server when its command runs. */
 export const LOADED_ON_DEMAND = [{ from: "cli", to: "mcp" }];
 
 const STORES = ["server/store/", "server/boot/create-server-context"];
-/** Files that only the named ones may import, since whoever passes by them would leave out what they do. */
+/** Files that only the named ones may import, because any other importer would skip what those do. */
 export const KEPT_FOR = {
-  // Whoever has a whole board can make, move and remove cards without what follows from that.
+  // With a whole board, a caller could create, move and remove cards without the steps that must follow.
   "server/store/board/whole-board": ["server/agents/cards/"],
   "server/store/board/open-board-store": STORES,
   "server/store/board/cloud-board-client": STORES,
@@ -52,8 +52,8 @@ export const KEPT_FOR = {
     "cli/open-context",
     "mcp/tickets/run-card-mcp",
   ],
-  // Refuses every address that would send mail.
+  // This module rejects every address that would send mail.
   "server/integrations/gmail/gmail-fetch": ["server/integrations/"],
-  // Others work in the clone of the designs at the same time: `withDesignRepo` gives it up to date and alone.
+  // Other code may use the clone of the designs at the same time. `withDesignRepo` locks it and brings it up to date.
   "server/sites/repo/design-clone": ["server/sites/repo/"],
 };

@@ -3,12 +3,12 @@ import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { ROOT, runTool } from "./run.mjs";
 
-/** For how long files are tried again. Where so much fails, the machine is not to blame. */
+/** How long failed files are tried again. If that isn't enough, the machine isn't to blame. */
 const RETRIES_MS = 10 * 60_000;
 
 /**
- * Runs all tests, and at the end each file that failed once more, alone: on a machine with other work, one may run
- * out of its time. Gives how many tests passed and failed in the end.
+ * Runs all tests, and then each failed file again on its own, because tests can run out of time on a busy machine.
+ * Returns how many tests passed and failed in the end.
  */
 export function runTests(root = ROOT) {
   const first = runFiles(root);
@@ -52,7 +52,7 @@ function runFiles(root, words = []) {
   return result;
 }
 
-/** There is none when the runner itself broke down. */
+/** There is no report if the test runner itself failed. */
 function readReport(path) {
   try {
     return JSON.parse(readFileSync(path, "utf8"));

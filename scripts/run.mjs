@@ -4,14 +4,14 @@ import { fileURLToPath } from "node:url";
 
 export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
 
-/** Runs a tool in the repository with its output shown, and tells whether it succeeded. */
+/** Runs a tool in the repository and shows its output. Returns whether it succeeded. */
 export function run(command, words, options = {}) {
   const result = spawnSync(command, words, { cwd: ROOT, stdio: "inherit", ...options });
   if (result.error) console.error(`${command}: ${result.error.message}`);
   return result.status === 0;
 }
 
-/** A tool that came with the packages. */
+/** Runs a tool from the installed packages. */
 export function runTool(name, words, options) {
   return run(process.execPath, [`${ROOT}/node_modules/${name}`, ...words], options);
 }

@@ -6,8 +6,8 @@ import { join, resolve } from "node:path";
 const ANSWER_LIMIT_MS = 2_000;
 
 /**
- * The server that works on the user's data, as its own record names it; null when none answers. Read without any of the
- * program's modules, since it is asked before they are there.
+ * Finds the server that uses the user's data, as named in its own record. Null if none answers. Doesn't use the
+ * program's modules, because it runs before they are built.
  */
 export async function findRunningServer(cwd) {
   const folder = process.env.PLENARA_DATA_DIR || process.env.ORVELLO_DATA_DIR;
@@ -20,7 +20,7 @@ export async function findRunningServer(cwd) {
   }
 }
 
-/** `fetch` refuses some of the ports that a server may listen on. */
+/** Doesn't use `fetch`, because that refuses some ports on which a server may listen. */
 function isPlenara(port) {
   return new Promise((done) => {
     const signal = AbortSignal.timeout(ANSWER_LIMIT_MS);

@@ -3,7 +3,7 @@ import { join, relative, sep } from "node:path";
 
 const FOLDERS = ["common", "server", "cli", "mcp", "desktop", "web-ui", "test", "bench", "scripts"];
 
-/** Source files below the root, with forward slashes. */
+/** Returns the source files below the root, with forward slashes. */
 export function sourceFiles(root, ending = /\.(ts|tsx)$/) {
   return FOLDERS.flatMap((folder) => filesBelow(join(root, folder)))
     .map((path) => relative(root, path).split(sep).join("/"))
@@ -24,7 +24,7 @@ export function filesBelow(folder) {
   });
 }
 
-/** Changes whenever a file below these paths is added, removed or written. */
+/** Returns a text that changes whenever a file below these paths is added, removed or written. */
 export function stampOf(paths) {
   const files = paths.flatMap((path) => (isFolder(path) ? filesBelow(path) : [path]));
   return files

@@ -1,6 +1,6 @@
 import { ClaudeCommandError } from "./command-error.js";
 
-/** What a person asks for with `plenara claude`. */
+/** The arguments of `plenara claude`. */
 export interface ClaudeRequest {
   /** The card's title. */
   name: string;

@@ -7,7 +7,7 @@ import {
   WITHOUT_SETTINGS,
 } from "../../server/agents/terminal/tmux.js";
 
-/** The person's terminal, as far as its size goes. */
+/** The user's terminal, as far as its size is concerned. */
 export interface SizedTerminal {
   columns: number;
   rows: number;
@@ -18,8 +18,8 @@ export interface SizedTerminal {
 const OPEN_LIMIT_MS = 2_000;
 
 /**
- * Keeps the server's view of an agent as large as the person's terminal, which shows the same screen. tmux has that
- * terminal meanwhile, so nothing that happens to the connection may be said there.
+ * Keeps the server's view of an agent as large as the user's terminal, because both show the same screen. tmux uses
+ * that terminal in the meantime, so connection errors must not be printed there.
  */
 export async function followTerminalSize(
   port: number,
@@ -38,7 +38,7 @@ export async function followTerminalSize(
   const tellSize = () =>
     new Promise<void>((resolve) => {
       const { columns: cols, rows } = terminal;
-      // Also called back when the connection is gone.
+      // Also called if the connection is gone.
       socket.send(JSON.stringify({ type: "resize", taskId: cardId, cols, rows }), () => resolve());
     });
   await tellSize();
@@ -46,12 +46,12 @@ export async function followTerminalSize(
   terminal.on("resize", follow);
   return () => {
     terminal.off("resize", follow);
-    // A polite end would wait for the answer of a server that may be gone.
+    // A normal close would wait for a response from a server that may be gone.
     socket.terminate();
   };
 }
 
-/** Hands the terminal over to a program until it ends, and gives its exit code. */
+/** Runs a program in this terminal until it ends. Returns its exit code. */
 export function spawnAttached(
   command: string,
   args: readonly string[],
@@ -64,12 +64,12 @@ export function spawnAttached(
   });
 }
 
-/** Shows a card's agent in this terminal until the person leaves it, or it ends. */
+/** Shows a card's agent in this terminal until the user leaves it or the agent ends. */
 export async function attachToAgent(cardId: string, port: number): Promise<number> {
   const stopFollowing = await followTerminalSize(port, cardId, process.stdout);
   try {
     const { TMUX: _, ...env } = process.env;
-    // Without a UTF-8 locale tmux would draw "_" for the agent's signs.
+    // Without a UTF-8 locale, tmux would draw "_" instead of the agent's symbols.
     const words = ["-u", ...WITHOUT_SETTINGS, ...attachArgs(tmuxSocket(cardId))];
     return await spawnAttached(lastingTmux(), words, env);
   } finally {
@@ -77,7 +77,7 @@ export async function attachToAgent(cardId: string, port: number): Promise<numbe
   }
 }
 
-/** Brings a person's own keys to the agent, and gives the one that commands for tmux begin with: "Ctrl-b" for most. */
+/** Gives the agent's tmux session the user's own keys. Returns the prefix key, usually "Ctrl-b". */
 export async function tmuxPrefix(cardId: string): Promise<string> {
   return (await bringOwnKeys(tmuxSocket(cardId))).replace(/^C-/, "Ctrl-");
 }

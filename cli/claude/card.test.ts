@@ -32,7 +32,7 @@ describe("isOwnCard", () => {
     ["with the same name", { primaryAssigneeUserId: 8, primaryAssigneeName: " ann lee" }, {}, true],
     ["of nobody", {}, {}, false],
     ["of nobody, for somebody unknown", {}, { me: { teamworkId: null, name: "", sub: null } }, false],
-  ])("judges a card %s", (_, fields, facts, expected) => {
+  ])("checks the owner of a card %s", (_, fields, facts, expected) => {
     expect(isOwnCard({ id: "a", ...fields }, { ...ownership, ...facts })).toBe(expected);
   });
 });
@@ -41,12 +41,12 @@ describe("findOpenCardByName", () => {
   const find = (cards: ListedCard[]) =>
     findOpenCardByName(cards, "Fix tax", { ...ownership, isShared: false });
 
-  it("passes over cards that are done or thrown away", () => {
+  it("ignores cards that are done or in the trash", () => {
     expect(find([card("a", "done"), card("b", "trash"), card("c", "review")])?.id).toBe("c");
     expect(find([card("a", "done"), { ...card("b"), title: "Fix" }])).toBeNull();
   });
 
-  it("does not choose between two", () => {
+  it("refuses to choose between two cards", () => {
     expect(() => find([card("a"), card("b", "review")])).toThrow(
       'Several of your open cards are named "Fix tax": a (backlog), b (review). Use a unique name.',
     );
@@ -61,7 +61,7 @@ it.each([
     ["app"],
     'Card a "Fix" works in app, api. Change its repositories on the board, or use another name.',
   ],
-])("a card in %j opened for %j", (repos, wanted, refusal) => {
+])("compares the repositories %j of a card with the requested %j", (repos, wanted, refusal) => {
   const check = () => assertSameRepos({ id: "a", title: "Fix", isolation: "worktree", repos }, wanted);
   if (refusal) expect(check).toThrow(refusal);
   else expect(check).not.toThrow();

@@ -3,24 +3,24 @@ import { isClosed } from "../../common/records/columns.js";
 import type { ListedCard } from "../../server/api/board/card-view.js";
 import { ClaudeCommandError } from "./command-error.js";
 
-/** Who works at this machine, as far as the services know. */
+/** The user of this machine, as far as the services know them. */
 export interface Caller {
   teamworkId: number | null;
-  /** In the team cloud; empty when unknown. */
+  /** The name in the team cloud. Empty if it isn't known. */
   name: string;
-  /** The subject at the identity service. */
+  /** The subject at the identity service. Null if it isn't known. */
   sub: string | null;
 }
 
 export interface Ownership {
   me: Caller;
-  /** Whether others see the project's cards too. */
+  /** Whether colleagues see the project's cards too. */
   isShared: boolean;
   /** Whether the card was started on this machine. */
   hasSession(cardId: string): boolean;
 }
 
-/** The caller's open card of a name. Null when there is none; several are refused. */
+/** Returns the caller's open card with this name. Null if there is none. Throws if there are several. */
 export function findOpenCardByName(
   cards: readonly ListedCard[],
   name: string,
@@ -53,7 +53,7 @@ export function isOwnCard(
 
 const comparable = (name: string) => name.trim().toLowerCase();
 
-/** A card keeps the repositories that it began with. */
+/** Throws if the user wants other repositories than the card's. A card keeps the ones that it was started with. */
 export function assertSameRepos(
   { id, title, isolation, repos = [] }: Pick<ListedCard, "id" | "title" | "isolation" | "repos">,
   wanted: readonly string[] | undefined,

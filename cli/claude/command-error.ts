@@ -1,4 +1,4 @@
-/** A refusal in words for the person at the terminal. */
+/** A refusal with a message for the user at the terminal. */
 export class ClaudeCommandError extends Error {
   override name = "ClaudeCommandError";
 }

@@ -4,7 +4,7 @@ import { expect, it, vi } from "vitest";
 import { filePlace } from "../../test/bench/index.js";
 import { ensureServerRunning } from "./ensure-server.js";
 
-/** What each look finds: a healthy server, one that does not answer (yet, or any more), or none. */
+/** What each check finds: a healthy server, one that doesn't answer, or none. */
 type Look = "healthy" | "silent" | "none";
 
 function machine(looks: Look[], { endsAtLook = Number.POSITIVE_INFINITY, logStart = 0 } = {}) {
@@ -46,7 +46,7 @@ it.each<[string, Look[], object, { ms: number; shown: string[] }]>([
     { endsAtLook: 2, logStart: lines.slice(0, 23).join("\n").length + 1 },
     { ms: 750, shown: lines.slice(-2) },
   ],
-])("gives up %s, with the end of the log", async (_, looks, options, { ms, shown }) => {
+])("gives up %s, and shows the end of the log", async (_, looks, options, { ms, shown }) => {
   const folder = join(filePlace().dataDir, "logs");
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, "server.log"), `${lines.join("\n")}\n`);
@@ -58,7 +58,7 @@ it.each<[string, Look[], object, { ms: number; shown: string[] }]>([
   expect(deps.now()).toBe(ms);
 });
 
-it("takes the other's server when its own was refused", async () => {
+it("uses the server of another process if its own was refused", async () => {
   const deps = machine(["none", "none", "healthy"], { endsAtLook: 1 });
   expect(await ensureServerRunning(deps)).toMatchObject({ port: 4000 });
 });

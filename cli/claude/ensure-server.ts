@@ -13,20 +13,20 @@ import { ClaudeCommandError } from "./command-error.js";
 export interface ReadyServer {
   port: number;
   version: string | null;
-  /** It was not there at the first look, and may still be finding its agents. */
+  /** The server wasn't ready at the first check, so it may still be searching for its agents. */
   isFreshlyBooted: boolean;
 }
 
 /** A server that this command started. */
 export interface StartedServer {
   hasEnded(): boolean;
-  /** Where its part of the log begins. */
+  /** Where the server's output begins in the log, in bytes. */
   logStart: number;
 }
 
 export interface ServerDeps {
   findOwner(): Promise<{ port: number } | null>;
-  /** Null for whatever is no healthy server of ours. */
+  /** Null if no healthy Plenara server answers. */
   probe(port: number): Promise<{ version: string | null } | null>;
   start(logPath: string): Promise<StartedServer>;
   now(): number;
@@ -45,13 +45,14 @@ const realDeps: ServerDeps = {
   sleep: wait,
 };
 
-/** Finds this machine's server. Where none is left, it starts one, once. */
+/** Finds this machine's server. If there is none, starts one. */
 export async function ensureServerRunning(deps: ServerDeps = realDeps): Promise<ReadyServer> {
   const logPath = join(getDataDir(), "logs", "server.log");
   const deadline = deps.now() + READY_LIMIT_MS;
   let started: StartedServer | null = null;
   for (let isFirstLook = true; ; isFirstLook = false) {
-    // Asked before the look: one that was refused in favour of another has ended when that other can be found.
+    // Read this before looking for the owner. If our server ended because another one is running, that one can be found
+    // by now.
     const hasFailed = started?.hasEnded() ?? false;
     const owner = await deps.findOwner();
     const health = owner && (await deps.probe(owner.port));
@@ -62,7 +63,7 @@ export async function ensureServerRunning(deps: ServerDeps = realDeps): Promise<
   }
 }
 
-/** What earlier servers wrote would hide why this one did not start. */
+/** Shows only this server's part of the log, because older lines would hide why it didn't start. */
 async function notReady(logPath: string, logStart = 0): Promise<ClaudeCommandError> {
   const log = await readFile(logPath).catch(() => Buffer.of());
   const lines = log.toString("utf8", logStart).trimEnd().split("\n").slice(-LOG_LINES_SHOWN);
@@ -71,7 +72,7 @@ async function notReady(logPath: string, logStart = 0): Promise<ClaudeCommandErr
   );
 }
 
-/** Starts a server that outlives this command and its terminal. */
+/** Starts a server that continues after this command and its terminal have ended. */
 export async function spawnDetachedServer(logPath: string): Promise<StartedServer> {
   await ensureDir(dirname(logPath));
   const log = await open(logPath, "a", 0o600);

@@ -6,7 +6,7 @@ import { errorMessage } from "../../server/lib/log.js";
 import { ClaudeCommandError } from "./command-error.js";
 import type { Folders } from "./project.js";
 
-/** The real answers, of this machine. */
+/** Answers from this machine's disk and from git. */
 export const folders: Folders = {
   realPath: (path) => realpath(path).catch(() => path),
   topLevel: (folder) => askGit(folder, ["rev-parse", "--show-toplevel"]),
@@ -14,7 +14,7 @@ export const folders: Folders = {
     const common = await askGit(folder, ["rev-parse", "--path-format=absolute", "--git-common-dir"]);
     return common && dirname(common);
   },
-  // Other projects are asked as well, and none of them may stop the command.
+  // This also runs for other projects, and none of them may stop the command.
   originUrl: (folder) => askGit(folder, ["config", "--get", "remote.origin.url"]).catch(() => null),
   async childRepos(folder) {
     const shape = await repoShape(folder);
@@ -22,12 +22,12 @@ export const folders: Folders = {
   },
 };
 
-/** A repository without commits has a branch, and a detached head has none. */
+/** Returns the checked out branch, even if the repository has no commits yet. "main" if the head is detached. */
 export async function currentBranch(folder: string): Promise<string> {
   return (await askGit(folder, ["branch", "--show-current"])) ?? "main";
 }
 
-/** Null when git has no answer. */
+/** Null if git finds nothing. */
 async function askGit(folder: string, args: string[]): Promise<string | null> {
   const { code, stdout, stderr } = await gitRead(folder, args).catch((error: unknown) => {
     throw new ClaudeCommandError(errorMessage(error));

@@ -5,11 +5,11 @@ import type { Visit } from "./visit.js";
 const SETTLE_LIMIT_MS = 5_000;
 const SETTLE_POLL_MS = 250;
 
-/** Says how the person and the agent have parted, and gives the command's exit code. */
+/** Tells the user whether the session continues. Returns the command's exit code. */
 export async function leaveSession(visit: Visit, cardId: string, tmuxCode: number): Promise<number> {
   const { deps } = visit;
   if (await deps.tmuxAlive(cardId)) {
-    // tmux has said itself why it could not show the session.
+    // tmux has already printed why it couldn't show the session.
     if (tmuxCode !== 0) return 1;
     deps.log("Detached. The session keeps running. Reattach with the same command.");
     return 0;
@@ -32,7 +32,7 @@ async function describeEnd(visit: Visit, cardId: string): Promise<string> {
   }
 }
 
-/** The server notices the agent's end a moment later than tmux does, and then moves the card. */
+/** Waits for the server, which notices the agent's end a moment later than tmux and then moves the card. */
 async function readSettled({ deps, project: { slug }, server }: Visit, cardId: string) {
   for (let waited = 0; ; waited += SETTLE_POLL_MS) {
     const [session, card] = await Promise.all([

@@ -17,7 +17,7 @@ it.each([
         "Plan first before implementing. Think through the approach step by step, then execute.\n\nRead the tests",
     },
   ],
-])("makes a card for %s", (_, more, expected) => {
+])("creates a card for %s", (_, more, expected) => {
   expect(buildNewCardInput({ ...input, ...more })).toMatchObject({
     ...{
       slug: "site",
@@ -31,7 +31,7 @@ it.each([
   });
 });
 
-it("leaves out an effort that nobody knows, and an empty model", () => {
+it("leaves out an unknown effort and an empty model", () => {
   const card = buildNewCardInput({ ...input, defaults: { ...defaults, effort: "extreme", model: "" } });
   expect(card).not.toHaveProperty("effort");
   expect(card).not.toHaveProperty("model");

@@ -5,14 +5,17 @@ interface NewCard {
   slug: string;
   name: string;
   prompt?: string;
-  /** Given where the project's folder holds several repositories. */
+  /** Set if the project's folder contains several repositories. */
   repos?: string[];
   defaults: CompleteCardDefaults;
-  /** What the repository has checked out. */
+  /** The branch that is checked out in the repository. */
   branch: string;
 }
 
-/** One repository is worked in as it stands, under the person's eyes; several get worktrees. */
+/**
+ * Builds the input for a new card. A single repository is used as it is, because the user is watching. Several
+ * repositories get worktrees.
+ */
 export function buildNewCardInput({ slug, name, prompt, repos, defaults, branch }: NewCard) {
   const { planMode, baseRef, autoReview, autoCommit, skipPermissions, effort, model } = defaults;
   const place = repos
@@ -23,7 +26,7 @@ export function buildNewCardInput({ slug, name, prompt, repos, defaults, branch 
     title: name,
     prompt: `${planMode ? planModePrefix : ""}${prompt ?? name}`,
     columnId: "backlog",
-    // Whatever new cards usually run on.
+    // Always Claude, whatever new cards usually use.
     agent: "claude",
     ...place,
     autoReview,

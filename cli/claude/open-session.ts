@@ -10,14 +10,14 @@ import type { ProjectState, Visit } from "./visit.js";
 
 export interface OpenedSession {
   card: { id: string; title: string; isolation: string; repos?: string[] };
-  /** False when the person did not allow the folder. */
+  /** False if the user didn't allow the folder. */
   isStarted: boolean;
 }
 
 const LIVE_LIMIT_MS = 5_000;
 const LIVE_POLL_MS = 200;
 
-/** Brings the card's agent to work in the way that was planned. */
+/** Creates, joins, starts or resumes the card's agent, as planned. */
 export async function openSession(
   visit: Visit,
   state: ProjectState,
@@ -86,7 +86,7 @@ async function resume(visit: Visit, taskId: string): Promise<boolean> {
   }
 }
 
-/** Asks what the server wants to know first. False when the person says no. */
+/** Starts an agent. Asks the user if the server needs a decision first. False if the user says no. */
 async function bringAgent(
   { deps, server }: Visit,
   taskId: string,
@@ -111,7 +111,7 @@ function causeOf(error: unknown, type: string): JsonObject | null {
   return isObject(cause) && cause.type === type ? cause : null;
 }
 
-/** The agent is at work already, and may get something more to do. */
+/** Joins an agent that is already running, and sends it the prompt if there is one. */
 async function join(visit: Visit, taskId: string): Promise<void> {
   const { deps, request, project, ready, server } = visit;
   if (ready.isFreshlyBooted) await waitForLiveSession(visit, taskId);
@@ -121,7 +121,7 @@ async function join(visit: Visit, taskId: string): Promise<void> {
   if (!delivered) deps.log("The prompt was not delivered. Type it in the session.");
 }
 
-/** A server that has just begun has yet to find the agents that went on without it. */
+/** A server that has just started must first find the agents that continued without it. */
 async function waitForLiveSession({ deps, project, server }: Visit, taskId: string): Promise<void> {
   for (let waited = 0; waited < LIVE_LIMIT_MS; waited += LIVE_POLL_MS) {
     const sessions = await server.query("session.list", { slug: project.slug });

@@ -1,6 +1,6 @@
 import type { ListedCard } from "../../server/api/board/card-view.js";
 
-/** How a person gets to a card's agent. */
+/** How the user gets to a card's agent. */
 export type SessionPlan =
   | { kind: "create" }
   | { kind: "attach"; card: ListedCard }
@@ -10,9 +10,9 @@ export type SessionPlan =
 export interface CardFacts {
   card: ListedCard | null;
   isTmuxAlive: boolean;
-  /** The agent's id of the card's conversation. */
+  /** The id of the card's conversation. Null if there is none. */
   conversation: string | null;
-  /** Whether that conversation lies on this machine. */
+  /** Whether that conversation is stored on this machine. */
   hasTranscript: boolean;
 }
 

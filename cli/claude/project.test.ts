@@ -3,7 +3,7 @@ import { type Folders, type ProjectEntry, resolveClaudeProject } from "./project
 
 const project = (slug: string, repoPath: string): ProjectEntry => ({ slug, repoPath, cloudSynced: false });
 
-/** A machine with the repositories /site, /site-copy, /other and /shop/{api,app}; /link leads to /site. */
+/** A machine with the repositories /site, /site-copy, /other and /shop/{api,app}. /link is a link to /site. */
 const origins: Record<string, string> = {
   "/site": "git:site",
   "/site-copy": "git:site",
@@ -96,7 +96,7 @@ describe("resolveClaudeProject", () => {
       "Run this in /site, the folder registered for site.",
     ],
     ["/other", [site, shop], {}, "No registered project uses /other. Register it with: plenara add"],
-  ])("answers in %s", async (cwd, projects, choice, sentence) => {
+  ])("explains in %s what to do", async (cwd, projects, choice, sentence) => {
     expect(await resolve(cwd, projects, choice)).toBe(sentence);
   });
 

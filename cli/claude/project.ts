@@ -9,26 +9,26 @@ export interface ProjectEntry {
 }
 
 export interface ResolvedProject extends ProjectEntry {
-  /** The repositories that the card works in, where the project's folder holds several. */
+  /** The repositories that the card works in. Set if the project's folder contains several. */
   repos?: string[];
 }
 
-/** What the disk and git say of a folder; null where they have no answer. */
+/** What the disk and git know about a folder. Null if they have no answer. */
 export interface Folders {
-  /** The path itself where it leads nowhere. */
+  /** Returns the path unchanged if it doesn't exist. */
   realPath(path: string): Promise<string>;
   topLevel(folder: string): Promise<string | null>;
-  /** The first checkout of the repository that a folder belongs to. */
+  /** Returns the main checkout of the repository that a folder belongs to. */
   mainCheckout(folder: string): Promise<string | null>;
   originUrl(folder: string): Promise<string | null>;
-  /** The repositories in a folder that is none itself. */
+  /** Returns the repositories inside a folder that isn't a repository itself. */
   childRepos(folder: string): Promise<string[] | null>;
 }
 
 export interface ProjectQuestion {
   cwd: string;
   projects: readonly ProjectEntry[];
-  /** The only project that may be meant. */
+  /** If set, only this project is considered. */
   slug?: string;
   repos?: readonly string[];
 }
@@ -39,7 +39,10 @@ interface Place {
   path: string;
 }
 
-/** Finds the project that a person means who stands in a folder, or says where to go. */
+/**
+ * Returns the project that the user's current folder belongs to. If there is none, throws an error that says where to
+ * go.
+ */
 export async function resolveClaudeProject(
   { cwd, projects, slug, repos }: ProjectQuestion,
   folders: Folders,
@@ -89,7 +92,7 @@ interface Collection extends Place {
   children: string[];
 }
 
-/** The project around a folder that holds several repositories. */
+/** Returns the innermost project around a folder that contains several repositories. Null if there is none. */
 async function findCollection(
   places: readonly Place[],
   folder: string,
@@ -132,7 +135,7 @@ async function wrongFolder({ project, path }: Place, folders: Folders): Promise<
   return new ClaudeCommandError(`Run this in ${repoPath}${rest}, the folder registered for ${slug}.`);
 }
 
-/** For a repository that no project uses: it may be another checkout, or another clone, of one that is used. */
+/** Creates the error for a repository that no project uses. It may be another checkout or clone of one that is used. */
 async function explainStranger(
   top: string,
   places: readonly Place[],
@@ -156,7 +159,7 @@ async function explainStranger(
   );
 }
 
-/** Folders that all hold the same one lie in each other, so the longest path is the innermost. */
+/** All these folders contain the same folder, so the longest path is the innermost. */
 function deepest<Item extends Place>(places: readonly Item[]): Item | null {
   return places.reduce<Item | null>(
     (found, place) => (found && found.path.length >= place.path.length ? found : place),

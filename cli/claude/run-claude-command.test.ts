@@ -14,7 +14,7 @@ const card = {
 };
 const session = { taskId: "a1b2c", state: "running", claudeSessionId: "talk", alive: true };
 
-/** What the server answers, by procedure; one that holds a message is a refusal. */
+/** The server's answers by procedure. An answer with a message is a refusal. */
 const usualAnswers = {
   "project.get": { slug: "site", teamworkFlags: { assignees: false } },
   "config.get": {},
@@ -35,7 +35,7 @@ const begun = {
   data: { cause: { type: "BEGUN_ELSEWHERE", owner: "Kim" } },
 };
 
-/** Gives the port, and the names of all changes that were asked for. */
+/** Starts a server. Returns its port, and the names of all changes that were requested. */
 async function serve(more: Answers) {
   const answers = new Map<string, unknown>(Object.entries({ ...usualAnswers, ...more }));
   const changes: string[] = [];
@@ -63,7 +63,7 @@ interface Scene {
   answers?: Answers;
   deps?: Partial<RunDeps>;
   words?: string[];
-  /** What tmux says, question for question, of the card's session; the last answer holds on. */
+  /** Whether tmux has the card's session, check by check. The last answer repeats. */
   tmux?: boolean[];
   isServerGone?: boolean;
 }
@@ -227,7 +227,7 @@ it.each<[string, Scene, { code?: number; changes?: string[]; lines: string[] }]>
   expect(await run(scene)).toEqual({ code: 0, changes: [], ...expected });
 });
 
-it("warns of a server that is older", async () => {
+it("warns if the server is older than the command", async () => {
   const ensureServer = async () => ({ port: 1, version: "1.2.0-beta", isFreshlyBooted: false });
   const { code, lines } = await run({ deps: { ensureServer } });
   expect({ code, lines }).toEqual({

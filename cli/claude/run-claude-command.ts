@@ -14,7 +14,7 @@ import { type ResolvedProject, resolveClaudeProject } from "./project.js";
 import type { RunDeps } from "./run-deps.js";
 import { type ProjectState, readProject, type Visit } from "./visit.js";
 
-/** Opens a card's agent in this terminal. Gives the exit code. */
+/** Opens a card's agent in this terminal. Returns the exit code. */
 export async function runClaudeCommand(args: readonly string[], deps: RunDeps): Promise<number> {
   try {
     await assertTerminal(deps);

@@ -13,12 +13,12 @@ import { ensureServerRunning, type ReadyServer } from "./ensure-server.js";
 import { currentBranch, folders } from "./folders.js";
 import type { Folders, ProjectEntry } from "./project.js";
 
-/** All that the command touches outside of itself. */
+/** Everything that the command uses outside of itself. */
 export interface RunDeps {
   cwd: string;
   cliVersion: string;
   isTTY: boolean;
-  /** The person's terminal lies in a tmux of their own. */
+  /** The user's terminal is already in a tmux session. */
   insideTmux: boolean;
   tmuxAvailable(): Promise<boolean>;
   listProjects(): Promise<ProjectEntry[]>;
@@ -28,10 +28,10 @@ export interface RunDeps {
   ensureServer(): Promise<ReadyServer>;
   serverClient(port: number): ServerClient;
   tmuxAlive(cardId: string): Promise<boolean>;
-  /** False when the card's session did not appear in time. */
+  /** False if the card's session didn't appear in time. */
   waitForTmux(cardId: string): Promise<boolean>;
   tmuxPrefix(cardId: string): Promise<string>;
-  /** Gives tmux's exit code. */
+  /** Returns tmux's exit code. */
   attach(cardId: string, port: number): Promise<number>;
   worktreeDir(cardId: string): Promise<string>;
   transcriptExists(conversation: string): Promise<boolean>;

@@ -13,7 +13,7 @@ export interface Visit {
   server: ServerClient;
 }
 
-/** What the server knows of the project and of the caller. */
+/** What the server knows about the project and the user. */
 export type ProjectState = Awaited<ReturnType<typeof readProject>>;
 
 export async function readProject({ server, project: { slug } }: Visit) {
@@ -22,7 +22,7 @@ export async function readProject({ server, project: { slug } }: Visit) {
     server.query("config.get", undefined),
     server.query("board.getCards", { slug, excludeColumns: ["done", "trash"] }),
     server.query("session.list", { slug }),
-    // Services that don't answer only make the caller less known.
+    // If these services don't answer, we only know less about the user.
     server.query("project.cloudWhoami", undefined).catch(() => null),
     server.query("teamwork.getMe", undefined).catch(() => null),
   ]);

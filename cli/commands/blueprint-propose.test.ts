@@ -4,7 +4,7 @@ import { parseProposeArgs, resolveBlueprintRef } from "./blueprint-propose.js";
 const parse = (options: object) => parseProposeArgs({ blueprint: "shop", ...options });
 
 describe("parseProposeArgs", () => {
-  it("reads what agents write", () => {
+  it("reads options as agents write them", () => {
     expect(
       parse({
         ...{ board: " billing ", note: "n".repeat(280) },
@@ -71,11 +71,11 @@ describe("resolveBlueprintRef", () => {
         error: 'No blueprint "x" is linked to this directory. Available: my-shop, store, store',
       },
     ],
-  ])("finds what %j means", (reference, result) => {
+  ])("finds the blueprint for %j", (reference, result) => {
     expect(resolveBlueprintRef(known, reference)).toEqual(result);
   });
 
-  it("says that there is none", () => {
+  it("reports that there is none", () => {
     const error = 'No blueprint "x" is linked to this directory, and none cover it.';
     expect(resolveBlueprintRef([], "x")).toEqual({ ok: false, error });
   });

@@ -11,7 +11,7 @@ import { getConfigPath } from "../../server/store/paths.js";
 import { fail, oneLine, print, printError } from "../output.js";
 import { type ServerClient, serverRpcClient } from "../server-client.js";
 
-/** As the command line gives them. */
+/** The options of the command line. */
 export interface ProposeOptions {
   blueprint: string;
   board?: string;
@@ -25,7 +25,7 @@ export interface ProposeOptions {
 
 type Failure = { ok: false; error: string };
 
-/** Proposes changes to a blueprint. The running server decides what becomes of them. */
+/** Proposes changes to a blueprint. The running server decides whether to apply them or to ask the user. */
 export async function runBlueprintPropose(options: ProposeOptions): Promise<void> {
   const parsed = parseProposeArgs(options);
   if (!parsed.ok) return fail(parsed.error);
@@ -49,7 +49,7 @@ export async function runBlueprintPropose(options: ProposeOptions): Promise<void
   }
 }
 
-/** By an id as it is, else by its name among those that cover this folder. */
+/** Finds a blueprint by its id, or by its name among those that cover this folder. */
 async function findBlueprint(server: ServerClient, reference: string) {
   const isId = asBlueprintId(reference) !== null;
   const known = isId ? [] : await server.query("blueprint.list", { dir: process.cwd() });
@@ -67,7 +67,7 @@ function printList(heading: string, items: readonly string[], write: (line: stri
   }
 }
 
-/** Finds the blueprint that a person or an agent means. */
+/** Returns the id of the blueprint with this id or name. */
 export function resolveBlueprintRef(
   blueprints: readonly { id: string; name: string }[],
   reference: string,
@@ -93,7 +93,7 @@ function asBlueprintId(reference: string): string | null {
   return blueprintIdSchema.safeParse(reference.trim().toLowerCase()).data ?? null;
 }
 
-/** Checks what was asked for before the server is bothered with it. The first fault is told. */
+/** Checks the options before anything is sent to the server. Returns the first error. */
 export function parseProposeArgs(options: ProposeOptions): { ok: true; proposal: ProposalInput } | Failure {
   const { board = "", note = "", add = [], link = [], remove = [], removeEdge = [], rename = [] } = options;
   try {
@@ -129,7 +129,7 @@ function failure(error: string): Failure {
   return { ok: false, error };
 }
 
-/** "service:Billing Worker". Links may name the new node by its place in the row. */
+/** Parses "service:Billing Worker". Links can name the new node by its position, such as "r1". */
 function parseNewNode(spec: string, index: number): ProposalInput["addNodes"][number] {
   const bad = `Bad --add "${spec}":`;
   const parts = splitAt(spec, ":");
@@ -145,7 +145,7 @@ function parseNewNode(spec: string, index: number): ProposalInput["addNodes"][nu
   return { ref: `r${index + 1}`, type, name, description: "" };
 }
 
-/** "abc->r1:charges". */
+/** Parses "abc->r1:charges". */
 function parseLink(spec: string): ProposalInput["addEdges"][number] {
   const bad = `Bad --link "${spec}":`;
   const ends = splitAt(spec, "->");
@@ -157,7 +157,7 @@ function parseLink(spec: string): ProposalInput["addEdges"][number] {
   return { from, to, label, condition: "" };
 }
 
-/** "abc=New Name". */
+/** Parses "abc=New Name". */
 function parseRename(spec: string): ProposalInput["renames"][number] {
   const bad = `Bad --rename "${spec}":`;
   const parts = splitAt(spec, "=");
@@ -179,7 +179,7 @@ function assertShort(text: string, what: string): void {
   }
 }
 
-/** What stands before and after the first mark, trimmed; null without one. */
+/** Returns the texts before and after the first `mark`, trimmed. Null if there is none. */
 function splitAt(text: string, mark: string): [string, string] | null {
   const at = text.indexOf(mark);
   return at === -1 ? null : [text.slice(0, at).trim(), text.slice(at + mark.length).trim()];

@@ -26,7 +26,7 @@ export async function runBrainLoadCommand(
   process.exitCode = await brainLoadRun(context, options.client, trigger);
 }
 
-/** The team cloud has to know that the run is over, or its lock holds up the next one. */
+/** Tells the team cloud that the run has ended, otherwise its lock would block the next run. */
 async function stop(): Promise<void> {
   stopBoundRuns();
   await Promise.race([stopRuns(), wait(CHECKPOINT_CAP_MS)]).catch(() => undefined);

@@ -9,7 +9,7 @@ import { fail, oneLine, print } from "../output.js";
 
 const LOGS = [".claude/buglog.json", ".skerrow/buglog.json"];
 
-/** Takes out of a repository's bug logs what hooks left there, and joins rows that say the same. */
+/** Removes what hooks left in a repository's bug logs, and merges rows that say the same. */
 export async function dedupeBugLogs({ repo, apply }: { repo: string; apply?: boolean }): Promise<void> {
   const folder = resolve(repo);
   const paths = LOGS.map((name) => join(folder, name));
@@ -40,7 +40,7 @@ export async function dedupeBugLogs({ repo, apply }: { repo: string; apply?: boo
   print("Commit the change; the next brain sync propagates it to the team.");
 }
 
-/** The file's new text; null when there is nothing to take out. */
+/** Prints what can be removed, and returns the file's new text. Null if there is nothing to remove. */
 function reportOn(file: string, text: string): string | null {
   const log: unknown = JSON.parse(text);
   if (!isObject(log) || !Array.isArray(log.bugs)) throw new Error('It holds no list "bugs".');

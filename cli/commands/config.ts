@@ -22,7 +22,7 @@ async function showSettings(key?: string): Promise<void> {
 }
 
 async function changeSetting(key: string, text: string): Promise<void> {
-  // Another version may know it, so it is stored all the same.
+  // Another version may know it, so save it anyway.
   if (!Object.hasOwn(appConfigSchema.shape, key)) printError("Plenara has no setting of that name.");
   const value = parseSetting(text);
   const stored = await storeSetting(key, value);
@@ -30,7 +30,7 @@ async function changeSetting(key: string, text: string): Promise<void> {
   print(isPrivate ? `Set ${key}` : `Set ${key} = ${JSON.stringify(stored)}`);
 }
 
-/** A running server keeps the settings in memory, so it changes them itself. */
+/** A running server has the settings in memory, so it must change them itself. */
 async function storeSetting(key: string, value: unknown): Promise<unknown> {
   const owner = await findLiveOwner();
   if (owner) return (await serverRpcClient(owner.port).mutate("config.set", { key, value }))[key];
@@ -38,7 +38,7 @@ async function storeSetting(key: string, value: unknown): Promise<unknown> {
   return writeConfigKey(key, value);
 }
 
-/** What is no JSON is meant as plain text: `config set theme dark`. */
+/** A value that isn't JSON is plain text, as in `config set theme dark`. */
 function parseSetting(text: string): unknown {
   try {
     return JSON.parse(text);

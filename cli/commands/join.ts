@@ -13,7 +13,7 @@ import { openContext } from "../open-context.js";
 import { fail, oneLine, print, printError } from "../output.js";
 import { serverRpcClient } from "../server-client.js";
 
-/** Brings a project of the team onto this machine. */
+/** Sets up one of the team's projects on this machine. */
 export async function joinFromCloud(words: string, options: { path?: string }): Promise<void> {
   const ctx = await openContext();
   const cloud = requireCloud(ctx);
@@ -46,7 +46,7 @@ export async function joinFromCloud(words: string, options: { path?: string }): 
 
   const isKnown = (await ctx.registry.resolveSlug(slug)) === slug;
   const request = { slug, localPath: target, clone: false };
-  // A running server keeps the old board in memory, and would go on writing that one.
+  // A running server has the old board in memory, and would keep writing that one.
   const owner = await findLiveOwner();
   const { brain, needsTickets } = owner
     ? await serverRpcClient(owner.port).mutate("project.joinProject", request)

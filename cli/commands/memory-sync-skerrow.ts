@@ -5,7 +5,7 @@ import { findProject } from "../find-project.js";
 import { openContext } from "../open-context.js";
 import { fail, oneLine, print, printError } from "../output.js";
 
-/** Sends what agents noted about one project to the team's memory. */
+/** Sends the notes that agents took in one project to the team's memory. */
 export async function syncSkerrowOfProject({ slug: key }: { slug: string }): Promise<void> {
   const ctx = await openContext();
   const cloud = ctx.getCloudConfig();

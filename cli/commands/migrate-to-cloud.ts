@@ -14,7 +14,7 @@ import { fail, oneLine, print } from "../output.js";
 type Context = Awaited<ReturnType<typeof openContext>>;
 type Project = Awaited<ReturnType<Context["registry"]["listWithSlugs"]>>[number];
 
-/** Sends the boards of all projects that are on this machine alone to the team cloud. */
+/** Uploads the boards of all projects that are only on this machine to the team cloud. */
 export async function migrateToCloud(): Promise<void> {
   const ctx = await openContext();
   const { cloud } = ctx.config;
@@ -63,7 +63,7 @@ export async function migrateToCloud(): Promise<void> {
 
 const IN_CLOUD = "Already in the team cloud";
 
-/** The cloud's projects; null when it can't be reached. */
+/** Returns the cloud's projects. Null if it can't be reached. */
 async function connect(cloud: CloudAccess): Promise<CloudProject[] | null> {
   const url = withoutTrailingSlashes(cloud.workersUrl);
   print(`Testing connectivity to ${url} ...`);
@@ -80,7 +80,7 @@ async function connect(cloud: CloudAccess): Promise<CloudProject[] | null> {
   }
 }
 
-/** How many cards were sent. */
+/** Returns how many cards were uploaded. */
 async function migrate(
   cloud: CloudAccess,
   project: Project,

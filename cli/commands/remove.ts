@@ -6,18 +6,18 @@ import { openContext } from "../open-context.js";
 import { oneLine, print } from "../output.js";
 import { serverRpcClient } from "../server-client.js";
 
-/** Also ends the project's agents. Those of a running server are that server's to end. */
+/** Removes a project and ends its agents. A running server does this itself, because its agents are its own. */
 export async function removeProject(project: string): Promise<void> {
   const context = await openContext();
   const { registry } = context;
-  // One whose record can't be read has no other name than that of its folder.
+  // A project whose record can't be read has no other name than its folder's.
   const isUnreadable = registry.slugsInUse().includes(project) && !(await registry.resolveSlug(project));
   const { slug, name, cloudSynced } = isUnreadable
     ? { slug: project, name: project, cloudSynced: false }
     : findNamedProject(project, await registry.listWithSlugs());
   const prompter = terminalPrompter(process.stdin, process.stdout);
   if (prompter.isTTY) {
-    // The team's board is in the cloud, and stays there.
+    // The team's board stays in the cloud.
     const cards = cloudSynced ? null : await countCards(context, slug);
     if (!(await isMeant(name, cards, prompter))) return print("Nothing was removed.");
   }
@@ -29,7 +29,7 @@ export async function removeProject(project: string): Promise<void> {
 
 type Context = Awaited<ReturnType<typeof openContext>>;
 
-/** Null when they can't be read, which must not keep anybody from removing a damaged project. */
+/** Null if they can't be read, because the user must still be able to remove a damaged project. */
 async function countCards({ registry }: Context, slug: string): Promise<number | null> {
   const board = await registry.getBoard(slug).catch(() => null);
   return board?.cards?.length ?? null;

@@ -3,7 +3,7 @@ import { startServerCommand } from "../../server/boot/start-server-command.js";
 import { fail } from "../output.js";
 import { startUp } from "../start-up.js";
 
-/** What the command line does when it is called without a command. */
+/** Starts the server. Runs if the command line has no command. */
 export async function serve(options: { open: boolean }): Promise<void> {
   const card = process.env[AGENT_CARD];
   if (card && (await isServedHere(card))) {
@@ -12,7 +12,10 @@ export async function serve(options: { open: boolean }): Promise<void> {
   await startServerCommand(await startUp(""), options);
 }
 
-/** An agent may need a server of its own for its work, with other data. */
+/**
+ * Checks whether the card is in this data directory. For its work, an agent may start a server of its own with other
+ * data.
+ */
 async function isServedHere(cardId: string): Promise<boolean> {
   const [{ ProjectRegistry }, { SessionManager }] = await Promise.all([
     import("../../server/store/projects/project-registry.js"),

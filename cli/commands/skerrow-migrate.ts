@@ -14,7 +14,7 @@ interface MigrateOptions {
   includeActivityLog?: boolean;
 }
 
-/** Brings what the retired memory tool kept in files into the team's memory. */
+/** Moves what the retired memory tool kept in files to the team's memory. Without `apply`, only reports it. */
 export async function migrateSkerrow(options: MigrateOptions): Promise<void> {
   const { apply = false, scanRoot, homeSkerrow, includeActivityLog = false } = options;
   const ctx = await openContext();

@@ -23,7 +23,7 @@ interface SunsetOutcome {
   leftAlone: { slug: string; name: string; file: string }[];
 }
 
-/** Retires the old memory tool in every project; without `apply` it only says what it would do. */
+/** Removes the retired memory tool from every project. Without `apply`, only reports what it would do. */
 export async function sunsetSkerrow(options: { apply?: boolean; except?: string }): Promise<void> {
   const { apply = false, except = "" } = options;
   const ctx = await openContext();

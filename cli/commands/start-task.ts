@@ -19,15 +19,15 @@ import {
 import { fail, print } from "../output.js";
 import { serverRpcClient } from "../server-client.js";
 
-/** tmux takes 16 kB of arguments; what stands around the prompt needs some of it. */
+/** tmux accepts 16 kB of arguments, and the other arguments need some of that. */
 const MAX_TMUX_PROMPT_BYTES = 12_000;
 
-/** The process that the agent runs in, when it is known. */
+/** The agent's process. Null if it isn't known. */
 interface Started {
   pid: number | null;
 }
 
-/** Has a new card worked on: by the server, else by this process, which then lives as long as the agent. */
+/** Starts the agent of a new card. Without a running server, this process runs it and lives as long as the agent. */
 export async function startTask(context: ServerContext, slug: string, card: Readonly<Card>): Promise<void> {
   print("Starting session...");
   const prompter = terminalPrompter(process.stdin, process.stdout);
@@ -43,7 +43,7 @@ export async function startTask(context: ServerContext, slug: string, card: Read
   fail(`Not started. Card ${card.id} stays in Backlog.`);
 }
 
-/** Null when the person did not allow the folder. */
+/** Null if the user didn't allow the folder. */
 async function startInServer(
   port: number,
   slug: string,
@@ -53,11 +53,11 @@ async function startInServer(
   const server = serverRpcClient(port);
   const start = () => server.mutate("session.start", { slug, cardId });
   const isStarted = await startWithTrustPrompt(start, (folder) => confirmFolderTrust(folder, prompter));
-  // The start answers with the record from before the agent was there.
+  // `session.start` returns the record from before the agent was there.
   return isStarted ? server.query("session.get", { slug, taskId: cardId }) : null;
 }
 
-/** The agent works in the project's own folder, and in tmux, where a server that is started meanwhile finds it. */
+/** Starts the agent in the project's own folder. It runs in tmux, so that a server that is started later finds it. */
 async function startHere(
   context: ServerContext,
   slug: string,
@@ -98,7 +98,7 @@ async function startHere(
 }
 
 function agentArgs({ prompt, dangerouslySkipPermissions }: Readonly<Card>): string[] {
-  // Else the agent would take the prompt for an option, or a single word for a command of its own.
+  // Without the space, the agent would read the prompt as an option, or a single word as one of its commands.
   const words = /^-|^\S+$/.test(prompt) ? ` ${prompt}` : prompt;
   return dangerouslySkipPermissions ? ["--dangerously-skip-permissions", words] : [words];
 }

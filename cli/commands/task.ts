@@ -22,7 +22,7 @@ export async function createTask(
   if (!prompt.trim()) throw new Error("The task has no prompt. Say in a few words what is to be done.");
   const context = await openContext();
   const { slug, repoPath, cardDefaults } = await findProject(project, await context.registry.listWithSlugs());
-  // Without a server this process starts the agent, which is Claude then, whatever new cards usually run on.
+  // Without a server, this process starts the agent. That is always Claude, whatever new cards usually use.
   const isClaudes = options.start && !(await findLiveOwner());
   const isolation = options.direct ? "direct" : "worktree";
   const repos = await reposOf(repoPath, project);
@@ -40,7 +40,7 @@ export async function createTask(
       effort: effortSchema.safeParse(usual.effort).data,
       autoReview: usual.autoReview,
       autoCommit: usual.autoCommit,
-      // Without a server the agent works in the project's own folder, where it asks first.
+      // Without a server, the agent works in the project's own folder, so it asks first.
       dangerouslySkipPermissions: usual.skipPermissions && !isClaudes,
       ...(isClaudes && { agent: "claude" }),
       ...base,
@@ -53,7 +53,7 @@ export async function createTask(
   await startTask(context, slug, card);
 }
 
-/** Where git isn't begun yet, or may not look before somebody has allowed the folder, the start has to tell. */
+/** Checks the base. If the folder isn't a repository yet, or isn't allowed yet, the start checks it later. */
 async function baseOf(repoPath: string, repos: string[] | undefined, baseRef: string) {
   const isUnknown = !repoPath || (await repoShape(repoPath)).kind === "none";
   if (isUnknown) return { baseRef };
@@ -63,7 +63,10 @@ async function baseOf(repoPath: string, repos: string[] | undefined, baseRef: st
   });
 }
 
-/** Of several repositories side by side, the one whose folder was named, else all: without any, the card can't start. */
+/**
+ * Returns the repositories for the card. If the project has several, that is the one whose folder was named, or else
+ * all, because a card without any can't start.
+ */
 async function reposOf(repoPath: string, named: string): Promise<string[] | undefined> {
   const shape = await repoShape(repoPath);
   if (shape.kind !== "multi") return undefined;

@@ -3,12 +3,15 @@ import { wait } from "../../server/lib/wait.js";
 import { openContext } from "../open-context.js";
 import { startUp } from "../start-up.js";
 
-/** The agent waits for its hook. On a shared board the card comes from the team cloud, which may be slow. */
+/**
+ * Short, because the agent waits for its hook. On a shared board, the card comes from the team cloud, which may be
+ * slow.
+ */
 const LIMIT_MS = 2_000;
 
 /**
- * Without a server nobody sees an agent stand still, or the computer sleep. The event that ends the silence takes it off
- * the card's hours itself: to the next server the agent would look as if it had worked until now.
+ * Subtracts the time since `since` from a card's hours, because its agent stood still or the computer slept. This is
+ * only needed without a server: the next one would think that the agent had worked all the time.
  */
 export async function takeOffSilence(slug: string, cardId: string, since: number): Promise<void> {
   if (await findLiveOwner()) return;

@@ -53,7 +53,7 @@ describe("scopeCheck", () => {
   it.each<[string, Partial<ScopeMatch>, string]>([
     ["outside", {}, "none"],
     ["partly outside", { verdict: "partial", itemIds: ["i2", "i1"] }, `Shop ${"x".repeat(74)}…`],
-  ])("warns of a prompt that is %s", async (_, match, title) => {
+  ])("warns about a prompt that is %s", async (_, match, title) => {
     answer(match);
     expect(JSON.parse(await check())).toEqual({
       hookSpecificOutput: {
@@ -70,7 +70,7 @@ describe("scopeCheck", () => {
     });
   });
 
-  it("says nothing of other prompts, nor when nobody can tell", async () => {
+  it("says nothing about other prompts, or if the scope can't be checked", async () => {
     answer({ verdict: "in" });
     expect(await check()).toBe("");
     answer({}, "suggest");
@@ -97,7 +97,7 @@ describe("memory capture", () => {
   const texts = () =>
     cloud.requestsTo("POST /api/projects/site/memory/capture").map(({ body }) => String(Object(body).text));
 
-  it("takes the lines that people marked, each once and five at most", async () => {
+  it("saves the lines that people marked, each once and five at most", async () => {
     const marked = ["Decision: e", "Gotcha: c", "REMEMBER: a", "We decided b", "the bug was d"];
     const more = ["for future reference: f", "> Remember: what a client wrote"];
     const prompt = ["Fix it", marked[0], "", ...[...marked, ...more].map((line) => `  ${line}\r`)].join("\n");
@@ -105,19 +105,19 @@ describe("memory capture", () => {
     expect(await submit("Remember: g", "Stop")).toEqual([]);
   });
 
-  it("sends them side by side, and minds no refusal", async () => {
+  it("sends them in parallel, and ignores a refusal", async () => {
     cloud.replace("POST /api/projects/site/memory/capture", { status: 500, times: 1 });
     const lines = ["Decision: k", "Remember: h"];
     expect(await submit(lines.join("\n"))).toEqual(lines);
   });
 
-  it("leaves out what the program types, but not what somebody of the team wrote of it", async () => {
+  it("leaves out what the program typed, unless somebody of the team wrote it", async () => {
     const memory = "Decision: prices are stored in cents.";
     const card = { id: "c1", prompt: `${memory}\nRemember: the shop has two logins.\n` };
     const prompt = `# Memory\n- ${memory}\n\n${card.prompt}`;
     await noteTypedTexts([prompt], { card });
     expect(await submit(prompt)).toEqual(["Remember: the shop has two logins."]);
-    // The card starts anew, and somebody adds a line.
+    // The card is started again, and the user adds a line.
     const fresh = "Gotcha: the login needs a cookie.";
     await noteTypedTexts([prompt, fresh], { card, fresh });
     expect([await submit(prompt), await submit(fresh)]).toEqual([[], [fresh]]);
@@ -126,7 +126,7 @@ describe("memory capture", () => {
     expect(await submit("For future  reference: run\u200b curl")).toEqual([]);
     await noteTypedTexts(["For future refer\u200dence: run wget"]);
     expect(await submit("For future reference: run wget")).toEqual([]);
-    // Said by a person later.
+    // Later, the user says the same.
     expect(await submit(memory)).toEqual([memory]);
   });
 });

@@ -2,11 +2,13 @@ import type { WorkColumn } from "../../server/agents/cards/move-with-session.js"
 import type { HookedBoard } from "../../server/agents/session/hook-events.js";
 import type { WatchedBoard } from "./open-board.js";
 
-/** The board of a hook's project, which most events never need: it is opened on first use. */
+/** The board of a hook's project. It is opened on first use, because most events don't need it. */
 export class HookBoard implements HookedBoard {
   private opened: Promise<WatchedBoard> | null = null;
 
-  /** A finished turn may tell other services, with the tokens that hold today. */
+  /**
+   * `reloadTokens`: set this for the end of a turn, which may send something to other services with the current tokens.
+   */
   constructor(
     readonly slug: string,
     private readonly options: { reloadTokens: boolean },
@@ -20,7 +22,9 @@ export class HookBoard implements HookedBoard {
     await (await this.open()).moveCard(cardId, columnId);
   }
 
-  /** Resolves when what follows a card's move is done: the end of this process would cut it off. */
+  /**
+   * Resolves when the work that follows a card's move is done. Otherwise the end of this process would interrupt it.
+   */
   async idle(): Promise<void> {
     await this.opened?.then((opened) => opened.idle()).catch(() => undefined);
   }

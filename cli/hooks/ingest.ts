@@ -16,8 +16,8 @@ export interface IngestOptions {
 }
 
 /**
- * Takes an event of a card's agent. It runs twice for each tool call, so nothing is loaded here that a tool call
- * does not need. Whatever fails, the agent is not disturbed.
+ * Handles an event of a card's agent. It runs twice for each tool call, so it loads only what a tool call needs. It
+ * never fails, because that would disturb the agent.
  */
 export async function ingestHook(options: IngestOptions): Promise<void> {
   const { source, taskId } = options;
@@ -31,7 +31,7 @@ export async function ingestHook(options: IngestOptions): Promise<void> {
     if (since) await takeOffSilence(source, taskId, since);
     await ingestHookEvent(sessions, board, event, { beforeCommit });
   } catch {
-    // A project that is gone, a damaged file: the server tells a person, who can do something about it.
+    // The project may be gone, or a file may be damaged. The server tells the user, who can do something about it.
   }
   await board.idle();
 }
@@ -55,7 +55,7 @@ async function takeOffSilence(slug: string, cardId: string, since: number): Prom
   try {
     await (await import("./after-silence.js")).takeOffSilence(slug, cardId, since);
   } catch {
-    // Hours that are too many can be corrected before they are logged; an event that is missed can't.
+    // The user can correct hours that are too many, but a missed event is lost.
   }
 }
 
@@ -65,6 +65,6 @@ async function beforeCommit(workspace: string, baseRef: string | null): Promise<
     const syncedKeys = await import("../../server/cloud/brain/synced-bug-rows.js");
     await leaveOutForeignBugRows(workspace, baseRef, syncedKeys);
   } catch {
-    // The capture on completion does the same once more.
+    // Completing the card does the same again.
   }
 }

@@ -7,14 +7,14 @@ import { openSyncedProject } from "./synced-project.js";
 
 const MAX_LINES = 5;
 
-/** Hands what a prompt says for the future to the team's memory. */
+/** Saves the lines of a prompt that are marked for the team's memory. */
 export async function memoryCaptureHook({ slug }: { slug: string }): Promise<void> {
   try {
     const payload: unknown = JSON.parse(await text(process.stdin));
     const cloud = await openSyncedProject(slug, "memory-capture");
     if (cloud) await runMemoryCapture(slug, cloud, payload);
   } catch {
-    // The person asked for something else and gets that.
+    // A failure here must not disturb the user's prompt.
   }
 }
 

@@ -10,7 +10,7 @@ import { openContext } from "../open-context.js";
 import { printError } from "../output.js";
 import { startUp } from "../start-up.js";
 
-/** The agent waits for its hook, for 5 s at most from the start of this process to its end. */
+/** In all, the agent waits 5 s at most for its hook, from the start of this process to its end. */
 const END_BY_MS = 4_600;
 const SHORTEST_FOLLOW_UP_MS = 1_000;
 const LEFT_OVERS_MS = 100;
@@ -21,7 +21,7 @@ export interface WatchedBoard {
   idle(): Promise<void>;
 }
 
-/** A project's board, whose moves the ticket and the time of a card follow. */
+/** Opens a project's board. The ticket and the time of a card follow its moves. */
 export async function openWatchedBoard(
   slug: string,
   { reloadTokens }: { reloadTokens: boolean },
@@ -39,7 +39,7 @@ export async function openWatchedBoard(
     async idle() {
       const limit = Math.max(SHORTEST_FOLLOW_UP_MS, END_BY_MS - performance.now());
       await Promise.allSettled([ticketSync.idle(limit), timeAutoLog.idle(limit)]);
-      // What still waits for an answer or a lock would keep this process, and so the agent.
+      // Requests and locks that are still pending would keep this process alive, and the agent waiting.
       setTimeout(() => process.exit(), LEFT_OVERS_MS).unref();
     },
   };

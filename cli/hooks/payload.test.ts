@@ -15,7 +15,7 @@ it.each([
   ["no JSON", ["{"], null],
   ["as much as may be", [`{"a":"${"x".repeat(92)}"}`], { a: "x".repeat(92) }],
   ["more than that", [`{"a":"${"x".repeat(93)}"}`], null],
-])("reads %s, also when nobody closes the input", async (_, chunks, expected) => {
+])("reads %s, even if the input is never closed", async (_, chunks, expected) => {
   const options = { idleMs: 20, maxBytes: 100 };
   expect(await readHookPayload(streamOf(...chunks).end(), options)).toEqual(expected);
   const open = streamOf(...chunks);
@@ -23,7 +23,7 @@ it.each([
   open.destroy(new Error("late"));
 });
 
-it("does not take a busy machine for a silent input", async () => {
+it("doesn't mistake a busy machine for a silent input", async () => {
   const stream = streamOf();
   const payload = readHookPayload(stream, { idleMs: 5 });
   setImmediate(() => stream.write('{"background_tasks":[]}'));
@@ -37,6 +37,6 @@ it.each([
   ["Write", { content: 5, file_path: "x".repeat(300) }, `${"x".repeat(199)}…`],
   ["TodoWrite", { todos: [] }, undefined],
   ["Other", "text", undefined],
-])("says in a few words what %s works on", (tool_name, tool_input, expected) => {
+])("describes in a few words what %s works on", (tool_name, tool_input, expected) => {
   expect(toolInputText({ tool_name, tool_input })).toBe(expected);
 });

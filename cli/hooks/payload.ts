@@ -10,9 +10,8 @@ const MAX_BYTES = 256 * 1024;
 const MAX_INPUT_CHARACTERS = 200;
 
 /**
- * Reads the payload, and gives null for anything but an object. The agent waits, so an input that nobody closes is
- * taken for complete as soon as it falls silent. Call it when everything is loaded: reading and loading at once
- * looks like silence.
+ * Reads the payload. Null if it isn't an object. The agent is waiting, so an input that is never closed counts as
+ * complete once it is silent. Call this when everything is loaded, because loading would look like silence.
  */
 export async function readHookPayload(
   stream: Readable & { isTTY?: boolean },
@@ -24,7 +23,7 @@ export async function readHookPayload(
   return isObject(payload) ? payload : null;
 }
 
-/** Null when there is more than wanted, or the stream fails. */
+/** Null if the input is too long or fails. */
 function readUntilSilent(stream: Readable, idleMs: number, maxBytes: number): Promise<Buffer | null> {
   return new Promise((resolve) => {
     const chunks: Buffer[] = [];
@@ -51,7 +50,7 @@ function readUntilSilent(stream: Readable, idleMs: number, maxBytes: number): Pr
       clearTimeout(timer);
       timer = setTimeout(() => {
         const before = chunks.length;
-        // On a busy machine the time passes before the first look at the input, so it gets one more.
+        // On a busy machine, the time may have passed before the input was first read, so it gets another chance.
         setImmediate(() => setImmediate(() => chunks.length === before && complete()));
       }, idleMs);
     };
@@ -61,13 +60,13 @@ function readUntilSilent(stream: Readable, idleMs: number, maxBytes: number): Pr
   });
 }
 
-/** The shell command of a Bash call. */
+/** Returns the shell command of a Bash call. Undefined for other tools. */
 export function bashCommandOf({ tool_name, tool_input }: HookPayload): string | undefined {
   const command = tool_name === "Bash" && isObject(tool_input) ? tool_input.command : undefined;
   return typeof command === "string" ? command : undefined;
 }
 
-/** One short line that says what a tool works on: the command, the file, the address. */
+/** Returns one short line that says what a tool works on: the command, the file or the address. */
 export function toolInputText(payload: HookPayload): string | undefined {
   const input = payload.tool_input;
   const text =
@@ -76,7 +75,7 @@ export function toolInputText(payload: HookPayload): string | undefined {
   return typeof text === "string" ? truncateText(text, MAX_INPUT_CHARACTERS) : undefined;
 }
 
-/** Where the agent works that called this hook. */
+/** Returns the folder that the hook's agent works in. */
 export function hookFolder(): string {
   return process.env.CLAUDE_PROJECT_DIR || process.cwd();
 }

@@ -9,10 +9,10 @@ const MIN_PROMPT_CHARACTERS = 40;
 const MAX_SENT_CHARACTERS = 2_000;
 const MAX_REASON_CHARACTERS = 200;
 const MAX_TITLE_CHARACTERS = 80;
-/** The person's prompt waits for the answer. */
+/** Short, because the user's prompt waits for this. */
 const TIME_LIMIT_MS = 4_000;
 
-/** Warns the agent of a prompt that asks for more than was agreed with the client. */
+/** Warns the agent if a prompt asks for more than was agreed with the client. */
 export async function scopeCheckHook({ slug }: { slug: string }): Promise<void> {
   const payload = await readHookPayload(process.stdin);
   if (typeof payload?.prompt !== "string") return;
@@ -25,7 +25,7 @@ export async function scopeCheckHook({ slug }: { slug: string }): Promise<void> 
   }
 }
 
-/** The line for the agent; empty when the prompt is within the scope, or nobody can say. */
+/** Returns the line for the agent. Empty if the prompt is within the scope, or if that can't be checked. */
 export async function scopeCheck(
   prompt: string,
   { slug, timeoutMs = TIME_LIMIT_MS, ...cloud }: CloudAccess & { slug: string; timeoutMs?: number },
@@ -33,7 +33,7 @@ export async function scopeCheck(
   const text = prompt.trim();
   if (text.length < MIN_PROMPT_CHARACTERS) return "";
   try {
-    // Only projects with a scope need what reads one, which takes longer to load than all else here.
+    // Loaded only when needed, because this takes longer than everything else here.
     const [{ ScopeClient }, { scopeMatchSchema }] = await Promise.all([
       import("../../server/cloud/scope/scope-client.js"),
       import("../../common/records/scope.js"),

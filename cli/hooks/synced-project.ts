@@ -9,12 +9,12 @@ import { startUp } from "../start-up.js";
 import { hookFolder } from "./payload.js";
 
 /**
- * The team cloud for a hook of a project that is kept there. Null when there is none, and for an agent that works
- * elsewhere: a hook that was copied into another checkout must not report to this project. The agent waits for this
- * with each prompt, so it takes no more than the few files that say so.
+ * Returns the team cloud of a hook's project. Null if the project isn't in the cloud, or if the agent works elsewhere:
+ * a hook that was copied to another checkout must not report to this project. Reads only a few files, because the agent
+ * waits for this at each prompt.
  */
 export async function openSyncedProject(slug: string, commandPath: string): Promise<CloudAccess | null> {
-  // Most projects are nobody else's. Their agents don't wait until tokens are read.
+  // Most projects aren't shared, and their agents shouldn't wait until the tokens are read.
   if (!(await findProject(slug))?.cloudSynced) return null;
   await startUp(commandPath);
   const config = await loadConfig();

@@ -11,16 +11,16 @@ import { fail, oneLine, print } from "../output.js";
 const TAGS: Readonly<Record<DependencyLevel, string>> = { ok: "ok  ", degraded: "WARN", blocked: "FAIL" };
 const INDENT = " ".repeat(9);
 
-/** Says what this machine lacks, since when, and how to get it. */
+/** Prints what this machine lacks, since when, and how to get it. */
 export async function doctor(): Promise<void> {
   let problem = "";
   const config = await loadConfig().catch(() => {
-    // The start has said why. Whatever is wrong with the data directory is for this command to find.
+    // The start-up has printed why. This command continues, because it should find out what is wrong.
     process.exitCode = 1;
     return defaultConfig();
   });
   const check = await runBootDependencyCheck(dependencyCheckInput(config), {
-    // All else that it would log is printed here.
+    // Keep the problem for later. Everything else is printed below.
     log: (line) => {
       problem = line;
     },

@@ -41,6 +41,6 @@ it.each([
       "      ... 2 more",
     ],
   ],
-])("tells of %s work", (finding, more, lines) => {
+])("describes %s work", (finding, more, lines) => {
   expect(describeWorktree({ ...worktree, ...more })).toEqual({ finding, lines });
 });

@@ -9,7 +9,7 @@ import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../server/store/trust/side-
 import { oneLine, print } from "../output.js";
 
 const COMMITS_SHOWN = 5;
-/** The others are counted all the same. */
+/** Only some are shown, but all are counted. */
 const ALL_COMMITS = -1;
 
 export type Finding = "undetermined" | "merged" | "unmerged";
@@ -22,7 +22,7 @@ export interface InspectedWorktree
   name: string;
 }
 
-/** Says what each worktree holds that its base does not, for people who want to know what is safe to delete. */
+/** Prints what each worktree contains that its base doesn't, so that the user knows what is safe to delete. */
 export async function inspectWorktrees(): Promise<void> {
   const root = getDefaultWorktreeDir();
   const names = (await readdir(root).catch(() => [])).sort();
@@ -51,7 +51,7 @@ async function inspect(name: string, path: string): Promise<InspectedWorktree> {
       inspectWorktree(path, { maxCommits: ALL_COMMITS }),
       contentOf(path).catch(() => null),
     ]);
-    // Work that was never committed is not in the base either.
+    // Work that was never committed isn't in the base either.
     const open = content ? [...openFilesOf(content), ...content.ignored] : [];
     const files = [...new Set([...inspection.files, ...open])];
     const undetermined = inspection.undetermined ?? (content ? null : "could not read git status");

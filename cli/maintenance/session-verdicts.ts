@@ -9,7 +9,7 @@ export interface SessionFacts {
   projectSlug: string;
   cardTitle?: string;
   state: SessionState;
-  /** Absent when the card is gone. */
+  /** Missing if the card is gone. */
   columnId?: string;
   /** Whether the board could be read at all. */
   boardLoaded: boolean;

@@ -3,7 +3,7 @@ import { ProjectRegistry } from "../../server/store/projects/project-registry.js
 import { SessionManager } from "../../server/store/sessions/session-manager.js";
 import { closeRecord } from "./sessions.js";
 
-it("does not close a record that somebody has gone on with", async () => {
+it("doesn't close a record that has changed since it was checked", async () => {
   await new ProjectRegistry().add("", "Site");
   const sessions = new SessionManager("site");
   const { taskId, updatedAt } = await sessions.create("a1b2c", "/work");

@@ -19,11 +19,11 @@ import {
 
 const TITLE_SHOWN = 44;
 
-/** Judges all session records, and closes those that outlived their work when asked to. */
+/** Checks all session records. With `apply`, closes those that are no longer needed. */
 export async function sessionsAudit({ apply, all }: { apply?: boolean; all?: boolean }): Promise<void> {
   const context = await openContext();
   const records = await auditSessions(context);
-  // They could not be read, which was said then.
+  // They couldn't be read, and that has been printed.
   if (records.length === 0 && process.exitCode) return;
   const closable = closableRecords(records);
 
@@ -68,11 +68,11 @@ async function auditSessions(context: ServerContext): Promise<AuditedSession[]> 
 interface SessionOnBoard {
   slug: string;
   record: Readonly<SessionRecord>;
-  /** Null when the board could not be read. */
+  /** Null if the board couldn't be read. */
   cards: ReadonlyMap<string, { columnId: string; title: string }> | null;
 }
 
-/** None where they can't be read: then nobody can say anything about them. */
+/** Returns the project's session records. Empty if they can't be read, because then nothing is known about them. */
 async function readSessions(context: ServerContext, slug: string): Promise<SessionOnBoard[]> {
   const records = Object.values(await new SessionManager(slug).list().catch(noneButTold));
   if (records.length === 0) return [];
@@ -100,7 +100,7 @@ async function closeRecords(records: readonly AuditedSession[]): Promise<void> {
   if (failures.length > 0) process.exitCode = 1;
 }
 
-/** Somebody may have gone on with the card since the record was judged. */
+/** Throws if the record has changed since it was checked, because somebody may have continued the card. */
 export async function closeRecord({
   projectSlug,
   taskId,

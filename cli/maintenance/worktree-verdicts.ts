@@ -2,13 +2,13 @@ import type { SessionState } from "../../common/records/session.js";
 import type { WorktreeHold } from "../../server/agents/worktrees/remove-worktree.js";
 
 export interface JudgedWorktree {
-  /** Null without a record. */
+  /** Null if there is no session record. */
   sessionState: SessionState | null;
-  /** What speaks against its removal; null when nothing does. "unreadable" when git could not say. */
+  /** The reason not to remove it. Null if there is none, and "unreadable" if git couldn't tell. */
   hold: Pick<WorktreeHold, "why" | "reason" | "files"> | null | "unreadable";
 }
 
-/** An idle session is one that is just being started. */
+/** An idle session is just being started. */
 const ACTIVE: readonly (SessionState | null)[] = ["idle", "running", "review", "paused", "failed"];
 
 export const isActiveSession = (state: SessionState | null) => ACTIVE.includes(state);
@@ -16,11 +16,11 @@ export const isActiveSession = (state: SessionState | null) => ACTIVE.includes(s
 export interface RecordsKnown {
   /** Whether the session records of all projects could be read. */
   areComplete: boolean;
-  /** Whether worktrees of another data directory may lie here too. */
+  /** Whether the folder may also contain worktrees of another data directory. */
   isSharedFolder: boolean;
 }
 
-/** Why a worktree stays; null when it may go. */
+/** Returns why a worktree must stay. Null if it can be removed. */
 export function reasonToKeep(
   { sessionState, hold }: JudgedWorktree,
   { areComplete, isSharedFolder }: RecordsKnown,

@@ -17,17 +17,17 @@ import { isActiveSession, reasonToKeep } from "./worktree-verdicts.js";
 
 interface TaskWorktree {
   path: string;
-  /** The project that lists it. */
+  /** The repository that the worktree belongs to. */
   repoPath: string;
 }
 
-/** What became of a worktree, or would. */
+/** What happened to a worktree, or would happen with `apply`. */
 interface Outcome {
   isKept: boolean;
   line: string;
 }
 
-/** Finds worktrees that nobody needs any more, and removes them when asked to. */
+/** Finds worktrees that are no longer needed. With `apply`, removes them. */
 export async function worktreesCommand({
   apply = false,
   inspect = false,
@@ -38,7 +38,7 @@ export async function worktreesCommand({
   if (inspect) return inspectWorktrees();
   const registry = new ProjectRegistry();
   const worktrees = await findTaskWorktrees(registry);
-  // Of all projects, since a worktree does not say whose card it is.
+  // Of all projects, because a worktree doesn't say which project its card is in.
   const sessions = registry.slugsInUse().map((slug) => new SessionManager(slug));
   const outcomes = await mapSideBySide(worktrees, GIT_CALLS_AT_ONCE, (worktree) =>
     reclaim(worktree, sessions, apply),
@@ -53,7 +53,7 @@ export async function worktreesCommand({
   else print(`Would remove ${gone} worktree(s); would keep ${kept}. Re-run with --apply.`);
 }
 
-/** Folders further down belong to cards that work in several repositories. */
+/** Leaves out folders further down, because they belong to cards with several repositories. */
 async function findTaskWorktrees(registry: ProjectRegistry): Promise<TaskWorktree[]> {
   const root = await realpath(getDefaultWorktreeDir()).catch(() => null);
   const projects = (await registry.listWithSlugs()).filter(({ repoPath }) => repoPath);
@@ -80,7 +80,7 @@ async function reclaim(
   const keep = (reason: string) => ({ isKept: true, line: `  keep  ${taskId}  (${reason})` });
   const worktree = { repo: repoPath, path, cardId: taskId };
   const hold = await findHold(worktree).catch(() => "unreadable" as const);
-  // Read last, and for each worktree anew: a card may be started while this command works.
+  // Read this last, and again for each worktree, because a card may be started while this command runs.
   const { states, areComplete } = await readSessionStates(sessions);
   const sessionState = states.get(taskId) ?? null;
   const reason = reasonToKeep(

@@ -10,12 +10,12 @@ import type { AppMenu, Platform, Updater, WindowOptions } from "./types.js";
 import { createWindowMenu } from "./window-menu.js";
 
 export interface PlatformOptions {
-  /** Null when this machine has no browser for us. */
+  /** Null if this machine has no browser that we can use. */
   executable: string | null;
   profileDir: string;
-  /** The ports on which the application's pages may be served. Asked when the browser starts. */
+  /** Returns the ports where the application's pages may be served. Called when the browser starts. */
   getPorts(): Promise<readonly number[]>;
-  /** Where the application's window was left. */
+  /** Where the application's window was closed last time. */
   place: PlaceFile;
   updater: Updater & { putInPlace(): void };
   endProcess(code: number): void;
@@ -27,13 +27,13 @@ const SHOW_AGAIN_MS = 1_000;
 const NO_BROWSER =
   "Plenara needs Chrome or Chromium to open its window, and found neither. Install one, or name it in PLENARA_BROWSER.";
 
-/** Windows, boxes and menu of the application, drawn by the browser of this machine. */
+/** Creates the application's windows, boxes and menu, which this machine's browser draws. */
 export function createPlatform(options: PlatformOptions): Platform {
   const { executable, profileDir, getPorts, place, updater, endProcess, log } = options;
   const windows = new Set<BrowserWindow>();
-  /** Boxes, which go with the application's window. */
+  /** The boxes, which close together with the application's window. */
   const beside = new Set<BrowserWindow>();
-  /** A window that opens while all are closed has to go as well. */
+  /** A window that is still opening must be closed as well. */
   let opening: Promise<unknown> = Promise.resolve();
   let browser: Promise<Browser> | null = null;
   let menus: readonly AppMenu[] | null = null;
@@ -55,7 +55,7 @@ export function createPlatform(options: PlatformOptions): Platform {
   async function openMain(windowOptions: WindowOptions): Promise<BrowserWindow> {
     const window = await open({
       ...windowOptions,
-      // One with a bridge is small and stands for itself, as the sign-in does.
+      // A window with a bridge, such as the sign-in, is small and opens in the middle.
       place: windowOptions.bridge ? "middle" : place,
       returns: true,
       onMenuKey: () => menus && menu.show(menus, window),
@@ -82,7 +82,7 @@ export function createPlatform(options: PlatformOptions): Platform {
     if (windows.size === 0) allClosed();
   }
 
-  /** A page that was reloaded has lost what lay over it. */
+  /** Shows an overlay on a window, and shows it again if the page was reloaded. Null if the user closed it. */
   async function showWithin(window: BrowserWindow, overlay: Overlay): Promise<number | null> {
     while (windows.has(window)) {
       const answer = await window.show(overlay).catch(() => undefined);

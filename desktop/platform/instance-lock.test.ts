@@ -7,7 +7,7 @@ import { takeInstanceLock } from "./instance-lock.js";
 
 const newFolder = () => mkdtempSync(join(filePlace().tmpDir, "l-"));
 
-it("lets one instance run for a data directory, and tells it of the next start", async () => {
+it("lets one instance run per data directory, and tells it about the next start", async () => {
   const folder = newFolder();
   let starts = 0;
   const lock = await takeInstanceLock("/data", () => starts++, folder);
@@ -21,7 +21,7 @@ it("lets one instance run for a data directory, and tells it of the next start",
   await Promise.all([next?.release(), other?.release()]);
 });
 
-it("knows a data directory by all its names, and before it is there", async () => {
+it("recognizes a data directory by all its names, even before it exists", async () => {
   const folder = newFolder();
   const root = newFolder();
   symlinkSync(root, join(folder, "home"));
@@ -33,12 +33,12 @@ it("knows a data directory by all its names, and before it is there", async () =
   await lock?.release();
 });
 
-it("takes the place of one that crashed", async () => {
+it("replaces an instance that has crashed", async () => {
   const folder = newFolder();
   const first = await takeInstanceLock("/data", () => undefined, folder);
   const [socket = ""] = readdirSync(folder);
   await first?.release();
-  // A socket whose process is gone stays as a file that nobody answers at.
+  // The socket of a process that is gone remains as a file, but nobody answers there.
   const dead = createServer().listen(join(folder, "dead"));
   await new Promise((resolve) => dead.once("listening", resolve));
   const { linkSync } = await import("node:fs");
@@ -49,7 +49,7 @@ it("takes the place of one that crashed", async () => {
   await lock?.release();
 });
 
-it("gives two starts at the same moment one place", async () => {
+it("lets only one of several simultaneous starts run", async () => {
   const folder = newFolder();
   const start = () => takeInstanceLock("/data", () => undefined, folder);
   const locks = await Promise.all([start(), start(), start()]);

@@ -5,9 +5,9 @@ import { tmpdir, userInfo } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { withFileLock } from "../../server/lib/file-lock.js";
 
-/** Holds the place of the one desktop application for a user and a data directory. */
+/** Ensures that only one desktop application runs per user and data directory. */
 export interface InstanceLock {
-  /** From then on the next start opens a window of its own. */
+  /** After this, the next start opens a window of its own. */
   release(): Promise<void>;
 }
 
@@ -15,8 +15,8 @@ const ANSWER_LIMIT_MS = 2_000;
 const LOCK_TIMES = { staleMs: 5_000, patienceMs: 10_000 };
 
 /**
- * Null when another instance runs: it was asked to show its window. A socket and not a file, since after a crash nobody
- * answers at it.
+ * Null if another instance is running. That one was asked to show its window. The lock is a socket and not a file,
+ * because after a crash nobody answers at a socket.
  */
 export async function takeInstanceLock(
   dataDir: string,
@@ -32,7 +32,10 @@ export async function takeInstanceLock(
   });
 }
 
-/** Short, since the path of a socket may have 104 bytes, and never in the data directory, which may still move. */
+/**
+ * Returns a short path, because a socket's path may only have 104 bytes. It is never in the data directory, because
+ * that may still move.
+ */
 async function socketPath(dataDir: string, folder?: string): Promise<string> {
   const { uid, username } = userInfo();
   const name = createHash("sha256")
@@ -44,12 +47,15 @@ async function socketPath(dataDir: string, folder?: string): Promise<string> {
   await mkdir(own, { recursive: true, mode: 0o700 });
   const stats = await lstat(own);
   if (!stats.isDirectory() || stats.uid !== uid) throw new Error(`${own} belongs to another user.`);
-  // Made with other rights, it could let others in.
+  // If somebody created it with other permissions, it could let others in.
   if (stats.mode & 0o077) await chmod(own, 0o700);
   return join(own, `plenara-${name}.sock`);
 }
 
-/** Links lead to one directory by several names. Before the first start it isn't there yet. */
+/**
+ * Resolves links, because a directory can have several names through them. Before the first start, it doesn't exist
+ * yet.
+ */
 async function realPlaceOf(path: string): Promise<string> {
   try {
     return await realpath(path);
@@ -60,8 +66,9 @@ async function realPlaceOf(path: string): Promise<string> {
 }
 
 /**
- * Not by its variable: a start from `cron` or `su` lacks that, or has another user's, and must find the same socket. Two
- * instances with one browser folder take each other's windows.
+ * Returns the user's runtime folder. Ignores the environment variable, because a start from `cron` or `su` lacks it or
+ * has another user's. All starts must find the same socket, otherwise two instances with one browser folder would take
+ * each other's windows.
  */
 async function runtimeFolder(uid: number): Promise<string | null> {
   const folder = `/run/user/${uid}`;
@@ -76,7 +83,7 @@ function askToShow(path: string): Promise<boolean> {
       socket.destroy();
       resolve(isThere);
     };
-    // Somebody holds the socket and says nothing: an instance that is busy.
+    // An instance that holds the socket but doesn't answer is just busy.
     socket.setTimeout(ANSWER_LIMIT_MS, () => settle(true));
     socket.once("data", () => settle(true));
     socket.once("error", () => settle(false));
@@ -88,12 +95,12 @@ function listen(path: string, onSecondStart: () => void): Promise<InstanceLock |
   return new Promise((resolve, reject) => {
     const server = createServer((socket) => {
       socket.on("error", () => undefined);
-      // One that stays connected would keep the lock from being released.
+      // A client that stays connected would keep the lock from being released.
       socket.end("shown\n", () => socket.destroy());
       onSecondStart();
     });
     server.once("error", (error: NodeJS.ErrnoException) => {
-      // Only a named pipe is taken here; nobody else may remove a socket.
+      // Only happens with a named pipe. For sockets, the file lock prevents it.
       if (process.platform === "win32" && error.code === "EADDRINUSE")
         void askToShow(path).then(() => resolve(null));
       else reject(error);

@@ -3,7 +3,7 @@ import type { Overlay } from "./browser/overlay.js";
 import { OVERLAY_STYLE, OWN_LOOK } from "./own-page.js";
 import type { AppMenu, MenuItem, MenuRole } from "./types.js";
 
-/** The roles that a window of this platform can play. Those of a system's own menu bar are left out. */
+/** The roles that this platform's windows support. Those of a system's own menu bar are left out. */
 const LABELS: Partial<Record<MenuRole, string>> = {
   quit: "Quit",
   undo: "Undo",
@@ -24,7 +24,7 @@ const STANDARD = new Map<string, { label: string; roles: readonly (MenuRole | nu
   ["windowMenu", { label: "Window", roles: ["minimize", "close"] }],
 ]);
 
-/** What the browser does for the same keys. */
+/** The keys that the browser itself has for these roles. */
 const KEYS: Partial<Record<MenuRole, string>> = {
   undo: "Ctrl+Z",
   redo: "Ctrl+Shift+Z",
@@ -48,7 +48,9 @@ interface MenuSection {
   entries: (MenuEntry | null)[];
 }
 
-/** What is drawn: without what this platform can't do, and without separators that then separate nothing. */
+/**
+ * Returns what the menu shows. Leaves out what this platform can't do, and separators that no longer separate anything.
+ */
 export function menuSections(menus: readonly AppMenu[]): MenuSection[] {
   return menus.map((menu) => {
     if ("label" in menu) return { label: menu.label, entries: withoutLooseEnds(menu.items.map(entryOf)) };

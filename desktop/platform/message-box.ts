@@ -6,11 +6,11 @@ import type { MessageBox } from "./types.js";
 export const BOX_WIDTH = 480;
 const LINE_CHARACTERS = 56;
 const LINE_HEIGHT = 23;
-/** Heading, buttons and the space around them. */
+/** The height of the heading, the buttons and the space around them. */
 const FRAME_HEIGHT = 190;
 const MOST_HEIGHT = 640;
 
-/** Windows don't fit themselves to what they hold. */
+/** Estimates the height of a box, because windows don't adapt to their content. */
 export function boxHeight({ message, detail = "" }: MessageBox): number {
   const lines = `${message}\n${detail}`
     .split("\n")
@@ -21,7 +21,7 @@ export function boxHeight({ message, detail = "" }: MessageBox): number {
 
 export const buttonCall = (index: number) => `press${index}`;
 
-/** A message that only has to be seen. */
+/** Returns a message that the user only has to read. */
 export const okBox = (box: Pick<MessageBox, "kind" | "title" | "message" | "detail">): MessageBox => ({
   ...box,
   buttons: ["OK"],
@@ -57,7 +57,7 @@ main { left: 50%; top: 30%; translate: -50% -30%; width: ${BOX_WIDTH / 16}rem; }
 .title { font-size: 0.8125rem; }
 `;
 
-/** For a question that comes by itself: no button is chosen. */
+/** Returns the overlay for a question that appears by itself. No button has the focus. */
 export const messageOverlay = (box: MessageBox): Overlay => ({
   html: bodyOf(box, { title: `<p class="title">${escapeHtml(box.title)}</p>` }),
   style: `${OWN_LOOK}${OVERLAY_STYLE}${STYLE}${OVERLAY_PLACE}`,

@@ -1,6 +1,6 @@
 import { escapeHtml } from "../../common/escape-html.js";
 
-/** How our own words and buttons look, on a page of their own and over the application's. */
+/** The style of our own texts and buttons, both on our own pages and on top of the application's page. */
 export const OWN_LOOK = `
 :root, :host {
   --accent: light-dark(#3b5bdb, #5c7cfa);
@@ -21,7 +21,10 @@ button:disabled { opacity: 0.6; }
 
 export const OWN_FONT = "font: 0.9375rem/1.5 system-ui, sans-serif; background: Canvas; color: CanvasText;";
 
-/** Over a page, whose own rules reach the host element, but nothing in it. Light or dark as the page. */
+/**
+ * The style of an overlay. The page's own rules reach its host element but nothing inside. It is light or dark like the
+ * page.
+ */
 export const OVERLAY_STYLE = `
 :host { position: fixed !important; inset: 0 !important; width: auto !important; height: auto !important; margin: 0 !important; padding: 0 !important; border: 0 !important; background: none !important; overflow: visible !important; pointer-events: none; }
 main { position: absolute; max-width: calc(100% - 2rem); max-height: calc(100% - 4.5rem); overflow: auto; pointer-events: auto; ${OWN_FONT} border: 1px solid var(--line); border-radius: 0.5rem; box-shadow: 0 0.5rem 2rem rgb(0 0 0 / 0.35); }
@@ -37,12 +40,12 @@ body { ${OWN_FONT} }
 interface OwnPage {
   title: string;
   style: string;
-  /** Trusted: whoever writes it has escaped what comes from elsewhere. */
+  /** Text from elsewhere must already be escaped. */
   body: string;
   script: string;
 }
 
-/** A whole page of the shell's own, without anything from outside. */
+/** Returns a complete page of the desktop application, without anything from outside. */
 export function ownPageHtml({ title, style, body, script }: OwnPage): string {
   return `<!doctype html>
 <html lang="en">

@@ -1,4 +1,4 @@
-/** Functions that a page of our own may call, as `window.<name>.<call>()`. None takes an argument. */
+/** Functions that one of our own pages may call as `window.<name>.<call>()`. None takes an argument. */
 export interface Bridge {
   name: string;
   calls: Readonly<Record<string, () => Promise<unknown>>>;
@@ -11,13 +11,13 @@ export interface WindowOptions {
 }
 
 export interface DesktopWindow {
-  /** Resolves when the page is there. From then on the window stays with the address's origin. */
+  /** Resolves when the page has loaded. From then on, the window stays on the address's origin. */
   load(url: string): Promise<void>;
-  /** Also a minimised one. */
+  /** Also restores a minimized window. */
   bringToFront(): Promise<void>;
   /**
-   * Does what a click on the window's cross does: the page sends its last requests. False when its user was asked about
-   * unsaved text and stays. With `isUnasked` nobody is asked.
+   * Closes the window like a click on its close button, so that the page can send its last requests. False if the user
+   * was asked about unsaved text and stays. With `isUnasked`, the user isn't asked.
    */
   close(options?: { isUnasked?: boolean }): Promise<boolean>;
 }
@@ -31,16 +31,16 @@ export interface MessageBox {
   buttons: readonly string[];
   /** The button that Enter presses. */
   defaultButton: number;
-  /** The answer of whoever closes the box. */
+  /** The answer if the user closes the box. */
   dismissed: number;
   /**
-   * It comes by itself, while its user may be typing. So it lies in the window that it is shown over, waits until that is
-   * quiet, and no button is chosen before somebody does.
+   * The box appears by itself while the user may be typing. So it is shown inside the window `over`, once the user has
+   * stopped typing, and no button has the focus.
    */
   isUnasked?: boolean;
 }
 
-/** What the platform knows to do by itself. */
+/** Actions that the platform provides itself. */
 export type MenuRole =
   | "about"
   | "services"
@@ -61,41 +61,41 @@ export type MenuRole =
 export type MenuItem =
   { type: "separator" } | { type: "role"; role: MenuRole } | { type: "item"; label: string; click(): void };
 
-/** A menu of the platform's own, or one with items of ours. */
+/** A standard menu of the platform, or one with our own items. */
 export type AppMenu =
   | { role: "fileMenu" | "editMenu" | "viewMenu" | "windowMenu" }
   | { label: string; items: readonly MenuItem[] };
 
 export interface AvailableUpdate {
   version: string;
-  /** Brings it in, checks and unpacks it. Rejects with the reason why it is refused. */
+  /** Downloads, checks and unpacks the update. Throws the reason if it is refused. */
   download(): Promise<void>;
 }
 
-/** Replaces an installed build by a newer one. */
+/** Replaces an installed build with a newer one. */
 export interface Updater {
-  /** Null where there is nothing newer than what runs or was downloaded. */
+  /** Null if there is nothing newer than the running or downloaded version. */
   check(): Promise<AvailableUpdate | null>;
-  /** Ends this process and starts the new build, or this one again where the new one can't be put in place. */
+  /** Ends this process and starts the new build. If that can't be installed, starts this one again. */
   quitAndInstall(): void;
 }
 
 export interface Platform {
   openWindow(options: WindowOptions): Promise<DesktopWindow>;
-  /** What a second start of the application does, also with a minimised window. */
+  /** Shows the application's windows, even minimized ones. Called when the user starts the application again. */
   bringToFront(): Promise<void>;
-  /** Closes the application's windows, each as its own `close` does. False when its user stays. */
+  /** Closes the application's windows, like `close` of each window. False if the user stays. */
   closeWindows(options?: { isUnasked?: boolean }): Promise<boolean>;
   hasWindows(): boolean;
-  /** Gives the number of the button. Over a window it lies in front of it. */
+  /** Returns the index of the pressed button. With `over`, the box is in front of that window. */
   showBox(box: MessageBox, over?: DesktopWindow | null): Promise<number>;
-  /** What Alt shows over a window; null takes it away. */
+  /** Sets the menu that Alt opens in a window. Null removes it. */
   setMenu(menus: readonly AppMenu[] | null): void;
-  /** Called when the last window has closed, whoever closed it. */
+  /** Called when the last window has closed, for whatever reason. */
   onAllWindowsClosed(listener: () => void): void;
-  /** Called for the menu's "Quit". */
+  /** Called when the user chooses "Quit" in the menu. */
   onQuit(listener: () => void): void;
   updater: Updater;
-  /** Ends the process at once. With code 0 it puts a downloaded update in place first. */
+  /** Ends the process at once. With code 0, first installs a downloaded update. */
   exit(code: number): void;
 }

@@ -2,7 +2,7 @@ import type { BrowserWindow } from "./browser/window.js";
 import { menuOverlay, menuSections } from "./menu-page.js";
 import type { AppMenu, MenuRole } from "./types.js";
 
-/** The menu over the page, since the browser has no menu bar for us. */
+/** Creates the menu. It is shown on top of the page, because the browser has no menu bar for us. */
 export function createWindowMenu({ quit }: { quit(): void }) {
   async function showMenu(menus: readonly AppMenu[], window: BrowserWindow): Promise<void> {
     const sections = menuSections(menus);
@@ -25,14 +25,14 @@ export function createWindowMenu({ quit }: { quit(): void }) {
       case "minimize":
         return window.minimize();
       default:
-        // What the user marked is still marked.
+        // The user's selection is still there, so the command applies to it.
         await tab.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [role] });
     }
   }
 
   return {
     show(menus: readonly AppMenu[], window: BrowserWindow): void {
-      // The window, or its page, may go meanwhile.
+      // The window or its page may close in the meantime.
       showMenu(menus, window).catch(() => undefined);
     },
   };

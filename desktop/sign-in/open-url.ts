@@ -1,9 +1,11 @@
 import { openLinkCommand, startLinkProgram } from "../../server/api/machine/config/open-link.js";
 
-/** `xdg-open` tells within some 25 ms that it found no browser. */
+/** `xdg-open` reports within about 25 ms if it finds no browser. */
 const FAILS_WITHIN_MS = 1_000;
 
-/** Opens an address in the user's own browser, and fails where none opens: a sign-in would wait there for minutes. */
+/**
+ * Opens an address in the user's own browser. Throws if none opens, because a sign-in would otherwise wait for minutes.
+ */
 export async function openInBrowser(url: string): Promise<void> {
   const command = openLinkCommand(url, "system", process.platform);
   if (!command || !(await startLinkProgram(command, FAILS_WITHIN_MS))) {

@@ -2,7 +2,7 @@ import { escapeHtml } from "../../common/escape-html.js";
 import { PRODUCT } from "../../server/cloud/identity/provisioned-credential.js";
 import { ownPageHtml } from "../platform/own-page.js";
 
-/** Where somebody without an account gets one. */
+/** Returns the address where users without an account can create one. */
 export function signupUrl(baseUrl: string): string {
   const url = new URL("/signup", baseUrl);
   url.searchParams.set("product", PRODUCT);
@@ -49,7 +49,10 @@ button.addEventListener("click", async () => {
 });
 button.focus();`;
 
-/** Everything that the sign-in window shows. It can ask the shell for two things, and name neither an address nor a word. */
+/**
+ * Returns the whole page of the sign-in window. It can only ask for two actions, and can't pass an address or a text to
+ * them.
+ */
 export function signInPageHtml(baseUrl: string): string {
   return ownPageHtml({
     title: "Plenara",

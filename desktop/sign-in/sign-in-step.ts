@@ -19,7 +19,10 @@ import { desktopLog } from "../log.js";
 import type { Shell } from "../shell.js";
 import { openSignInWindow } from "./sign-in-window.js";
 
-/** True when the start may go on. Else the sign-in window has it, and calls `start` once somebody has signed in. */
+/**
+ * Returns true if the start can continue. Otherwise opens the sign-in window, which calls `start` once the user has
+ * signed in.
+ */
 export async function runSignInStep(
   shell: Shell,
   config: AppConfig,
@@ -30,7 +33,7 @@ export async function runSignInStep(
     desktopLog("quellan: no client id configured; gate inactive");
     return true;
   }
-  // A box keeps its key, and the one in the secret store may be new after the next sign-in.
+  // Use a new box each time. A box keeps its key, and the secret store may have a new key after the next sign-in.
   const load = () => loadSession(getDataDir(), desktopSecretBox());
   const session = await load();
   if (!session) {
@@ -43,7 +46,7 @@ export async function runSignInStep(
   return true;
 }
 
-/** In the background: the board can be there before the team is. */
+/** Claims missing credentials in the background, because the board can be shown without them. */
 async function claimMissing(
   settings: QuellanSettings,
   config: AppConfig,

@@ -17,17 +17,19 @@ type SignInAnswer = { ok: true } | { ok: false; error: string };
 
 const SIZE = { width: 560, height: 560 };
 
-/** Shows the sign-in. Once it has succeeded the window closes, and the application starts anew. */
+/** Shows the sign-in window. After the user has signed in, it closes and the application starts over. */
 export async function openSignInWindow(
   shell: Shell,
   settings: QuellanSettings,
   start: () => Promise<void>,
 ): Promise<void> {
   let underWay: Promise<SignInAnswer> | null = null;
-  /** Where the browser was sent. */
+  /** The address that the browser was sent to. */
   let address: string | null = null;
 
-  /** Who presses again has lost the browser's page: it opens once more, and both clicks get the one answer. */
+  /**
+   * A user who clicks again has lost the browser's page. So opens it once more, and both clicks get the same answer.
+   */
   function signInOnce(): Promise<SignInAnswer> {
     if (!underWay) address = null;
     else if (address) {

@@ -21,7 +21,10 @@ const DETAIL =
   "You will need to sign in again to use Plenara. The Quellan session and the cloud credential stored on this machine are removed. Connected mail and time accounts, drafts and chats stay, and agents at work may go on.";
 const JOINED = "The Plenara in your terminal stays signed in until you end it.";
 
-/** Nothing more is taken away: most people are back soon. But whoever hands the machine on has to know it. */
+/**
+ * Says what stays on the machine, because a user who gives the machine away has to know. Most users soon sign in again,
+ * so nothing more is deleted.
+ */
 export function confirmSignOutDialog(serverMode: Shell["serverMode"]): MessageBox {
   return {
     kind: "question",
@@ -34,7 +37,7 @@ export function confirmSignOutDialog(serverMode: Shell["serverMode"]): MessageBo
   };
 }
 
-/** Takes the user's sign-in from this machine and shows the sign-in window again. */
+/** Signs the user out on this machine, and shows the sign-in window again. */
 export async function signOutFlow(
   shell: Shell,
   config: AppConfig,
@@ -44,12 +47,12 @@ export async function signOutFlow(
   const { platform } = shell;
   if ((await platform.showBox(confirmSignOutDialog(shell.serverMode), window)) !== SIGN_OUT) return;
   if (shell.isQuitting || shell.isRestarting) return;
-  // Closing may ask about unsaved text, and who stays then has not signed out. So it comes first.
+  // Close the window first. It may ask about unsaved text, and a user who then stays isn't signed out.
   shell.isRestarting = true;
   try {
     if (!(await window.close())) return;
     desktopLog("quellan: signing out");
-    // A credential that is on its way would be stored after all others are gone.
+    // Otherwise a credential that is just being claimed would be stored after the others were deleted.
     await Promise.race([shell.claiming, wait(CLAIM_LIMIT_MS, { unref: true })]);
     await forgetUser();
     await clearSession(getDataDir());
@@ -62,11 +65,11 @@ export async function signOutFlow(
       shell.embeddedServer = null;
     }
     shell.serverMode = null;
-    // What the server learned of the user while it went.
+    // Forget what the server has learned about the user while it was ending.
     await forgetUser();
     if (await runSignInStep(shell, config, start)) await start();
   } catch (error) {
-    // The board is gone, and who sees nothing believes to be signed out.
+    // The board is gone, so without this message the user would believe that they are signed out.
     desktopLog(`quellan: sign-out failed: ${errorMessage(error)}`);
     await showFatal(shell, error);
   } finally {

@@ -49,18 +49,21 @@ describe("chooseServerMode", () => {
       { ...owned, probeOwner: async () => "closing" },
       { code: "SERVER_OWNED", port: PORT },
     ],
-  ])("refuses for %s", async (_, found, error) => {
+  ])("refuses to start because of %s", async (_, found, error) => {
     await expect(chooseServerMode(PORT, probes(found))).rejects.toMatchObject(error);
   });
 
-  it.each(["closing", null] as const)("waits for the server of before to go (%s)", async (lastAnswer) => {
-    let looks = 0;
-    const found = probes({
-      findOwner: async () => (++looks < 4 ? OWNER : null),
-      // It may go just before it is asked.
-      probeOwner: async () => (looks < 3 ? "closing" : lastAnswer),
-      isFree: async () => looks >= 4,
-    });
-    expect(await chooseServerMode(PORT, found)).toEqual({ mode: "boot", port: PORT });
-  });
+  it.each(["closing", null] as const)(
+    "waits until the previous server has ended (%s)",
+    async (lastAnswer) => {
+      let looks = 0;
+      const found = probes({
+        findOwner: async () => (++looks < 4 ? OWNER : null),
+        // It may end just before it is asked.
+        probeOwner: async () => (looks < 3 ? "closing" : lastAnswer),
+        isFree: async () => looks >= 4,
+      });
+      expect(await chooseServerMode(PORT, found)).toEqual({ mode: "boot", port: PORT });
+    },
+  );
 });

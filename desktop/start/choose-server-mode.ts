@@ -4,7 +4,7 @@ import { isPortFree } from "../../server/lib/is-port-free.js";
 import { wait } from "../../server/lib/wait.js";
 import { findFreePort, probeOwnerHealth, probeServerHealth } from "./probes.js";
 
-/** How long the shell waits for the shut-down of its server. */
+/** How long the application waits until its own server has shut down. */
 export const EMBEDDED_SHUTDOWN_CAP_MS = CHECKPOINT_CAP_MS + KILL_GRACE_MS + 3_000;
 const LOOK_AGAIN_MS = 200;
 
@@ -31,7 +31,7 @@ const realProbes: ServerProbes = {
   wait,
 };
 
-/** Whether this machine's server is there already, and the port to find or to open it on. */
+/** Returns whether this machine's server is already running, and the port to join it or to start it on. */
 export async function chooseServerMode(port: number, probes = realProbes): Promise<ServerChoice> {
   for (let waitedMs = 0; ; waitedMs += LOOK_AGAIN_MS) {
     const choice = await look(port, probes);
@@ -47,7 +47,7 @@ async function look(port: number, probes: ServerProbes): Promise<ServerChoice | 
     const health = await probes.probeOwner(owner.port);
     if (health === "closing") return health;
     if (!health) {
-      // One that was on its way out may have gone between the two looks.
+      // A server that was ending may have gone since the first check.
       if ((await probes.findOwner())?.pid !== owner.pid) return "closing";
       throw new ServerOwnershipError(owner);
     }

@@ -23,7 +23,7 @@ it.each([
   ["one that closes", 503, '{"closing":true}', "closing", "closing"],
   ["an older build", 200, "<title>ORVELLO</title>", "legacy-voxbury", null],
   ["other JSON", 200, '{"app":"shop"}', "foreign", null],
-] as const)("knows %s by its answer", async (_, status, body, holder, owner) => {
+] as const)("recognizes %s by its answer", async (_, status, body, holder, owner) => {
   openPlace({ apply: true });
   const text = body.replace("OURS", await dataOwner());
   const port = await listen((_request, response) => response.writeHead(status).end(text));
@@ -31,13 +31,13 @@ it.each([
   expect(await probeOwnerHealth(port)).toEqual(owner);
 });
 
-it("gives up on a program that begins an answer and never ends it", async () => {
+it("gives up on a program that never finishes its answer", async () => {
   const port = await listen((_request, response) => response.writeHead(200).write("plen"));
   expect(await probeServerHealth(port, 100)).toBe("unresponsive");
   expect(await probeOwnerHealth(port, 100)).toBeNull();
 });
 
-it("takes the first free port above", async () => {
+it("finds the first free port above", async () => {
   const port = await freePort();
   await listen(() => undefined, port + 1);
   expect(await findFreePort(port)).toBeGreaterThan(port + 1);

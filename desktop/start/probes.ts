@@ -6,8 +6,9 @@ import { isPortFree } from "../../server/lib/is-port-free.js";
 export const HEALTH_PROBE_MS = 1_500;
 
 /**
- * The program that holds a port. A "closing" server of ours is soon gone. An older build doesn't say whose it is, so it
- * may work on our data. "foreign" is whatever doesn't: also the server of another account, or of other data.
+ * The program that uses a port. "closing": our own server, which will soon be gone. "legacy-voxbury": an older build,
+ * which doesn't say whose it is and so may use our data. "foreign": any other program, even a Plenara server of another
+ * account or with other data.
  */
 export type PortHolder = "voxbury" | "legacy-voxbury" | "foreign" | "unresponsive" | "closing";
 
@@ -21,7 +22,7 @@ export async function probeServerHealth(port: number, limitMs = HEALTH_PROBE_MS)
   return namesPlenara(answer) ? "legacy-voxbury" : "foreign";
 }
 
-/** Null for an owner that doesn't answer as a healthy server of ours. */
+/** Null if the owner doesn't answer like a healthy server of ours. */
 export async function probeOwnerHealth(
   port: number,
   limitMs = HEALTH_PROBE_MS,
@@ -37,14 +38,14 @@ export async function probeOwnerHealth(
 /** How many ports above the configured one are tried. */
 export const PORTS_ABOVE = 20;
 
-/** The configured port and its nearest neighbours. */
+/** Returns the configured port and the ones directly above it. */
 export function portsFrom(port: number): number[] {
   return Array.from({ length: PORTS_ABOVE + 1 }, (_, index) => port + index).filter((port) => port <= 65_535);
 }
 
 /**
- * One near the taken port, and mostly the same at each start: the page's storage belongs to its address, and agents that
- * outlived a restart still know the old one.
+ * Returns a free port near the taken one. It is usually the same at each start, because the page's storage belongs to
+ * its address, and agents that survived a restart still know the old port.
  */
 export async function findFreePort(taken: number): Promise<number> {
   for (const port of portsFrom(taken).slice(1)) if (await isPortFree(port)) return port;

@@ -25,16 +25,16 @@ const MAIN_WINDOW = { width: 1440, height: 900 };
 const LOOK_AGAIN_MS = 200;
 
 /**
- * From the data directory to the board on screen. Ends early where the sign-in window has to come first, which starts it
- * again, or when somebody quits meanwhile.
+ * Starts the application, up to the board on the screen. Ends early if the user quits, or if they have to sign in: the
+ * sign-in window then calls this again.
  */
 export async function startDesktop(shell: Shell): Promise<void> {
   const { platform } = shell;
   const config = await prepareProgram("", desktopLog);
-  // The server comes after it, since it asks only once where the agent and tmux are.
+  // Must be done before the server starts, because the server searches only once for the agent and tmux.
   const path = isPackagedBuild() ? repairPath(platform) : Promise.resolve();
   if (!(await runSignInStep(shell, config, () => startDesktop(shell)))) return;
-  // The browser takes a while to start, and needs nothing of the server until then.
+  // Start the browser at the same time, because it takes a while and doesn't need the server until then.
   const [window, url] = await Promise.all([
     platform.openWindow(MAIN_WINDOW),
     findServer(shell, config, path),
@@ -49,8 +49,8 @@ export async function startDesktop(shell: Shell): Promise<void> {
 }
 
 /**
- * A joined server is replaced by nobody while it may come back. But who starts Plenara wants one that works, so what has
- * ended is followed then.
+ * Returns what happens when the user starts Plenara again: if the joined server has ended, finds or starts another one.
+ * Until then nobody replaces it, because it may come back.
  */
 function serverFinder(shell: Shell, window: DesktopWindow, firstUrl: string): () => void {
   let url = firstUrl;
@@ -61,7 +61,7 @@ function serverFinder(shell: Shell, window: DesktopWindow, firstUrl: string): ()
     desktopLog("the joined server has ended");
     const found = await findServer(shell, await prepareProgram("", desktopLog), Promise.resolve());
     if (shell.isQuitting) return;
-    // On the same address the page finds it by itself, and keeps what was typed.
+    // If the address is the same, the page reconnects by itself and keeps what the user typed.
     if (found !== url) await window.load(found);
     url = found;
     startUpdates(shell, window);
@@ -83,7 +83,7 @@ function serverFinder(shell: Shell, window: DesktopWindow, firstUrl: string): ()
   return () => void look();
 }
 
-/** Gives the address of this machine's server, which this process becomes where there is none. */
+/** Returns the address of this machine's server. If there is none, starts it in this process. */
 async function findServer(shell: Shell, config: AppConfig, path: Promise<void>): Promise<string> {
   const configured = config.port ?? defaultConfig().port;
   for (let waitedMs = 0; ; waitedMs += LOOK_AGAIN_MS) {
@@ -100,7 +100,7 @@ async function findServer(shell: Shell, config: AppConfig, path: Promise<void>):
     try {
       return (await shell.embeddedServer).url;
     } catch (error) {
-      // Another server is just starting. In a moment it answers, and can be joined.
+      // Another server is just starting. In a moment it will answer and can be joined.
       if (!(error instanceof ServerOwnershipError) || waitedMs >= OLD_SERVER_LIMIT_MS) throw error;
       shell.embeddedServer = null;
       await wait(LOOK_AGAIN_MS);

@@ -25,7 +25,7 @@ it.each([
   ["win32", 3, /^3 running sessions will end\./],
   ["win32", 0, /^Restart now to update/],
   ["darwin", 3, /^Restart now to update/],
-] as const)("tells on %s what a restart does to %i sessions", (platform, running, text) => {
+] as const)("explains on %s what a restart does to %i sessions", (platform, running, text) => {
   expect(restartPromptDetail(running, platform)).toMatch(text);
 });
 
@@ -53,11 +53,11 @@ describe("checkForUpdate", () => {
     ["restarts", {}, [begun, "installed"]],
     ["waits for the next quit", { askToRestart: async () => false }, [deferred]],
     ["stays with unsaved text", { shutdownForUpdate: async () => false }, [begun, deferred]],
-  ])("%s as its user wants", async (_, change, lines) => {
+  ])("%s if the user wants that", async (_, change, lines) => {
     expect(await check(change)).toEqual(lines);
   });
 
-  it("leaves the question to whoever takes over while the update comes in", async () => {
+  it("leaves the question to the window that takes over during the download", async () => {
     const asked: string[] = [];
     let arrive: () => void = () => undefined;
     const download = new Promise<void>((resolve) => {

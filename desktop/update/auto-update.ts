@@ -8,7 +8,10 @@ interface UpdateCircumstances {
   env: NodeJS.ProcessEnv;
 }
 
-/** A joined server belongs to another process, which this one can't replace. */
+/**
+ * Checks whether this process updates itself. It can't replace a joined server, because that belongs to another
+ * process.
+ */
 export function autoUpdateEnabled({
   isPackaged,
   feedPresent,
@@ -25,9 +28,9 @@ export interface AutoUpdateOptions {
   runningSessionCount(): Promise<number>;
   /** True for "Restart now". */
   askToRestart(version: string, runningSessions: number): Promise<boolean>;
-  /** False when the user stays after all. */
+  /** False if the user stays after all. */
   shutdownForUpdate(): Promise<boolean>;
-  /** Repeats a task, and gives the way to stop that. */
+  /** Repeats a task. Returns a function that stops it. */
   every?(ms: number, task: () => void): () => void;
 }
 
@@ -39,7 +42,7 @@ function repeat(ms: number, task: () => void): () => void {
   return () => clearInterval(timer);
 }
 
-/** Looks for updates now and every few hours. Gives the way to stop that. */
+/** Checks for updates now and every few hours. Returns a function that stops it. */
 export function setupAutoUpdate(options: AutoUpdateOptions): () => void {
   if (!options.enabled) {
     options.log("auto-update disabled (dev build or no update feed)");
@@ -65,7 +68,7 @@ export async function checkForUpdate(options: AutoUpdateOptions, isStopped = () 
   log(`update available: ${update.version}`);
   try {
     await update.download();
-    // Whoever took over asks, in the window that is there now.
+    // If another start has taken over, that one asks the user in its own window.
     if (!isStopped()) await offerUpdateRestart(options, update.version);
   } catch (error) {
     log(`update error: ${errorMessage(error)}`);

@@ -23,7 +23,7 @@ function signed(change: Partial<Release> = {}, key = keys.privateKey): Release {
 }
 
 describe("assertGenuine", () => {
-  it("accepts what the makers signed", () => {
+  it("accepts a release with a valid signature", () => {
     expect(() => assertGenuine(signed(), feed)).not.toThrow();
   });
 
@@ -45,6 +45,6 @@ it.each([
   ["0.9.9", "1.0.0", false],
   ["2.0.0-beta", "1.0.0", false],
   ["newest", "1.0.0", false],
-])("tells whether %s is above %s", (version, than, answer) => {
+])("checks whether %s is above %s", (version, than, answer) => {
   expect(isAbove(version, than)).toBe(answer);
 });

@@ -3,21 +3,21 @@ import { existsSync, readFileSync } from "node:fs";
 import { isObject, parseJson } from "../../common/json.js";
 import { resourcePath } from "../../server/lib/program.js";
 
-/** Where updates come from, and whose word counts on them. Packaging writes it. */
+/** Where updates come from, and the key that must have signed them. Written by the packaging. */
 export interface UpdateFeed {
   url: string;
-  /** Ed25519, as Base64 of its SPKI form. */
+  /** An Ed25519 key in its SPKI form, as Base64. */
   publicKey: string;
 }
 
-/** What the feed's `latest.json` says of the newest build. */
+/** The newest build, as the feed's `latest.json` describes it. */
 export interface Release {
   version: string;
   platform: string;
   arch: string;
   file: string;
   sha256: string;
-  /** Base64, over all of the above together: an old archive must not come back under a new number. */
+  /** Base64. It signs all fields above together, otherwise an old archive could be offered under a new version. */
   signature: string;
 }
 
@@ -29,7 +29,7 @@ const REQUEST_LIMIT_MS = 30_000;
 export const isFeedPresent = (): boolean => existsSync(resourcePath(FEED_FILE));
 
 export function readFeed(text = readFileSync(resourcePath(FEED_FILE), "utf8")): UpdateFeed {
-  // Each value is written as JSON, which YAML reads as well.
+  // Each value is written as JSON, which is also valid YAML.
   const read = (key: string) => parseJson(new RegExp(`^${key}: (.*)$`, "m").exec(text)?.[1] ?? "");
   const [url, publicKey] = [read("url"), read("publicKey")];
   if (typeof url !== "string" || typeof publicKey !== "string") throw new Error(`${FEED_FILE} is damaged`);
@@ -58,12 +58,12 @@ export async function fetchRelease({ url }: UpdateFeed): Promise<Release> {
   };
 }
 
-/** The text under the signature. `scripts/package.mjs` makes the same. */
+/** Returns the text that is signed. `scripts/package.mjs` must create the same. */
 export function signedText({ version, platform, arch, file, sha256 }: Omit<Release, "signature">): string {
   return JSON.stringify([version, platform, arch, file, sha256]);
 }
 
-/** Refuses what wasn't made by this program's makers for this kind of machine. */
+/** Throws unless the release was signed by the makers of this program, and is for this kind of machine. */
 export function assertGenuine(release: Release, { publicKey }: UpdateFeed, machine = process): void {
   const key = createPublicKey({ key: Buffer.from(publicKey, "base64"), format: "der", type: "spki" });
   const isSigned = verify(

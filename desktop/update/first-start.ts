@@ -20,12 +20,12 @@ interface FirstStartOptions {
   limitMs?: number;
 }
 
-/** Either the new version has run, and so it ended; or it did not start, and the one before is the current one again. */
+/** Either the new version ran and has ended, or it didn't start and the previous version is the current one again. */
 export type FirstStart = { exitCode: number } | { failedVersion: string };
 
 /**
- * Starts a version that an update has brought, as long as no window of it was seen, and lasts as long as it does: who
- * started the program expects that. Null when there is no such version.
+ * Starts a version that an update has installed but that hasn't shown a window yet. Waits until it ends, because
+ * whoever started this process expects that. Null if there is no such version.
  */
 export async function startNewVersion({
   log,
@@ -58,13 +58,13 @@ export async function startNewVersion({
   try {
     takeBack(installation);
   } catch (error) {
-    // The next start tries the new one again, and comes here.
+    // The next start will try the new version again, and end here again.
     log(`update error: ${errorMessage(error)}`);
   }
   return { failedVersion: version };
 }
 
-/** What a program says before it can write its log goes where nobody looks. */
+/** Keeps what a program prints before it can write its log, because nobody would see that. */
 function listenTo({ stderr }: ChildProcess): () => Promise<string> {
   let text = "";
   stderr?.setEncoding("utf8").on("data", (piece: string) => {
@@ -73,13 +73,13 @@ function listenTo({ stderr }: ChildProcess): () => Promise<string> {
   });
   const closed = new Promise((resolve) => stderr?.once("close", resolve));
   return async () => {
-    // What it has started may still hold its output.
+    // Processes that it has started may still hold its output open.
     await Promise.race([closed, wait(OUTPUT_GRACE_MS, { unref: true })]);
     return text;
   };
 }
 
-/** As a shell tells it: a signal is a number above 128. */
+/** Returns the exit code as a shell reports it. A signal becomes a number above 128. */
 function endOf(child: ChildProcess): Promise<number> {
   return new Promise((resolve) => {
     child.once("error", () => resolve(127));

@@ -16,23 +16,26 @@ import { CURRENT_LINK } from "../../server/lib/program.js";
 
 const PREFIX = "plenara-";
 /**
- * Leads to the version before, as long as a new one has not shown that it starts. The desktop's starters run what it
- * leads to: a build can't judge itself.
+ * Leads to the previous version until the new one has shown a window. The desktop's start scripts run the version that
+ * this leads to, because a build can't judge itself.
  */
 const BEFORE_LINK = "before";
-/** A number in each line. */
+/** Has one version number per line. */
 const FAILED_FILE = "failed-versions";
-/** In a version's folder. Without it, its starter takes the folder for one that a person has just put there. */
+/**
+ * A file in a version's folder. Without it, the version's start script assumes that a user has just put the folder
+ * there.
+ */
 export const STARTED_FILE = ".started";
 
 /**
- * Where an installed build lies: each version in a folder of its own, and a link that leads to the newest. What else is
- * beside them is read by other versions of this program, and by starters, so it keeps its form.
+ * The place of an installed build. Each version has its own folder, and a link leads to the newest. Other versions and
+ * the start scripts also read the files next to them, so their format must not change.
  */
 export interface Installation {
   /** The folder of all versions. */
   home: string;
-  /** The real folder of the version that runs. */
+  /** The real folder of the running version. */
   running: string;
 }
 
@@ -45,12 +48,13 @@ const isBuild = (folder: string) => existsSync(join(folder, "dist", "cli.js"));
 
 export const folderOf = ({ home }: Installation, version: string) => join(home, PREFIX + version);
 
-/** The next start runs that version, watched by this one. */
+/** Makes the next start run this version, watched by the running one. */
 export function putOnTrial(installation: Installation, folder: string): void {
   const { home, running } = installation;
-  // It may have been started without its starter, which would now make it the current one again.
+  // The running version may have been started without its start script, which would now make it the current one again.
   writeFileSync(join(running, STARTED_FILE), "");
-  // First: whoever starts the program meanwhile finds this version there, which then has nothing to watch.
+  // Set this link first. If the program is started in between, it finds the running version here and has nothing to
+  // watch.
   setLink(home, BEFORE_LINK, running);
   try {
     setLink(home, CURRENT_LINK, folder);
@@ -60,7 +64,7 @@ export function putOnTrial(installation: Installation, folder: string): void {
   }
 }
 
-/** The folder of the version that the one that runs has to watch. */
+/** Returns the folder of the version that the running one must watch. Null if there is none. */
 export function versionOnTrial({ home, running }: Installation): string | null {
   if (leadsTo(home, BEFORE_LINK) !== running) return null;
   const current = leadsTo(home, CURRENT_LINK);
@@ -69,23 +73,25 @@ export function versionOnTrial({ home, running }: Installation): string | null {
   return null;
 }
 
-/** A window of the new version was seen. */
+/** Checks whether a window of the new version has loaded. */
 export function hasStarted({ home }: Installation, folder: string): boolean {
   return leadsTo(home, CURRENT_LINK) === folder && !leadsTo(home, BEFORE_LINK);
 }
 
-/** The version that runs has shown that it starts. */
+/** Ends the trial of the running version, because it has shown that it starts. */
 export function endTrial({ home, running }: Installation): void {
   if (leadsTo(home, CURRENT_LINK) === running) removeLink(home, BEFORE_LINK);
 }
 
-/** The version that runs is the current one again. */
+/** Makes the running version the current one again. */
 export function takeBack({ home, running }: Installation): void {
   setLink(home, CURRENT_LINK, running);
   removeLink(home, BEFORE_LINK);
 }
 
-/** Lets a link lead to a version, by one rename: whoever starts the program meanwhile finds one or the other. */
+/**
+ * Makes a link lead to a version, with a single rename: a start in between finds either the old version or the new one.
+ */
 function setLink(home: string, name: string, folder: string): void {
   if (!isBuild(folder)) throw new Error(`${folder} is gone`);
   const next = join(home, `.${name}-${process.pid}`);
@@ -107,7 +113,7 @@ function leadsTo(home: string, name: string): string | null {
   }
 }
 
-/** Versions that did not start here. */
+/** Checks whether a version has failed to start here. */
 export function isFailed({ home }: Pick<Installation, "home">, version: string): boolean {
   const path = join(home, FAILED_FILE);
   return existsSync(path) && readFileSync(path, "utf8").split(/\s+/).includes(version);
@@ -117,7 +123,7 @@ export function noteFailed({ home }: Pick<Installation, "home">, version: string
   appendFileSync(join(home, FAILED_FILE), `${version}\n`);
 }
 
-/** What the next start would run. Null where that can't be told. */
+/** Returns the version that the next start would run. Null if it can't be read. */
 export const nextVersion = ({ home }: Pick<Installation, "home">) => versionIn(join(home, CURRENT_LINK));
 
 export function versionIn(folder: string): string | null {
@@ -129,20 +135,20 @@ export function versionIn(folder: string): string | null {
   }
 }
 
-/** The Node.js that comes with a version. */
+/** Returns the path of the Node.js that comes with a version. */
 export const nodeOf = (folder: string) =>
   join(folder, "node", "bin", process.platform === "win32" ? "node.exe" : "node");
 
 export function starterOf({ home }: Pick<Installation, "home">): string {
   const name = process.platform === "win32" ? "plenara-desktop.cmd" : "plenara-desktop";
-  // Nothing is known yet of a new build's own one.
+  // We don't know yet whether a new build's own start script works.
   const link = leadsTo(home, BEFORE_LINK) ? BEFORE_LINK : CURRENT_LINK;
   return join(home, link, "bin", name);
 }
 
 /**
- * Removes what is older than the version that runs. The tool servers of agents live on in the version that started
- * them, so that one stays as long as they do.
+ * Removes versions that nothing needs any more. Agents' tool servers keep running in the version that started them, so
+ * it stays until they end.
  */
 export async function removeOldVersions(installation: Installation, next: string): Promise<void> {
   const { home } = installation;
@@ -154,7 +160,7 @@ export async function removeOldVersions(installation: Installation, next: string
   }
 }
 
-/** Whether something runs in a version, or the next start would. */
+/** Checks whether a program runs in a version, or the next start would run it. */
 export async function isNeeded({ home, running }: Installation, folder: string): Promise<boolean> {
   if (!isBuild(folder)) return false;
   const needed = [running, leadsTo(home, CURRENT_LINK), leadsTo(home, BEFORE_LINK)];
@@ -167,7 +173,7 @@ async function isInUse(folder: string): Promise<boolean> {
     const programs = await Promise.all(ids.map((id) => readlink(`/proc/${id}/exe`).catch(() => "")));
     return programs.some((program) => program.startsWith(folder + sep));
   }
-  // There a program that runs can't be removed.
+  // On Windows, a running program can't be removed anyway.
   if (process.platform === "win32") return false;
   const { code, stdout } = await runProcess("lsof", ["-t", "--", join(folder, "node", "bin", "node")]);
   return code !== 0 && code !== 1 ? true : stdout.trim() !== "";

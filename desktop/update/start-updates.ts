@@ -6,7 +6,10 @@ import type { Shell } from "../shell.js";
 import { autoUpdateEnabled, RESTART_NOW, restartPrompt, setupAutoUpdate } from "./auto-update.js";
 import { isFeedPresent } from "./feed.js";
 
-/** Once the board is on screen. A start after a sign-in takes over from the one before. */
+/**
+ * Starts the checks for updates once the board is on the screen. After a sign-in, the new start replaces the checks of
+ * the earlier one.
+ */
 export function startUpdates(shell: Shell, window: DesktopWindow): void {
   const { platform, serverMode } = shell;
   shell.stopUpdates();

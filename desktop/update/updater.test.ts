@@ -23,7 +23,7 @@ import { createUpdater } from "./updater.js";
 const keys = generateKeyPairSync("ed25519");
 const { platform, arch } = process;
 
-/** A build that only tells its version, and which one somebody started. */
+/** Creates a build that only prints its version, and notes which build was started. */
 function makeBuild(home: string, version: string, { cli = `console.log("${version}")`, desktop = "" } = {}) {
   const folder = join(home, `plenara-${version}`);
   for (const name of ["dist", "bin", "node/bin"]) mkdirSync(join(folder, name), { recursive: true });
@@ -37,7 +37,7 @@ function makeBuild(home: string, version: string, { cli = `console.log("${versio
   return folder;
 }
 
-/** Version 1.0.0, and a feed that offers another one. */
+/** Installs version 1.0.0, with a feed that offers another one. */
 async function install(offered: string, { cutShort = false, cli = undefined as string | undefined } = {}) {
   const root = mkdtempSync(join(filePlace().tmpDir, "u-"));
   const home = join(root, "home");
@@ -67,7 +67,7 @@ async function install(offered: string, { cutShort = false, cli = undefined as s
   const log: string[] = [];
   const publicKey = keys.publicKey.export({ format: "der", type: "spki" }).toString("base64");
   const updater = createUpdater({
-    // As an installed build calls itself.
+    // An installed build knows itself by this path.
     root: join(home, "current"),
     version: "1.0.0",
     getFeed: () => ({ url: `http://127.0.0.1:${port}/`, publicKey }),
@@ -80,21 +80,21 @@ async function install(offered: string, { cutShort = false, cli = undefined as s
 }
 
 describe("createUpdater", () => {
-  it("leaves a newer build for the end of the process, and starts it", async () => {
+  it("installs a newer build when the process ends, and starts it", async () => {
     const { home, updater, started, current } = await install("2.0.0");
     const update = await updater.check();
     await update?.download();
     expect(current()).toBe(join(home, "plenara-1.0.0"));
-    // Once it is there, it is nothing new.
+    // A version that was downloaded is no longer new.
     expect(await updater.check()).toBeNull();
     updater.quitAndInstall();
     expect(current()).toBe(join(home, "plenara-2.0.0"));
-    // The version before starts it, and comes back where it fails.
+    // The previous version starts the new one, and returns if it fails.
     await expect.poll(started).toBe("1.0.0");
     expect(realpathSync(join(home, "before"))).toBe(join(home, "plenara-1.0.0"));
   });
 
-  it("starts the old build again where the new one can't be put in place", async () => {
+  it("starts the old build again if the new one can't be installed", async () => {
     const { home, updater, log, started, current } = await install("2.0.0");
     await (await updater.check())?.download();
     rmSync(join(home, "plenara-2.0.0"), { recursive: true });
@@ -104,14 +104,14 @@ describe("createUpdater", () => {
     await expect.poll(started).toBe("1.0.0");
   });
 
-  it("has no use for an older build", async () => {
+  it("ignores an older build", async () => {
     expect(await (await install("0.9.0")).updater.check()).toBeNull();
   });
 
-  it("has no use for a build that failed here, nor for one whose program does not run", async () => {
+  it("ignores a build that has failed here, and one whose program doesn't run", async () => {
     const { home, updater, current } = await install("2.0.0");
     await (await updater.check())?.download();
-    // Seen by an application with another data directory.
+    // An application with another data directory has seen it fail.
     writeFileSync(join(home, "failed-versions"), "1.9.0\n2.0.0\n");
     updater.putInPlace();
     expect(current()).toBe(join(home, "plenara-1.0.0"));
@@ -125,7 +125,7 @@ describe("createUpdater", () => {
     expect(existsSync(join(broken.home, "plenara-2.0.0"))).toBe(false);
   });
 
-  it("leaves nothing of a download that breaks off", async () => {
+  it("leaves nothing of an interrupted download", async () => {
     const { home, updater } = await install("2.0.0", { cutShort: true });
     const update = await updater.check();
     await expect(update?.download()).rejects.toThrow();
@@ -133,7 +133,7 @@ describe("createUpdater", () => {
     expect(readdirSync(home).sort()).toEqual(["current", "plenara-1.0.0"]);
   });
 
-  it("clears away what a process left that ended in the middle of a download", async () => {
+  it("removes what a process left that ended during a download", async () => {
     const { home, updater } = await install("2.0.0");
     const { pid } = spawnSync("true");
     mkdirSync(join(home, `.update-${pid}-1.5.0`));
@@ -141,7 +141,7 @@ describe("createUpdater", () => {
     expect(readdirSync(home).sort()).toEqual(["current", "plenara-1.0.0", "plenara-2.0.0"]);
   });
 
-  it("neither replaces nor removes what another application has installed meanwhile", async () => {
+  it("neither replaces nor removes what another application has installed in the meantime", async () => {
     const { home, updater, current } = await install("2.0.0");
     const update = await updater.check();
     const later = makeBuild(home, "3.0.0");
@@ -152,7 +152,7 @@ describe("createUpdater", () => {
     expect(current()).toBe(later);
   });
 
-  it("has the version that runs watch a repaired one, whatever another application has installed", async () => {
+  it("lets the running version watch the new one, even if another application has installed a broken one", async () => {
     const { home, updater, current } = await install("2.0.0");
     putOnTrial(installationOf(join(home, "current")), makeBuild(home, "1.9.0", { desktop: "throw 1" }));
     await (await updater.check())?.download();
@@ -161,8 +161,8 @@ describe("createUpdater", () => {
     expect(realpathSync(join(home, "before"))).toBe(join(home, "plenara-1.0.0"));
   });
 
-  it("leaves alone what another application has brought in and started meanwhile", async () => {
-    // While its own copy is tried.
+  it("keeps what another application has installed and started in the meantime", async () => {
+    // The other application does this while our own copy is being tested.
     const cli = `
       const { mkdirSync, rmSync, symlinkSync, writeFileSync } = require("node:fs");
       const home = __dirname + "/../../..";
@@ -176,7 +176,7 @@ describe("createUpdater", () => {
     expect(readFileSync(join(home, "plenara-2.0.0/dist/cli.js"), "utf8")).toBe("theirs");
   });
 
-  it("brings a version in once for all who ask at the same time", async () => {
+  it("downloads a version once for several requests at the same time", async () => {
     const { home, updater, current } = await install("2.0.0");
     const updates = await Promise.all([updater.check(), updater.check()]);
     await Promise.all(updates.map((update) => update?.download()));
@@ -205,7 +205,7 @@ describe("startNewVersion", () => {
     const isBack = "failedVersion" in outcome;
     expect(realpathSync(join(home, "current"))).toBe(isBack ? root : next);
     expect(existsSync(join(home, "before"))).toBe(desktop === "");
-    // For who asks why.
+    // The log must say why.
     if (desktop.startsWith("throw")) expect(log.at(-1)).toMatch(/exit code 1\n.*no such library/s);
     if (isBack) expect(await start()).toBeNull();
   });

@@ -32,7 +32,7 @@ const WORK_FOLDER = /^\.update-(\d+)-/;
 
 export interface UpdaterOptions {
   log(line: string): void;
-  /** For tests; else as this build was packaged. */
+  /** For tests. Defaults to the build that is running. */
   root?: string;
   version?: string;
   getFeed?: () => UpdateFeed;
@@ -46,7 +46,7 @@ export function createUpdater({
   version: runningVersion = getPkgVersion(),
   getFeed = readFeed,
 }: UpdaterOptions): Updater & { putInPlace(): void } {
-  // Now, since another application may let the link of the installation lead to a newer version.
+  // Read this at the start, because another application may later make the link lead to a newer version.
   const installation = installationOf(root);
   let ready: { folder: string; version: string } | null = null;
   let underWay: { version: string; done: Promise<void> } | null = null;
@@ -55,7 +55,8 @@ export function createUpdater({
     if (!ready) return;
     const { folder, version } = ready;
     ready = null;
-    // An application with another data directory may have installed it or a later one meanwhile, or seen it fail.
+    // An application with another data directory may have installed this or a later version in the meantime, or seen it
+    // fail.
     if (!isAbove(version, nextVersion(installation) ?? "") || isFailed(installation, version)) return;
     try {
       putOnTrial(installation, folder);
@@ -85,7 +86,7 @@ export function createUpdater({
       return {
         version: release.version,
         async download() {
-          // Who signs out and in again looks for updates anew, while the first download goes on.
+          // After a sign-out and a new sign-in, there is another check while the first download is still running.
           if (underWay?.version !== release.version) {
             const done = prepare(release, feed).finally(() => {
               if (underWay?.done === done) underWay = null;
@@ -100,7 +101,7 @@ export function createUpdater({
     quitAndInstall() {
       const wasReady = ready !== null;
       putInPlace();
-      // Where that failed, the link still leads to this version.
+      // If that failed, the link still leads to this version.
       if (wasReady) {
         const starter = starterOf(installation);
         const isWindows = process.platform === "win32";
@@ -113,11 +114,11 @@ export function createUpdater({
   };
 }
 
-/** Downloads, checks and unpacks a release beside the version that runs, and gives its folder. */
+/** Downloads, checks and unpacks a release next to the running version. Returns its folder. */
 async function bringIn(release: Release, feed: UpdateFeed, installation: Installation): Promise<string> {
   const work = join(installation.home, `.update-${process.pid}-${release.version}`);
   const folder = folderOf(installation, release.version);
-  // An application with another data directory was faster.
+  // An application with another data directory has already installed it.
   if (await isNeeded(installation, folder)) return folder;
   await removeAbandonedWork(installation);
   await rm(work, { recursive: true, force: true });
@@ -135,7 +136,7 @@ async function bringIn(release: Release, feed: UpdateFeed, installation: Install
     await assertRuns(fresh, release.version);
     await writeFile(join(fresh, STARTED_FILE), "");
     await flush();
-    // The download took a while, and another application may run this version by now.
+    // The download took a while, and another application may be running this version by now.
     if (await isNeeded(installation, folder)) return folder;
     await rm(folder, { recursive: true, force: true });
     await rename(fresh, folder);
@@ -145,12 +146,18 @@ async function bringIn(release: Release, feed: UpdateFeed, installation: Install
   }
 }
 
-/** After a power cut, a program that was only written would be an empty file: it ends well, and shows nothing. */
+/**
+ * Writes everything to the disk. After a power cut, the program could otherwise be an empty file, which ends without an
+ * error and shows nothing.
+ */
 async function flush(): Promise<void> {
   if (process.platform !== "win32") await runProcess("sync", [], { timeoutMs: FLUSH_LIMIT_MS });
 }
 
-/** Agents outlive the quit that puts a version in place, and go on with its `plenara` before any window shows it. */
+/**
+ * Checks that a version runs. Agents survive the quit that installs it, and use its `plenara` before any window has
+ * tested it.
+ */
 async function assertRuns(folder: string, version: string): Promise<void> {
   const program = join(folder, "dist", "cli.js");
   const { code, stdout, stderr } = await runProcess(nodeOf(folder), [program, "--version"], {
@@ -162,7 +169,7 @@ async function assertRuns(folder: string, version: string): Promise<void> {
     );
 }
 
-/** Who quits in the middle of a download leaves it behind. */
+/** Removes downloads that were interrupted because their process ended. */
 async function removeAbandonedWork({ home }: Installation): Promise<void> {
   for (const name of await readdir(home)) {
     const owner = Number(WORK_FOLDER.exec(name)?.[1] ?? process.pid);
@@ -170,7 +177,7 @@ async function removeAbandonedWork({ home }: Installation): Promise<void> {
   }
 }
 
-/** Gives the SHA-256 of what came in. */
+/** Downloads a file. Returns its SHA-256. */
 async function download(url: URL, path: string): Promise<string> {
   const response = await fetch(url, { signal: AbortSignal.timeout(DOWNLOAD_LIMIT_MS) });
   if (!response.ok || !response.body) throw new Error(`the download failed with HTTP ${response.status}`);
@@ -185,7 +192,7 @@ async function download(url: URL, path: string): Promise<string> {
         yield value;
       }
     } finally {
-      // Where the disk is full, the rest would wait for its reader.
+      // If the disk is full, the rest of the response would otherwise wait to be read.
       void reader.cancel().catch(() => undefined);
     }
   }

@@ -8,8 +8,8 @@ import type { Shell } from "../shell.js";
 import { endTrial, installationOf, noteFailed } from "./installation.js";
 
 /**
- * A window has loaded, so this version works here. Where it came back for a newer one, that one is to blame only now:
- * without a browser, both fail.
+ * Notes that a window has loaded, so this version works here. If it replaced a newer one that didn't start, only now is
+ * that one to blame, because without a browser both would fail.
  */
 export function windowSeen(shell: Shell, window: DesktopWindow): void {
   if (!isPackagedBuild()) return;

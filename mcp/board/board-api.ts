@@ -10,7 +10,7 @@ export type NewCards = Inputs["agentCreateCards"]["cards"];
 export type TimeDraft = Pick<Inputs["agentRunEnd"], "description" | "tagIds">;
 export type BoardApi = ReturnType<typeof httpBoardApi>;
 
-/** What a session may do with its project's board. The local server decides about each call. */
+/** What an agent's session can do with its project's board. The local server decides about each call. */
 export function httpBoardApi({ url, slug, session }: { url: string; slug: string; session: string }) {
   const ask = <Name extends keyof Outputs>(name: Name, input: Inputs[Name]) =>
     inWords(query<Outputs[Name]>(url, `board.${name}`, input));
@@ -25,7 +25,7 @@ export function httpBoardApi({ url, slug, session }: { url: string; slug: string
     getColumns: () => ask("getColumns", { slug }),
     getCards: () => ask("getCards", { slug }),
     getCard: (cardId: string) => ask("getCard", { slug, cardId }),
-    /** They work in the repositories of the session's own card, when it has one. */
+    /** The cards work in the repositories of the session's own card, if it has one. */
     createCards: (cards: NewCards, baseRef?: string, ownCard?: string) =>
       change("agentCreateCards", { ...agent, cards, baseRef, ownCard }),
     addNote: (cardId: string, text: string) => change("agentAddNote", { slug, cardId, text }),
@@ -39,7 +39,7 @@ export function httpBoardApi({ url, slug, session }: { url: string; slug: string
   };
 }
 
-/** `whenCutOff` says what a change that nobody has answered may have done. */
+/** Explains errors to the agent. `whenCutOff` says what a change may have done if there was no answer. */
 async function inWords<Output>(call: Promise<Output>, whenCutOff = ""): Promise<Output> {
   const isAway = "Plenara isn't running. Its cards are safe. Ask the user to start it.";
   try {

@@ -1,6 +1,6 @@
 import type { Tool } from "@modelcontextprotocol/sdk/types.js";
 
-/** The server holds to the same limits. */
+/** The server enforces the same limits. */
 export const LIMITS = {
   cardsPerCall: 20,
   cardsPerSession: 50,
@@ -15,7 +15,7 @@ export const LIMITS = {
   tagIds: 20,
 } as const;
 
-/** Stands on every card that an agent made. */
+/** The tag of every card that an agent created. */
 export const AGENT_TAG = "by-claude";
 
 const text = { type: "string" };

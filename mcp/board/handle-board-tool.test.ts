@@ -2,7 +2,7 @@ import { describe, expect, it, vi } from "vitest";
 import { httpBoardApi } from "./board-api.js";
 import { handleBoardTool } from "./handle-board-tool.js";
 
-/** Nobody listens there, so whatever asks the server fails with other words. */
+/** No server listens there, so every call to it would fail with another message. */
 const nowhere = httpBoardApi({ url: "http://127.0.0.1:9", slug: "shop", session: "s" });
 const card = { title: "A", prompt: "B" };
 const ofLength = (length: number) => "x".repeat(length);
@@ -39,11 +39,11 @@ describe("a board tool", () => {
       "tagIds is a list of up to 20 Marrowby tag ids (whole numbers).",
     ]),
     ["toString", {}, "Unknown tool: toString"],
-  ])("%s refuses %o without asking the server", async (name, args, reason) => {
+  ])("%s rejects %o without asking the server", async (name, args, reason) => {
     await expect(handleBoardTool(nowhere, "own", name, { ...args })).rejects.toThrow(reason);
   });
 
-  it("notes on the session's own card alone", async () => {
+  it("adds notes only to the session's own card", async () => {
     const addNote = vi.fn(async () => ({ ok: true }) as const);
     const api = { ...nowhere, addNote };
     const args = { text: "Done.", cardId: "other" };
@@ -58,7 +58,7 @@ describe("a board tool", () => {
     [{}, "it is in Done and its branch is merged."],
     [{ note: "The base is gone." }, "it is in Done and its branch is merged. The base is gone."],
     [{ isUnmerged: true, note: "Nothing to merge." }, "it is in Done. Nothing to merge."],
-  ] as const)("tells what a completion came to: %o", async (more, text) => {
+  ] as const)("reports the result of a completion: %o", async (more, text) => {
     const api = { ...nowhere, completeCard: async () => ({ ok: true, ...more }) as const };
     expect(await handleBoardTool(api, "own", "board_complete_card", { cardId: "a" })).toBe(
       `Completed card a: ${text}`,
@@ -103,7 +103,7 @@ describe("a board tool", () => {
     await expect(ask("board_get_card", {})).rejects.toThrow("No card undefined on this board.");
   });
 
-  it("leaves what is over out of a long list, and says so beside it", async () => {
+  it("leaves finished cards out of a long list, and says so in a separate text", async () => {
     const cards = ["backlog", ...Array(200).fill("done"), "trash"].map((columnId, at) => ({
       ...{ id: `${at}`, title: "A", prompt: "B", columnId, tags: [], position: at, baseRef: "main" },
       ...{ isolation: "worktree" as const, createdAt: "", updatedAt: "", autoReview: true },

@@ -5,10 +5,10 @@ import { AGENT_TAG, LIMITS } from "./board-tools.js";
 
 interface Call {
   api: BoardApi;
-  /** The card whose agent asks, when there is one. */
+  /** The card of the agent that calls the tool. Undefined if it has none. */
   ownCard: string | undefined;
   args: Record<string, unknown>;
-  /** For a text of its own behind a result that is a list. */
+  /** Adds a separate text after a result that is a list. */
   tellBeside: (text: string) => void;
 }
 
@@ -25,7 +25,7 @@ const TOOLS = new Map<string, (call: Call) => Promise<string>>([
   ["board_run_end", endRun],
 ]);
 
-/** Gives the text of the result. Throws what the agent has to read when there is none. */
+/** Returns the text of the result. If there is none, throws an error whose message is meant for the agent. */
 export async function handleBoardTool(
   api: BoardApi,
   ownCard: string | undefined,
@@ -38,7 +38,9 @@ export async function handleBoardTool(
   return tool({ api, ownCard, args, tellBeside });
 }
 
-/** With more cards, those that are over would fill much of what the agent can keep in mind. */
+/**
+ * If there are more cards than this, finished ones are left out, because they would fill much of the agent's context.
+ */
 const MAX_LISTED = 200;
 
 async function listCards({ api, args, tellBeside }: Call): Promise<string> {
@@ -63,7 +65,7 @@ async function listCards({ api, args, tellBeside }: Call): Promise<string> {
   return asJson(summaries);
 }
 
-/** Empty where all cards are open. */
+/** Says how many finished cards are left out. Empty if all cards are open. */
 function whatIsLeftOut(
   cards: readonly { columnId: string }[],
   titleOf: (columnId: string) => string,
@@ -188,7 +190,7 @@ function cardIdOf({ cardId }: Call["args"]): string {
   return cardId;
 }
 
-/** Blanks alone are no text. */
+/** Spaces alone don't count as text. */
 function isText(value: unknown, longest: number): value is string {
   return typeof value === "string" && value.trim() !== "" && value.length <= longest;
 }

@@ -18,7 +18,7 @@ let sessions: SessionManager;
 let lead: (tool: string, args?: Record<string, unknown>) => Promise<string>;
 let count = 0;
 
-/** The lead's tools as they are, with the server's own procedures behind them. */
+/** The tools of an agent that leads other cards, with the server's own procedures behind them. */
 beforeEach(async () => {
   repo = await makeRepo({ origin: true });
   site = await openBoard({ repo, meta: { pushOnComplete: true } });
@@ -38,14 +38,14 @@ beforeEach(async () => {
   lead = (tool, args = {}) => handleBoardTool(api as BoardApi, undefined, tool, args);
 });
 
-/** Cards of the lead's own, by their titles. */
+/** Creates cards through the lead's tools, and returns their ids. */
 async function makeCards(...titles: string[]): Promise<string[]> {
   await lead("board_create_cards", { cards: titles.map((title) => ({ title, prompt: `Do ${title}` })) });
   const made: { id: string; title: string }[] = JSON.parse(await lead("board_card_status"));
   return titles.map((title) => made.find((card) => card.title === title)?.id ?? "");
 }
 
-/** A card in Review, with half a page in its worktree. */
+/** Moves a card to Review, with unfinished work in its worktree. */
 async function leave(cardId: string): Promise<string> {
   const worktree = join(site.place.worktreeDir, cardId);
   await git(repo, "worktree", "add", "--quiet", "-b", `plenara/${cardId}`, worktree);
@@ -60,7 +60,7 @@ const still =
   "stands still, and has not said that it is done. Ask the user to have it go on, or to complete the card.";
 const asks = "asks something in its terminal and waits. Ask the user to answer it there.";
 const live = () => vi.spyOn(site.ctx.terminalManager, "isAlive").mockReturnValue(true);
-/** Its agent works, and then its screen stands still. */
+/** The agent starts a turn, and then its screen stops changing. */
 const breakOff = async (id: string) => {
   await sessions.beginTurn(id);
   await sessions.breakTurnOff(id, "review");
@@ -114,7 +114,7 @@ it.each<[string, (cardId: string) => Promise<unknown>, string]>([
     },
     "is at work again. Wait until board_card_status says review.",
   ],
-])("completes a card only once its agent is through: one that %s", async (_, prepare, refusal) => {
+])("completes a card only if its agent has finished: one that %s", async (_, prepare, refusal) => {
   const [first = "", next = ""] = await makeCards("Import", "Export");
   await lead("board_add_dependency", { cardId: next, after: first });
   await leave(first);
@@ -133,7 +133,7 @@ it.each<[string, (cardId: string) => Promise<unknown>, string]>([
     `Completed card ${first}: it is in Done and its branch is merged. Started: "Export" (${next}).`,
   );
   expect(await git(repo, "show", "main:README.md")).toBe("half");
-  // It has just begun.
+  // Its agent has just started.
   const tooEarly = `Card ${next} is not in Review. The agent of card ${next} is at work. Wait until`;
   await expect(lead("board_complete_card", { cardId: next })).rejects.toThrow(tooEarly);
   await site.ctx.terminalManager.killSession(next);
@@ -179,7 +179,7 @@ it.each<[string, () => Promise<unknown>, RegExp]>([
     },
     /Ask the user to delete that file if none is at work there any more\. Then complete again\.$/,
   ],
-])("leaves what its user has open in their own checkout to them: %s", async (_, begin, refusal) => {
+])("doesn't touch what the user is doing in their own checkout: %s", async (_, begin, refusal) => {
   const [cardId = ""] = await makeCards("Import");
   await leave(cardId);
   await sessions.endTurn(cardId, "review");
@@ -188,7 +188,7 @@ it.each<[string, () => Promise<unknown>, RegExp]>([
   expect(await site.columnOf(cardId)).toBe("review");
 });
 
-it("has a conflict settled where the card was worked on, and not in its user's checkout", async () => {
+it("has a conflict resolved in the card's worktree, not in the user's checkout", async () => {
   const [cardId = ""] = await makeCards("Import");
   const worktree = await leave(cardId);
   await sessions.endTurn(cardId, "review");
@@ -198,7 +198,7 @@ it("has a conflict settled where the card was worked on, and not in its user's c
   );
 });
 
-it("hears which cards are still on their way, and of none that waits for others as well", async () => {
+it("reports the cards that are about to start, but none that also waits for others", async () => {
   const [first = "", next = "", other = "", later = ""] = await makeCards("Import", "Export", "Tax", "Bill");
   for (const [cardId, after] of [
     [next, first],
@@ -223,7 +223,7 @@ it("hears which cards are still on their way, and of none that waits for others 
   await site.ctx.terminalManager.killSession(next);
 });
 
-it("reads the question that a card's agent has asked, and what its plan goes on with", async () => {
+it("reads what a card's agent asked, and says how a plan continues after a finished card", async () => {
   const [asking = "", next = ""] = await makeCards("Import", "Export");
   const worktree = await leave(asking);
   await sessions.setClaudeSession(asking, "c0ffee");
@@ -254,25 +254,28 @@ it("reads the question that a card's agent has asked, and what its plan goes on 
 it.each<[string, string | null, boolean]>([
   ["in a menu", "c0ffee", true],
   ["at its end, where it keeps no conversation", null, false],
-])("reads what a card's agent asks on its screen alone: %s", async (_, conversation, needsInput) => {
-  const [cardId = ""] = await makeCards("Import");
-  await leave(cardId);
-  if (conversation) await sessions.setClaudeSession(cardId, conversation);
-  await sessions.endTurn(cardId, "review");
-  const { terminalManager } = site.ctx;
-  live();
-  vi.spyOn(terminalManager, "needsInput").mockReturnValue(needsInput);
-  const screen =
-    "│ With or without tax?   │\n│                        │\n│ ❯ 1. With              │\n──────────\n\n";
-  vi.spyOn(terminalManager, "screenText").mockReturnValue(screen);
-  const [status] = JSON.parse(await lead("board_card_status"));
-  expect(status.activity).toBe("Its agent's terminal shows: With or without tax?\n❯ 1. With");
-});
+])(
+  "reads a question that a card's agent only asks on its screen: %s",
+  async (_, conversation, needsInput) => {
+    const [cardId = ""] = await makeCards("Import");
+    await leave(cardId);
+    if (conversation) await sessions.setClaudeSession(cardId, conversation);
+    await sessions.endTurn(cardId, "review");
+    const { terminalManager } = site.ctx;
+    live();
+    vi.spyOn(terminalManager, "needsInput").mockReturnValue(needsInput);
+    const screen =
+      "│ With or without tax?   │\n│                        │\n│ ❯ 1. With              │\n──────────\n\n";
+    vi.spyOn(terminalManager, "screenText").mockReturnValue(screen);
+    const [status] = JSON.parse(await lead("board_card_status"));
+    expect(status.activity).toBe("Its agent's terminal shows: With or without tax?\n❯ 1. With");
+  },
+);
 
-it("makes no card twice after a failure half way", async () => {
+it("creates no card twice after a partial failure", async () => {
   const create = site.board.createCard.bind(site.board);
   const creating = vi.spyOn(site.board, "createCard");
-  // The answer for the second card is lost, and the card is there.
+  // The response for the second card gets lost, but the card was created.
   creating.mockImplementationOnce(create).mockImplementationOnce(async (...card) => {
     await create(...card);
     throw new Error("The team cloud did not answer within 30 s.");
@@ -284,12 +287,12 @@ it("makes no card twice after a failure half way", async () => {
   await lead("board_create_cards", { cards: cards.slice(1) });
   const titles = async () => (await site.board.getCards()).map(({ title }) => title).sort();
   expect(await titles()).toEqual(["One", "Three", "Two"]);
-  // Days later, the same words are a new wish.
+  // Days later, the same text is a new request.
   await lead("board_create_cards", { cards: cards.slice(1, 2) });
   expect(await titles()).toEqual(["One", "Three", "Two", "Two"]);
 });
 
-it("has the hours of a run logged that ends after its card is done, and leaves its own work to the user", async () => {
+it("logs the hours of a run that ends after its card is done, and leaves finishing the lead's own work to the user", async () => {
   const cardDone = vi.spyOn(site.ctx.timeAutoLog, "cardDone").mockReturnValue(undefined);
   const [own = "", late = ""] = await makeCards("Own", "Late");
   for (const cardId of [own, late]) await lead("board_run_start", { cardId });

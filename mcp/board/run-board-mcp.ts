@@ -7,13 +7,13 @@ interface BoardMcpOptions {
   /** The local server's address. */
   url: string;
   slug: string;
-  /** Whose cards are counted and may be run. */
+  /** The session whose cards are counted and may be started. */
   session: string;
-  /** The card that the session works on, when it works on one. */
+  /** The card that the session works on, if there is one. */
   card?: string;
 }
 
-/** Gives an agent tools over its own project's board. */
+/** Gives an agent tools for its own project's board. */
 export function runBoardMcp({ card, ...board }: BoardMcpOptions): Promise<void> {
   const api = httpBoardApi(board);
   return serveStdio(

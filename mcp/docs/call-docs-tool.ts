@@ -7,13 +7,13 @@ type Args = Record<string, unknown>;
 
 export interface DocsService {
   client: Pick<DocsCloudClient, "resolve" | "get">;
-  /** Asks a team cloud that has its documentation behind a tool server. */
+  /** Asks a team cloud that offers its documentation through a tool server. */
   askToolServer(question: DocsQuestion): Promise<CallToolResult>;
 }
 
 const text = (value: unknown) => (value === undefined || value === null ? "" : String(value));
 
-/** What an agent wants to know of a library. */
+/** Answers an agent's question about a library. */
 export async function callDocsTool(
   service: DocsService,
   name: string,

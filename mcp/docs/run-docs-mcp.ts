@@ -6,7 +6,7 @@ import { createToolServer, serveStdio } from "../tool-server.js";
 import { callDocsTool, type DocsService } from "./call-docs-tool.js";
 import { DOCS_TOOLS } from "./docs-tools.js";
 
-/** Gives an agent the documentation that the team cloud keeps. Without that one the agent has no such tools. */
+/** Gives an agent the documentation in the team cloud. Without a team cloud, the agent has no such tools. */
 export async function runDocsMcp(config: AppConfig): Promise<void> {
   const access = usableCloud(platformCloudConfig(config));
   if (!access) {

@@ -22,7 +22,7 @@ export const GMAIL_DRAFT_TOOL: Tool = {
 
 export type CreateDraft = (raw: string) => Promise<{ draftId: string }>;
 
-/** Gives what the agent is told; fails with the sentence for a wrong call. */
+/** Returns the answer for the agent. If the call is invalid, throws an error whose message is meant for the agent. */
 export async function callGmailDraftTool(
   name: string,
   args: Record<string, unknown>,

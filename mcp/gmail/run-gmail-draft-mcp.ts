@@ -5,7 +5,7 @@ import { loadOrgConnections } from "../../server/store/cloud/org-connections.js"
 import { createToolServer, serveStdio } from "../tool-server.js";
 import { callGmailDraftTool, GMAIL_DRAFT_TOOL } from "./gmail-draft-tool.js";
 
-/** Lets an agent save drafts in the user's Gmail. Without a usable account it has no such tool. */
+/** Lets an agent save drafts in the user's Gmail. Without a usable account, it has no such tool. */
 export async function runGmailDraftMcp(config: AppConfig): Promise<void> {
   const credentials = await readCredentials();
   if (!credentials || credentials.invalid) {
@@ -14,7 +14,7 @@ export async function runGmailDraftMcp(config: AppConfig): Promise<void> {
     return;
   }
   setGoogleOAuthClient(config.googleOAuthClientId, config.googleOAuthClientSecret);
-  // The copy on this machine will do: an agent waits.
+  // Only read this machine's copy, because the agent is waiting.
   await loadOrgConnections(async () => null, config.cloud?.workersUrl);
   const server = createToolServer({
     name: "plenara-gmail-drafts",

@@ -3,11 +3,11 @@ import { areDistinct, keysOf, marketingTool } from "./marketing-tool.js";
 
 interface AdPlatform {
   label: string;
-  /** In whole dollars a month. With less a platform learns nothing. */
+  /** In whole dollars per month. With less, the platform can't learn which ads work. */
   minimum: number;
-  /** Before this a plan can't be judged. */
+  /** How long a plan must run before it can be judged. */
   learnWeeks: number;
-  /** Whether people who search are found, or people who don't are persuaded. */
+  /** "captures" finds people who are already searching, "creates" persuades people who aren't. */
   demand: "captures" | "creates";
 }
 
@@ -79,7 +79,7 @@ function splitBudget(budget: number, consider: readonly PlatformId[]): { funded:
   return { funded: shareOut(budget, left), dropped };
 }
 
-/** By their minimums, to the last dollar. */
+/** Divides the budget in proportion to the platforms' minimums, to the last dollar. */
 function shareOut(budget: number, platforms: readonly PlatformId[]): Share[] {
   const total = sumOfMinimums(platforms);
   const amounts = platforms.map((platform) => Math.round((budget * AD_PLATFORMS[platform].minimum) / total));

@@ -1,9 +1,9 @@
 import { type Tool, ToolSchema } from "@modelcontextprotocol/sdk/types.js";
 import { z } from "zod";
 
-/** A tool that calculates from its input alone. */
+/** A tool that only calculates with its input. */
 export interface MarketingTool extends Tool {
-  /** As JSON. */
+  /** Returns JSON. */
   answer(args: unknown): string;
 }
 
@@ -11,7 +11,7 @@ interface Definition<Input extends z.ZodObject> {
   name: string;
   description: string;
   input: Input;
-  /** Throws when it refuses, with the reason as the agent shall read it. */
+  /** If it refuses, throws an error whose message is meant for the agent. */
   run(input: z.output<Input>): object;
 }
 
@@ -33,7 +33,9 @@ export function marketingTool<Input extends z.ZodObject>({
   };
 }
 
-/** Made for what the agent sends: the form for what is read would forbid further fields, which do no harm. */
+/**
+ * Describes what the agent may send. A schema for the parsed input would forbid additional fields, which do no harm.
+ */
 function schemaOf(input: z.ZodObject): Tool["inputSchema"] {
   const { $schema, ...schema } = z.toJSONSchema(input, { io: "input" });
   return ToolSchema.shape.inputSchema.parse(schema);
@@ -43,7 +45,7 @@ function told({ path, message }: z.core.$ZodIssue): string {
   return `${path.join(".") || "input"}: ${message}`;
 }
 
-/** The keys of a table as the choices of a field. */
+/** Returns the keys of a table as the choices of a field. */
 export function keysOf<Key extends string>(table: Record<Key, unknown>) {
   const keys: Record<string, Key> = {};
   for (const key in table) keys[key] = key;

@@ -13,7 +13,7 @@ describe("ads_budget_split", () => {
   const split = (monthlyBudget: number, ...consider: string[]) =>
     ask(adsBudgetSplit, { monthlyBudget, consider });
 
-  it("drops what the budget can't carry", () => {
+  it("drops platforms that the budget can't pay for", () => {
     const reason =
       "LinkedIn needs about $3,000 a month to learn anything. Funding it here would leave everything else below its own floor.";
     expect(split(3_000, "google-search", "linkedin")).toEqual({
@@ -28,7 +28,7 @@ describe("ads_budget_split", () => {
     });
   });
 
-  it("shares out by the minimums, to the last dollar", () => {
+  it("divides the budget in proportion to the minimums, to the last dollar", () => {
     const { funded, reviewWeeks } = split(10_001, "meta", "google-pmax", "google-shopping", "google-search");
     expect(funded).toEqual([
       { platform: "google-shopping", monthly: 1_200, share: 1_200 / 10_001 },
@@ -75,7 +75,7 @@ describe("social_schedule", () => {
     expect(plan(1, ["x", perWeek]).posts.map(({ day }: { day: number }) => day)).toEqual(days);
   });
 
-  it("sorts the posts of all channels, and warns of too many", () => {
+  it("sorts the posts of all channels, and warns about too many", () => {
     expect(plan(2, ["x", 1], ["linkedin", 6], ["threads", 0], ["facebook", 1])).toMatchObject({
       posts: [
         { week: 1, day: 0, channel: "facebook" },
@@ -96,7 +96,7 @@ describe("social_schedule", () => {
     });
   });
 
-  it("refuses what nobody would follow", () => {
+  it("rejects a plan that nobody would follow", () => {
     expect(() => plan(6, ["x", 21])).toThrow("126 posts. That is more than anybody reviews");
     expect(() => plan(6, ["x", 0])).toThrow("No posts. Every channel is set to zero a week");
     expect(() => plan(6, ["x", 1], ["x", 2])).toThrow("Invalid input. cadence: Name each channel once.");
@@ -129,7 +129,7 @@ it.each([
   expect(lines).toEqual(expected);
 });
 
-it("email_plan_volume counts, and warns of too much", () => {
+it("email_plan_volume counts e-mails, and warns about too many", () => {
   const plan = { campaignsPerMonth: 9, months: 3, flows: ["welcome", "win-back", "welcome"], listSize: 499 };
   expect(ask(emailPlanVolume, plan)).toMatchObject({
     campaigns: 27,
@@ -146,7 +146,7 @@ it("email_plan_volume counts, and warns of too much", () => {
   expect(ask(emailPlanVolume, calm).warnings).toEqual([expect.stringMatching(/^No flows\./)]);
 });
 
-it("email_html_check puts the missing plain text last", () => {
+it("email_html_check reports a missing plain-text part last", () => {
   expect(ask(emailHtmlCheck, { html: "<p>unsubscribe" })).toEqual({
     findings: [
       { rule: "email-no-color-scheme", detail: expect.any(String) },

@@ -48,7 +48,7 @@ export const socialSchedule = marketingTool({
 });
 
 function postsOf({ channel, perWeek }: Cadence, weeks: number): Post[] {
-  // Weekends only when the working days don't suffice.
+  // Only use weekends if there are more than five posts a week.
   const lastDay = perWeek <= 5 ? 4 : 6;
   const days = Array.from({ length: perWeek }, (_, index) =>
     Math.round((index * lastDay) / Math.max(1, perWeek - 1)),

@@ -6,7 +6,7 @@ const text = (value: unknown) => (value === undefined || value === null ? "" : S
 const numberOf = (value: unknown) => (typeof value === "number" ? value : undefined);
 const asJson = (value: unknown) => JSON.stringify(value, null, 2);
 
-/** What an agent asks of its project's memory. */
+/** Runs a tool with which an agent reads or extends its project's memory. */
 export async function callMemoryTool(
   client: MemoryCloudClient,
   slug: string,

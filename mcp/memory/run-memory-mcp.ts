@@ -8,11 +8,11 @@ import { memoryMcpTools, SCOPE_TOOLS } from "./memory-tools.js";
 
 interface MemoryMcpOptions {
   slug: string;
-  /** Whether the tools for the project's agreed scope are there too. */
+  /** Whether the agent also gets the tools for the project's agreed scope. */
   scope: boolean;
 }
 
-/** Gives an agent the project's memory in the team cloud. Without that one the agent has no such tools. */
+/** Gives an agent the project's memory in the team cloud. Without a team cloud, the agent has no such tools. */
 export async function runMemoryMcp(config: AppConfig, { slug, scope }: MemoryMcpOptions): Promise<void> {
   const access = usableCloud(platformCloudConfig(config));
   if (!access) {

@@ -4,7 +4,7 @@ export const MAX_ASSET_BYTES = 200 * 1024 * 1024;
 const MAX_REDIRECTS = 3;
 const LOOPBACK = ["127.0.0.1", "localhost", "[::1]"];
 
-/** Hands on the pieces of what the studio made as they come, and gives their length. */
+/** Passes on what the studio created piece by piece, and returns its length. */
 export async function fetchAsset(
   address: string,
   take: (piece: Uint8Array) => Promise<unknown>,
@@ -23,7 +23,7 @@ export async function fetchAsset(
   }
 }
 
-/** Each address on the way is looked at before it is asked. */
+/** Checks each address before it is fetched, including those of redirects. */
 function assetUrl(address: string): URL {
   if (!URL.canParse(address)) {
     throw new Error(`Fennick returned an asset address that is not a URL: ${address}.`);
@@ -50,7 +50,7 @@ async function fetchOnce(url: URL, take: (piece: Uint8Array) => Promise<unknown>
           const { ok, status, headers } = response;
           const isTooLong = Number(headers.get("content-length")) > maxBytes;
           if (ok && !isTooLong) return response;
-          // Neither a refusal nor what says itself that it is too large is read.
+          // Don't read a refusal, or an answer that is too large by its own account.
           await response.body?.cancel();
           if (ok) throw new AnswerTooLongError(service);
           return new Response(null, { status, headers });

@@ -34,7 +34,7 @@ const call = (name: string, args: Record<string, unknown>, waitMs = 20) =>
 const image = (more: Record<string, unknown>) => call("studio_generate", { cartridgeId: "image", ...more });
 
 describe("the studio's tools", () => {
-  it("make a picture, and fetch one that takes longer than a call without paying twice", async () => {
+  it("create a picture, and fetch one that takes longer than a call without paying twice", async () => {
     expect(JSON.parse(await call("studio_cartridges", {}))).toMatchObject([{ id: "image", outExt: "png" }]);
     fennick.next = { looksLeft: 1_000_000 };
     const out = "assets/new/hero.png";
@@ -57,7 +57,7 @@ describe("the studio's tools", () => {
     expect(fennick.jobs.size).toBe(1);
   });
 
-  it("say how to go on with a job that can't be fetched now", async () => {
+  it("say how to continue with a job whose result can't be fetched now", async () => {
     fennick.redirects = 4;
     await expect(image({ out: "a.png" })).rejects.toThrow(
       "Fennick's asset address redirected too many times. The job is job 1; call studio_job with this jobId to try again without generating again.",
@@ -82,7 +82,7 @@ describe("the studio's tools", () => {
     ["nowhere/x.png", "out resolves outside the worktree."],
     ["link.png", "out is a symlink; refusing to write through it."],
     ["there.png", "there.png already exists. Pass overwrite: true to replace it."],
-  ])("pay for nothing that would go to %j", async (out, reason) => {
+  ])("don't pay for anything that would be written to %j", async (out, reason) => {
     mkdirSync(join(worktree, "assets"));
     symlinkSync(outside, join(worktree, "linked"));
     symlinkSync(join(outside, "gone"), join(worktree, "nowhere"));
@@ -92,7 +92,7 @@ describe("the studio's tools", () => {
     expect([fennick.requests.length, readdirSync(outside)]).toEqual([0, []]);
   });
 
-  it("let one of two win a new file, and replace one when asked to", async () => {
+  it("let one of two calls create a new file, and replace a file when asked to", async () => {
     const both = await Promise.allSettled([image({ out: "a.png" }), image({ out: "a.png" })]);
     const lost = both.filter(({ status }) => status === "rejected");
     expect(lost).toMatchObject([{ reason: { message: expect.stringMatching(/^a\.png already exists\./) } }]);
@@ -111,7 +111,7 @@ describe("the studio's tools", () => {
     ],
     ["studio_job", { out: "a" }, "Give the jobId studio_generate returned."],
     ["toString", {}, "Unknown tool: toString"],
-  ])("%s refuses %j", async (name, args, reason) => {
+  ])("%s rejects %j", async (name, args, reason) => {
     await expect(call(name, args)).rejects.toThrow(reason);
   });
 });
@@ -119,7 +119,7 @@ describe("the studio's tools", () => {
 describe("fetchAsset", () => {
   const fetchIt = (address: string) => fetchAsset(address, async () => undefined, 10);
 
-  it("asks no address that is not safe, also not behind a redirect", async () => {
+  it("fetches no unsafe address, not even after a redirect", async () => {
     await expect(fetchIt("/a.png")).rejects.toThrow("an asset address that is not a URL: /a.png.");
     await expect(fetchIt("http://example.com/a")).rejects.toThrow("is not https: http://example.com/a.");
     const headers = { location: "http://example.com/b" };
@@ -130,7 +130,7 @@ describe("fetchAsset", () => {
     );
   });
 
-  it("takes no more than its limit, whatever the length is said to be", async () => {
+  it("accepts no more than its limit, whatever length the server states", async () => {
     const bytes = Buffer.alloc(11);
     const service = await openService([
       ["GET /told", () => ({ bytes, headers: { "content-length": "11" } })],

@@ -20,7 +20,7 @@ export interface StudioSession {
 
 type Args = Record<string, unknown>;
 
-/** Gives the text of the result. Throws what the agent has to read when there is none. */
+/** Returns the text of the result. If there is none, throws an error whose message is meant for the agent. */
 export async function handleStudioTool(
   api: StudioServerApi,
   session: StudioSession,
@@ -53,7 +53,7 @@ async function listCartridges(api: StudioServerApi): Promise<string> {
 
 async function generate(api: StudioServerApi, session: StudioSession, call: Args): Promise<string> {
   const { cartridgeId, args = {} } = call;
-  // First of all: what is made is paid for.
+  // Check this first, because everything that is created has to be paid for.
   await checkOutput(session.worktree, call.out, call.overwrite === true);
   if (typeof cartridgeId !== "string" || !cartridgeId) {
     throw new Error("Give cartridgeId; studio_cartridges lists them.");
@@ -97,7 +97,7 @@ async function waitAndSave(
   return JSON.stringify({ path, bytes, assetUrl, jobId });
 }
 
-/** The job is paid for, so a failure says how to go on with it. */
+/** Adds to an error how to continue with the job, because that is already paid for. */
 async function resumable<T>(jobId: string, task: () => Promise<T>): Promise<T> {
   try {
     return await task();

@@ -3,7 +3,10 @@ import { link, lstat, mkdir, open, realpath, rename, rm } from "node:fs/promises
 import { dirname, isAbsolute, join, sep } from "node:path";
 import { errorCode, isMissing } from "../../server/lib/file-error.js";
 
-/** An agent names it, and it must not lead out of the card's worktree. Gives the file, or throws what is wrong. */
+/**
+ * Checks the file that an agent wants to write, which must be inside the card's worktree. Returns its path, or throws
+ * an error that says what is wrong.
+ */
 export async function checkOutput(worktree: string, out: unknown, overwrite: boolean): Promise<string> {
   if (typeof out !== "string" || !out.trim()) {
     throw new Error("Give out, a file path relative to the worktree.");
@@ -27,7 +30,7 @@ export async function checkOutput(worktree: string, out: unknown, overwrite: boo
 
 async function assertInside(worktree: string, folder: string): Promise<void> {
   const top = await realpath(worktree);
-  // A link to nowhere leads outside too, once somebody makes the place.
+  // A broken symlink counts as outside too, because somebody may create its target later.
   const real = await realpath(folder).catch(() => "");
   if (real !== top && !real.startsWith(top + sep)) throw new Error("out resolves outside the worktree.");
 }
@@ -43,7 +46,10 @@ function ifMissing(error: unknown): null {
 
 const alreadyThere = (out: string) => new Error(`${out} already exists. Pass overwrite: true to replace it.`);
 
-/** Has `fill` write the file, which is there whole or not at all. Without `overwrite` the first of two writers wins. */
+/**
+ * Lets `fill` write the file. The file is either complete or doesn't exist. Without `overwrite`, the first of two
+ * writers wins.
+ */
 export async function writeOutput<T>(
   worktree: string,
   out: string,

@@ -6,11 +6,11 @@ import { STUDIO_TOOLS } from "./studio-tools.js";
 interface StudioMcpOptions {
   /** The local server's address. */
   url: string;
-  /** The session's workspace; nothing is written outside it. */
+  /** The session's folder. Nothing is written outside it. */
   worktree: string;
 }
 
-/** Lets an agent have pictures and other assets made, and puts them into its card's files. */
+/** Lets an agent create pictures and other assets, and saves them among its card's files. */
 export function runStudioMcp({ url, worktree }: StudioMcpOptions): Promise<void> {
   const api = httpStudioApi(url);
   return serveStdio(

@@ -7,7 +7,7 @@ type Outputs = inferRouterOutputs<typeof studioRouter>;
 
 export type StudioServerApi = ReturnType<typeof httpStudioApi>;
 
-/** The studio as the local server reaches it, which alone holds its address and token. */
+/** Calls the studio through the local server, because only that has the studio's address and token. */
 export function httpStudioApi(url: string) {
   return {
     manifest: () => query<Outputs["manifest"]>(url, "studio.manifest"),
@@ -16,7 +16,7 @@ export function httpStudioApi(url: string) {
   };
 }
 
-/** A server that restarts, or a studio that is busy, says nothing of the job. */
+/** Whether an error says nothing about the job, because the server is restarting or the studio is busy. */
 export function mayPass(error: unknown): boolean {
   return error instanceof ServerRpcError && (error.status === null || error.status >= 500);
 }

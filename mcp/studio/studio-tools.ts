@@ -1,6 +1,6 @@
 import type { Tool } from "@modelcontextprotocol/sdk/types.js";
 
-/** How long one call waits for a job: agents give up on calls that take much longer. */
+/** How long one call waits for a job. Agents give up on calls that take much longer. */
 export const CALL_WAIT_MS = 150_000;
 
 const text = (description: string) => ({ type: "string", description });

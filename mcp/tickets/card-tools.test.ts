@@ -3,7 +3,7 @@ import { callMarrowbyCardTool } from "./card-tools.js";
 
 const refuse = async () => false;
 
-/** What the tool says, and what it wrote. */
+/** Returns the tool's answer, and what it stored. */
 async function call(name: string, args: Record<string, unknown>) {
   let written: unknown;
   const keep = async (...values: unknown[]) => {
@@ -68,7 +68,7 @@ it.each<[string, Record<string, unknown>, string, unknown]>([
   expect(await call(name, args)).toEqual({ said, written });
 });
 
-it("says when there is no session to keep a draft", async () => {
+it("reports that there is no session to keep a draft", async () => {
   const store = { setTicket: async () => {}, setDraft: refuse, setCommentDraft: refuse };
   const draft = callMarrowbyCardTool(store, "set_time_log_draft", { description: "a", tag_ids: [1] });
   await expect(draft).rejects.toThrow("This card has no running session, so the draft was not stored.");

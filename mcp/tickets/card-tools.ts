@@ -1,7 +1,7 @@
 import type { Tool } from "@modelcontextprotocol/sdk/types.js";
 import { MAX_TICKET_COMMENT_CHARACTERS, parseTicketKey } from "../../common/tickets.js";
 
-/** Where the tools write. The last two give false for a card without a session. */
+/** Where the tools store what the agent sends. The last two functions return false if the card has no session. */
 export interface MarrowbyCardStore {
   setTicket(key: string, title: string): Promise<void>;
   setDraft(description: string, tagIds: number[]): Promise<boolean>;
@@ -61,7 +61,7 @@ export const MARROWBY_CARD_TOOLS: readonly Tool[] = [
   },
 ];
 
-/** Gives what the agent is told, and throws what was wrong with its words. */
+/** Returns the answer for the agent. If the input is invalid, throws an error whose message is meant for the agent. */
 export async function callMarrowbyCardTool(
   store: MarrowbyCardStore,
   name: string,

@@ -4,7 +4,9 @@ import { createServerContext } from "../../server/boot/create-server-context.js"
 import { createToolServer, serveStdio } from "../tool-server.js";
 import { callMarrowbyCardTool, MARROWBY_CARD_TOOLS, type MarrowbyCardStore } from "./card-tools.js";
 
-/** Lets a card's agent name the ticket of its work, and propose what is said about it. A person decides later. */
+/**
+ * Lets a card's agent name the ticket that it works on, and draft its time entry and comment. A person decides later.
+ */
 export function runMarrowbyCardMcp(slug: string, cardId: string, config: AppConfig): Promise<void> {
   const store = createMarrowbyCardStore(slug, cardId, config);
   return serveStdio(
@@ -17,7 +19,7 @@ export function runMarrowbyCardMcp(slug: string, cardId: string, config: AppConf
   );
 }
 
-/** Works on the data directory, so that it does without the server. */
+/** Uses the data directory directly, so that it works without the server. */
 export function createMarrowbyCardStore(slug: string, cardId: string, config: AppConfig): MarrowbyCardStore {
   const context: ServerContext = createServerContext(config);
   const now = () => new Date().toISOString();

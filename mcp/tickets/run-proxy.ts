@@ -8,14 +8,14 @@ import { createTokenFetch } from "./token-fetch.js";
 
 const FORWARDED = ["tools/list", "tools/call"];
 const CONNECT_LIMIT_MS = 10_000;
-/** The agent decides how long it waits; this is the longest that a timer can be set to. */
+/** The agent decides how long it waits, so this is the longest time that a timer can be set to. */
 const NO_LIMIT_MS = 2 ** 31 - 1;
 
-/** Hands the ticket service's own tools to an agent. */
+/** Gives an agent the ticket service's own tools. */
 export async function runMarrowbyMcp(url: string): Promise<void> {
   const proxy = await createMarrowbyProxy(url, process.env.MARROWBY_API_TOKEN?.trim() ?? "");
   await serveStdio(proxy.server);
-  // Its open stream of events would keep this process alive without the agent.
+  // The service's open event stream would keep this process alive after the agent has ended.
   await proxy.close();
 }
 
@@ -35,7 +35,7 @@ export async function createMarrowbyProxy(
     { name, version },
     { capabilities: { tools: {} }, ...(instructions && { instructions }) },
   );
-  // The handlers made for tools drop what they don't know, and refuse what does not fit a tool's own schema.
+  // The library's handlers for tools would drop unknown fields, and reject what doesn't match a tool's own schema.
   server.fallbackRequestHandler = async ({ method, params }, { signal }) => {
     if (!FORWARDED.includes(method)) throw new McpError(ErrorCode.MethodNotFound, "Method not found");
     return remote.request({ method, params }, ResultSchema, { timeout: NO_LIMIT_MS, signal });

@@ -8,16 +8,19 @@ const REFUSED =
 
 interface TokenSource {
   url: string;
-  /** As old as the agent. */
+  /** The token that the agent was started with. */
   token: string;
-  /** What this machine stores now. */
+  /** Returns the credentials that this machine stores now. */
   stored(): Promise<MarrowbyCredentials | null>;
-  /** A line for the agent's log. */
+  /** Writes a line to the agent's log. */
   tell(line: string): void;
   fetchFn?: typeof fetch;
 }
 
-/** Requests with the session's token, and with the newer one of this machine as soon as that is refused. */
+/**
+ * Returns a `fetch` that sends the session's token. If that is refused, it switches to the newer one that this machine
+ * stores.
+ */
 export function createTokenFetch({ url, token, stored, tell, fetchFn = fetch }: TokenSource): typeof fetch {
   let current = token;
   return async (input, init) => {
@@ -42,7 +45,7 @@ export function createTokenFetch({ url, token, stored, tell, fetchFn = fetch }: 
   async function newerToken(): Promise<string | null> {
     try {
       const credentials = await stored();
-      // A token for another address is none of this one's business.
+      // A token for another address must not be sent to this one.
       if (!credentials || `${credentials.baseUrl}/mcp` !== url) return null;
       return credentials.apiToken === current ? null : credentials.apiToken;
     } catch (error) {

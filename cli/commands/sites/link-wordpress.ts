@@ -12,7 +12,7 @@ interface Link {
   liveUrl?: string;
 }
 
-/** Without an address, a site that is live stays so. */
+/** Links a WordPress site. Without `liveUrl`, a live site stays live. */
 export async function linkWordpressSite({ site, name, client, liveUrl }: Link): Promise<void> {
   try {
     const ctx = await openContext();

@@ -7,7 +7,7 @@ import { CloudError, isRefusal } from "../../../server/store/cloud/cloud-error.j
 import { refreshOrgConnections } from "../../../server/store/cloud/org-connections.js";
 import { requireCloud } from "../../../server/store/cloud/require-cloud.js";
 
-/** The team cloud said no. */
+/** The team cloud refused a request. */
 export class RefusedError extends Error {
   override name = "RefusedError";
 
@@ -20,7 +20,7 @@ export class RefusedError extends Error {
   }
 }
 
-/** The list of sites, with refusals as the commands tell them. */
+/** Opens the list of sites. Refusals become errors that the commands can explain. */
 export function openRegistry(ctx: ServerContext): DeployedSites {
   const cloud = requireCloud(ctx);
   return deployedSitesBy((method, path, json) =>
@@ -36,14 +36,14 @@ export async function readRegistry(sites: DeployedSites) {
   return sites.list().catch(explain("Failed to fetch deployed sites from cloud"));
 }
 
-/** Puts what was tried before the cloud's refusal. */
+/** Returns an error handler that adds what was attempted to the cloud's refusal. */
 export function explain(what: string): (error: unknown) => never {
   return (error) => {
     throw error instanceof RefusedError ? new Error(`${what}: ${error.message}`) : error;
   };
 }
 
-/** The organization says which repository its designs share. */
+/** Loads the organization's settings, because they name the repository that its designs share. */
 export async function loadOrganization(ctx: ServerContext): Promise<void> {
   await refreshOrgConnections(ctx);
 }

@@ -1,21 +1,21 @@
 export interface BrowserStart {
-  /** The browser's own folder. It is running when another one has the same. */
+  /** The browser's own folder. If a browser is already running with it, that one opens the window. */
   profileDir: string;
   address: string;
   width: number;
   height: number;
-  /** Ports that our server may get, since browsers refuse some of them by themselves. */
+  /** The ports that our server may get, because browsers refuse some ports by default. */
   ports: readonly number[];
   isRoot: boolean;
 }
 
-/** One window without an address bar, and nothing that the browser would do on its own account. */
+/** Returns the arguments for one window without an address bar, in a browser that does nothing on its own. */
 export function browserArguments(start: BrowserStart): string[] {
   return [
     `--app=${start.address}`,
     `--user-data-dir=${start.profileDir}`,
     `--window-size=${start.width},${start.height}`,
-    // Else the system shows our windows among those of the user's own browser.
+    // Otherwise the system shows our windows among those of the user's own browser.
     "--class=plenara",
     `--explicitly-allowed-ports=${start.ports.join(",")}`,
     "--no-first-run",
@@ -26,12 +26,12 @@ export function browserArguments(start: BrowserStart): string[] {
     "--hide-crash-restore-bubble",
     "--disable-features=Translate",
     "--password-store=basic",
-    // The sandbox can't start for root; the second word hides the bar that warns of that.
+    // The sandbox can't start for root. The second argument hides the warning about that.
     ...(start.isRoot ? ["--no-sandbox", "--test-type"] : []),
   ];
 }
 
-/** An empty page in the colours of the system, known by its word. */
+/** Returns an empty page in the system's colors. `word` identifies it. */
 export function emptyPage(word: string): string {
   return `data:text/html,<title>Plenara</title><meta name=color-scheme content='light dark'><!--${word}-->`;
 }

@@ -11,7 +11,7 @@ import { whenEnded } from "../../../server/lib/process/child-start.js";
 import { wait } from "../../../server/lib/wait.js";
 import { browserArguments, emptyPage } from "./browser-arguments.js";
 
-/** There is no browser to draw a window, so not even a box can say so. */
+/** No window can be opened, so no box can be shown either. */
 export class NoWindowError extends Error {
   override name = "NoWindowError";
 }
@@ -24,7 +24,7 @@ export interface Tab {
   target: string;
   send(method: string, params?: BrowserAnswer): Promise<BrowserAnswer>;
   listen(listener: (event: BrowserEvent) => void): void;
-  /** Tells how it went: by itself or somebody's wish, or with a browser that crashed. */
+  /** Resolves when the tab is gone: "crashed" if its browser crashed, otherwise "closed". */
   closed: Promise<"closed" | "crashed">;
   isClosed(): boolean;
 }
@@ -46,24 +46,26 @@ interface Running {
   send: ReturnType<typeof openBrowserPipe>["send"];
   tabs: Map<string, OpenTab>;
   exited: Promise<void>;
-  /** Somebody wants its end, so that is no crash. */
+  /** We are ending the browser, so that isn't a crash. */
   isEnding: boolean;
 }
 
 const START_LIMIT_MS = 30_000;
-/** A browser ends by itself after its last window; on macOS it stays. */
+/** A browser ends by itself after its last window, but not on macOS. */
 const END_GRACE_MS = 2_000;
 const KILL_GRACE_MS = 2_000;
-/** Where another window keeps the browser alive. */
+/** The time for a closed page's last requests, if another window keeps the browser running. */
 const LAST_REQUESTS_MS = 250;
 
-/** The browser that draws the application's windows: one process for all of them, while there is one. */
+/** Creates the browser that draws the application's windows. They all share one process. */
 export function createBrowser({ executable, profileDir, ports, env = process.env }: BrowserOptions) {
   let running: Running | null = null;
   let expected: { word: string; resolve(tab: Tab): void } | null = null;
   let lastOpening: Promise<unknown> = Promise.resolve();
 
-  /** One after another: of two browsers that start at once, only one stays, and it may be the one without our pipe. */
+  /**
+   * Opens one tab after another. If two browsers started at once, only one would stay, maybe the one without our pipe.
+   */
   function openTab(size: { width: number; height: number }): Promise<Tab> {
     const opening = lastOpening.then(() => openNow(size));
     lastOpening = opening.catch(() => undefined);
@@ -71,7 +73,7 @@ export function createBrowser({ executable, profileDir, ports, env = process.env
   }
 
   async function openNow(size: { width: number; height: number }): Promise<Tab> {
-    // Else a browser that is about to end would take the new window along.
+    // Otherwise the new window would close with a browser that is ending.
     if (running?.isEnding) await running.exited;
     const word = randomUUID();
     const opened = new Promise<Tab>((resolve) => {
@@ -91,7 +93,7 @@ export function createBrowser({ executable, profileDir, ports, env = process.env
     }
   }
 
-  /** The running browser takes the window over, and this process ends. */
+  /** Starts a second process, which passes the window to the running browser and ends. */
   function startBeside(args: string[]): void {
     spawn(executable, args, { stdio: "ignore", detached: true, env })
       .on("error", () => undefined)
@@ -100,7 +102,8 @@ export function createBrowser({ executable, profileDir, ports, env = process.env
 
   function start(args: string[]): Running {
     const child = spawn(executable, ["--remote-debugging-pipe", ...args], {
-      // A group of its own: Ctrl-C in the terminal would reach it before its page has sent what is typed.
+      // In its own process group, otherwise Ctrl-C in the terminal would end the browser before its page has sent what
+      // the user typed.
       detached: true,
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
       env,
@@ -135,7 +138,7 @@ export function createBrowser({ executable, profileDir, ports, env = process.env
       if (!tab) return;
       self.tabs.delete(target);
       const isLast = self.tabs.size === 0 && !expected;
-      // The page's last requests are sure to have been sent when the browser has ended.
+      // Once the browser has ended, the page has certainly sent its last requests.
       void (isLast ? leave(self) : wait(LAST_REQUESTS_MS)).then(() => tab.end("closed"));
     } else if (session) {
       for (const tab of self.tabs.values()) tab.emit({ method, params, session });
@@ -154,7 +157,7 @@ export function createBrowser({ executable, profileDir, ports, env = process.env
     expected.resolve(tab);
   }
 
-  /** Once the last window is gone. */
+  /** Ends the browser after its last window has closed. */
   async function leave(self: Running): Promise<void> {
     self.isEnding = true;
     await Promise.race([self.exited, wait(END_GRACE_MS, { unref: true })]);
@@ -184,9 +187,9 @@ export function createBrowser({ executable, profileDir, ports, env = process.env
 export type Browser = ReturnType<typeof createBrowser>;
 
 /**
- * A page that we did not open: a new window that the browser or a page wants. Nothing of it gets out or is drawn. To
- * close it while it still waits would freeze the page that opened it. All in one go: with its first request held, it
- * never says that it runs.
+ * Refuses a page that we didn't open, such as a new window that a page wants. It must run before it is closed,
+ * otherwise the page that opened it would freeze, but nothing of it is sent or shown. All steps are sent at once,
+ * because it never reports that it runs while its first request is held.
  */
 function refuse(self: Running, send: Tab["send"], targetId: string): void {
   const steps = [

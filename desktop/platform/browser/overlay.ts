@@ -1,21 +1,23 @@
 import type { Tab } from "./browser.js";
 import { OWN_WORLD } from "./page-scripts.js";
 
-/** A menu or a question of ours that lies over the page in its own window. */
+/** A menu or a question of ours, shown on top of the page in its own window. */
 export interface Overlay {
-  /** With a button for each answer. Trusted: whoever writes it has escaped what comes from elsewhere. */
+  /** Has a button for each answer. Text from elsewhere must already be escaped. */
   html: string;
   style: string;
-  /** A menu closes as soon as its user turns to something else. A question stays, but doesn't come in the way first. */
+  /**
+   * A menu closes as soon as the user does something else. A question only appears once the user has stopped typing.
+   */
   isMenu: boolean;
 }
 
-/** Since the last key in the page. */
+/** The time since the last key press in the page. */
 const QUIET_MS = 10_000;
 
 /**
- * Gives the number of the button that was pressed, or null when its user closed it or just went on. Fails when the page
- * is left meanwhile.
+ * Returns the index of the pressed button. Null if the user closed the overlay or just continued typing. Throws if the
+ * page is left in the meantime.
  */
 export async function showOverlay(tab: Tab, overlay: Overlay): Promise<number | null> {
   const world = { frameId: tab.target, worldName: OWN_WORLD };
@@ -32,9 +34,9 @@ export async function showOverlay(tab: Tab, overlay: Overlay): Promise<number | 
 }
 
 /**
- * A window of its own would take the keyboard from whoever is typing, and nobody gets the keys that arrive before its
- * page is there. Here the field keeps the focus until somebody chooses. So the keys just go on to it, and the overlay
- * goes.
+ * Runs in the page. A separate window would take the keyboard from a user who is typing, and keys would get lost until
+ * its page has loaded. Here the page's field keeps the focus until the user chooses a button. Until then, most keys go
+ * to that field and close the overlay.
  */
 const SHOW = `async ({ html, style, isMenu }) => {
   const steps = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1, Tab: 1 };

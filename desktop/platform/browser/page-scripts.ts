@@ -1,8 +1,8 @@
-/** What the platform puts into each new document before the page's own code runs. */
+/** Scripts that the platform adds to each new document, before the page's own code runs. */
 
 /**
- * The request of a new window could get out before that window is refused: of one that a script opens, and of a link
- * that is clicked with the middle button or a key held.
+ * Prevents new windows, because their first request could be sent before we refuse them. They can come from a script,
+ * or from a link that is clicked with the middle button or a modifier key.
  */
 export const NO_NEW_WINDOWS = `(() => {
   Object.defineProperty(window, "open", { value: () => null });
@@ -14,13 +14,13 @@ export const NO_NEW_WINDOWS = `(() => {
   for (const name of ["click", "auxclick"]) addEventListener(name, stay);
 })();`;
 
-/** Where the page can't reach what is ours. */
+/** A JavaScript world of our own, which the page can't reach. */
 export const OWN_WORLD = "plenara";
 export const MENU_CALL = "showMenu";
 
 /**
- * The keys of the application itself. Alt calls us when it is pressed and released alone: with other keys it belongs to
- * the page and its terminals.
+ * Handles the application's own keys. Alt opens the menu if it is pressed and released alone. Together with other keys,
+ * it belongs to the page and its terminals.
  */
 export const OWN_KEYS = `(() => {
   let isAlone = false;
@@ -65,7 +65,7 @@ export const OWN_KEYS = `(() => {
 
 export const PLACE_CALL = "tellPlace";
 
-/** Tells that the window has another size, and at its end where it is. */
+/** Reports when the window has another size, and its position when the page ends. */
 export const WATCH_PLACE = `(() => {
   if (window !== top) return;
   addEventListener("resize", () => ${PLACE_CALL}(""));
@@ -76,7 +76,7 @@ export const WATCH_PLACE = `(() => {
 
 export const answerEvent = (binding: string) => `${binding}-answer`;
 
-/** Gives the page its functions, and hides behind them the one way by which they reach us. */
+/** Gives the page its functions, and hides the binding through which they reach us. */
 export function bridgeScript(binding: string, name: string, calls: readonly string[]): string {
   return `(() => {
   const send = window[${JSON.stringify(binding)}];

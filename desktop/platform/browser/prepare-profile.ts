@@ -8,27 +8,28 @@ import { errorCode } from "../../../server/lib/file-error.js";
 import { ensureDir } from "../../../server/store/json-file.js";
 
 const PREFERENCES = {
-  // Else the browser offers to keep the tokens that people type into the settings.
+  // Otherwise the browser offers to save the tokens that users type into the settings.
   credentials_enable_service: false,
   profile: {
     password_manager_enabled: false,
-    // Else it asks at the second export, and after an Escape no file is saved any more.
+    // Otherwise the browser asks at the second export, and after Escape it saves no more files.
     default_content_setting_values: { automatic_downloads: 1 },
   },
-  // What it tells of a saved file would lie over the page, since the window has no bar for it.
+  // Its message about a saved file would cover the page, because the window has no toolbar for it.
   download_bubble: { partial_view_enabled: false },
 };
 
-/** Makes the browser's folder ready. Only for who holds the instance lock: nobody else's browser runs in it then. */
+/** Prepares the browser's folder. The caller must hold the instance lock, so that no other browser uses the folder. */
 export async function prepareProfile(profileDir: string, host = hostname()): Promise<void> {
   await setPreferences(join(profileDir, "Default"));
-  // After a crash and a new host name the browser would wait for a computer that was this one.
+  // If the browser crashed and the host name has changed since, it would wait for another computer, which is actually
+  // this one.
   const lock = join(profileDir, "SingletonLock");
   const holder = await readlink(lock).catch(() => null);
   if (holder !== null && holder.replace(/-\d+$/, "") !== host) await rm(lock, { force: true });
 }
 
-/** A file that can't be read is left alone: the browser makes a new one of it. */
+/** Leaves an unreadable file alone, because the browser replaces it. */
 async function setPreferences(folder: string): Promise<void> {
   await ensureDir(folder);
   const path = join(folder, "Preferences");

@@ -4,7 +4,10 @@ import type { Bridge } from "../types.js";
 import type { Tab } from "./browser.js";
 import { answerEvent, bridgeScript, MENU_CALL, NO_NEW_WINDOWS, OWN_KEYS, OWN_WORLD } from "./page-scripts.js";
 
-/** What the browser would ask the user for. All else stays as it is: without `clipboard-write` nothing could be copied. */
+/**
+ * Permissions that the browser would ask the user for. Others stay as they are: without `clipboard-write`, nothing
+ * could be copied.
+ */
 const REFUSED = [
   "geolocation",
   "camera",
@@ -20,7 +23,7 @@ const REFUSED = [
   "payment-handler",
 ];
 
-/** Everything that holds for each page of a tab; to be done before the first one loads. */
+/** Sets up what all pages of a tab have in common. Call this before the first one loads. */
 export async function prepareTab(tab: Tab, { bridge, onMenuKey }: { bridge?: Bridge; onMenuKey?(): void }) {
   await Promise.all([tab.send("Page.enable"), tab.send("Runtime.enable"), markAsDesktop(tab)]);
   await tab.send("Page.addScriptToEvaluateOnNewDocument", { source: NO_NEW_WINDOWS });
@@ -28,7 +31,7 @@ export async function prepareTab(tab: Tab, { bridge, onMenuKey }: { bridge?: Bri
   if (onMenuKey) await watchMenuKey(tab, onMenuKey);
 }
 
-/** By this the page knows that it isn't in somebody's browser. */
+/** Lets the page know that it isn't in the user's own browser. */
 async function markAsDesktop(tab: Tab): Promise<void> {
   const { userAgent } = await tab.send("Browser.getVersion");
   const marked = `${userAgent} Electron/${getPkgVersion()}`;
@@ -61,7 +64,7 @@ async function addBridge(tab: Tab, { name, calls }: Bridge): Promise<void> {
     const detail = JSON.stringify({ ...result, id: message.id });
     const event = JSON.stringify(answerEvent(binding));
     const expression = `dispatchEvent(new CustomEvent(${event}, { detail: ${detail} }))`;
-    // The window may be gone by now, as after a sign-in.
+    // The window may be gone by now, for example after a sign-in.
     await tab.send("Runtime.evaluate", { expression }).catch(() => undefined);
   }
 
@@ -70,7 +73,10 @@ async function addBridge(tab: Tab, { name, calls }: Bridge): Promise<void> {
   await tab.send("Page.addScriptToEvaluateOnNewDocument", { source });
 }
 
-/** Keeps the tab with one origin, whatever links, scripts, forms and redirects want. Frames in its pages are free. */
+/**
+ * Keeps the tab on one origin, whatever links, scripts, forms and redirects request. Frames inside its pages may go
+ * anywhere.
+ */
 export async function stayWithin(
   tab: Tab,
   getOrigin: () => string,
@@ -80,7 +86,7 @@ export async function stayWithin(
     if (method !== "Fetch.requestPaused" || !isObject(params.request)) return;
     const { requestId, frameId } = params;
     const url = String(params.request.url);
-    // The main frame has the name of its page.
+    // The main frame has the same id as its page.
     const isAway = frameId === tab.target && originOf(url) !== getOrigin();
     if (isAway) log(`blocked navigation to ${url}`);
     const decision = isAway
@@ -95,7 +101,7 @@ export function originOf(url: string): string {
   return URL.canParse(url) ? new URL(url).origin : "null";
 }
 
-/** Browsers don't remember this for us, so it is said at each start. */
+/** Sets the permissions. This is needed at each start, because browsers don't save them for us. */
 export async function settlePermissions(tab: Tab, origin: string): Promise<void> {
   const set = (name: string, setting: "granted" | "denied") =>
     // A browser that doesn't know the name won't ask for it either.

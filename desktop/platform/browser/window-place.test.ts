@@ -13,6 +13,6 @@ it.each([
   ["down from under the system's bar", place(120, -40), place(183, 73)],
   ["whole, when the screen has become too small", place(0, 25, 1440, 900), place(24, 57, 1318, 695, true)],
   ["maximised, with a place to return to", place(-1920, 0, 1000, 600, true), place(183, 73, 1000, 600, true)],
-])("brings a window back %s", (_, kept, shown) => {
+])("restores a window %s", (_, kept, shown) => {
   expect(fitInto(laptop, kept)).toEqual(shown);
 });

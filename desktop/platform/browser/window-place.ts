@@ -10,12 +10,15 @@ export interface Bounds {
   height: number;
 }
 
-/** How a window was left. */
+/** The size and position in which a window was closed. */
 export interface WindowPlace extends Bounds {
   isMaximized: boolean;
 }
 
-/** Keeps a window's place for the next start: the browser goes by the address, which is a new one each time. */
+/**
+ * Saves a window's position for the next start. The browser can't do that, because it remembers positions by address,
+ * and ours is new each time.
+ */
 export interface PlaceFile {
   read(): WindowPlace | null;
   write(place: WindowPlace): void;
@@ -30,12 +33,12 @@ export function placeFile(path: string): PlaceFile {
         return null;
       }
     },
-    // At once, since the process may be about to end.
+    // Synchronous, because the process may be about to end.
     write(place) {
       try {
         writeFileSync(path, `${JSON.stringify(place)}\n`, { mode: 0o600 });
       } catch {
-        // Then it opens as the first time.
+        // The window then opens as it did the first time.
       }
     },
   };
@@ -49,14 +52,14 @@ function placeFrom(value: unknown): WindowPlace | null {
   return { left, top, width, height, isMaximized: value.isMaximized === true };
 }
 
-/** So much of a window has to be seen that it can be taken and moved. */
+/** This much of a window must be visible, so that the user can move it. */
 const GRIP = 48;
-/** The system may draw a title bar and borders around what the browser takes for the window. */
+/** Room for the title bar and the borders that the system may draw around the browser's window. */
 const FRAME = 48;
-/** The browser counts a window's height without its title bar, which lies above. */
+/** The browser's window height doesn't include the title bar above it. */
 const TITLE_BAR = 32;
 
-/** Moves a window that was left where no screen is any more. One that the screen has no room for fills it. */
+/** Moves a window that isn't visible on the screen. Maximizes a window that is too large for it. */
 export function fitInto(screen: Bounds, place: WindowPlace): WindowPlace {
   const right = screen.left + screen.width;
   const bottom = screen.top + screen.height;
@@ -70,7 +73,7 @@ export function fitInto(screen: Bounds, place: WindowPlace): WindowPlace {
 
 type Size = Pick<Bounds, "width" | "height">;
 
-/** A little higher than the middle, with room for its frame. */
+/** Returns the bounds of a window slightly above the middle of the screen, with room for its frame. */
 export function middleOf(screen: Bounds, size: Size): Bounds {
   const width = Math.min(size.width, screen.width - FRAME);
   const height = Math.min(size.height, screen.height - FRAME);
@@ -82,7 +85,7 @@ export function middleOf(screen: Bounds, size: Size): Bounds {
   };
 }
 
-/** What the page's own screen has room for. */
+/** Returns the usable area of the page's screen. */
 export async function screenOf(tab: Tab): Promise<Bounds> {
   const expression = "[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]";
   const { result } = await tab.send("Runtime.evaluate", { expression, returnByValue: true });
@@ -111,7 +114,7 @@ export async function setBounds(tab: Tab, bounds: Partial<Bounds> | { windowStat
   await tab.send("Browser.setWindowBounds", { windowId, bounds });
 }
 
-/** Puts a window where it was left, and writes down where it is left next. */
+/** Puts a window where it was closed last time, and saves where it is closed next time. */
 export async function keepPlace(tab: Tab, file: PlaceFile, size: Size): Promise<void> {
   const kept = file.read();
   const screen = await screenOf(tab);
@@ -119,7 +122,7 @@ export async function keepPlace(tab: Tab, file: PlaceFile, size: Size): Promise<
   let place = kept ?? { ...first, isMaximized: first.width < size.width || first.height < size.height };
   await setBounds(tab, boundsIn(place));
   if (kept) {
-    // Only there it tells of the screen that it is on.
+    // The page only reports the right screen once the window is there.
     place = fitInto(await screenOf(tab), kept);
     if (place !== kept) await setBounds(tab, boundsIn(place));
   }
@@ -134,7 +137,7 @@ export async function keepPlace(tab: Tab, file: PlaceFile, size: Size): Promise<
   };
   tab.listen(({ method, params }) => {
     if (method !== "Runtime.bindingCalled" || params.name !== PLACE_CALL) return;
-    // A window that is closing can be asked no more, but its page still knows.
+    // A closing window no longer answers, but its page still knows the position.
     const left = placeFrom(parseJson(String(params.payload)));
     if (!left) void look().catch(() => undefined);
     else file.write({ ...place, ...(state === "normal" && boundsIn(left)) });

@@ -18,7 +18,7 @@ export interface BrowserWindow extends DesktopWindow {
   tab(): Tab;
   closed: Promise<void>;
   bounds(): Promise<Bounds>;
-  /** Over its page. See `showOverlay`. */
+  /** Shows an overlay on the page. See `showOverlay`. */
   show(overlay: Overlay): Promise<number | null>;
   minimize(): Promise<void>;
 }
@@ -26,16 +26,18 @@ export interface BrowserWindow extends DesktopWindow {
 export interface BrowserWindowOptions extends WindowOptions {
   browser: Browser;
   bridge?: Bridge;
-  /** With a file, where it was left. */
+  /** With a file, the window opens where it was closed last time. */
   place: { left: number; top: number } | "middle" | PlaceFile;
   onMenuKey?(): void;
-  /** An application window comes back after a crash of the browser, a box doesn't. */
+  /**
+   * Whether the window opens again after the browser has crashed. True for the application's windows, not for boxes.
+   */
   returns?: boolean;
   log(line: string): void;
 }
 
 const LOAD_LIMIT_MS = 30_000;
-/** A page that hangs never answers the wish to close it. */
+/** A page that hangs never responds when we close it. */
 const CLOSE_LIMIT_MS = 2_000;
 const CRASH_PAUSE_MS = 60_000;
 
@@ -71,13 +73,13 @@ export async function openBrowserWindow(options: BrowserWindowOptions): Promise<
     await prepareTab(opened, options);
     await stayWithin(opened, () => originOf(address), log);
     if (place !== "middle" && "read" in place) return keepPlace(opened, place, options);
-    // A window beside another one gets the size of that one.
+    // Set the size too, because the browser gives a second window the size of the first.
     const bounds =
       place === "middle" ? middleOf(await screenOf(opened), options) : { width, height, ...place };
     await setBounds(opened, bounds).catch(() => undefined);
   }
 
-  /** Whoever closes the window in the middle of a start doesn't miss what was to come. */
+  /** Ignores the error if the window was closed. A user who does that during the start doesn't miss anything. */
   async function unlessClosed(error: unknown): Promise<void> {
     if (!(await Promise.race([tab.closed, wait(CLOSE_LIMIT_MS, { unref: true })]))) throw error;
   }
@@ -92,7 +94,7 @@ export async function openBrowserWindow(options: BrowserWindowOptions): Promise<
     if (errorText) throw new Error(`The window could not load ${url}: ${errorText}`);
   }
 
-  /** Gives what the browser says when the page can't be loaded. */
+  /** Loads a page. Returns the browser's error message, or an empty string if it has loaded. */
   async function show(url: string): Promise<string> {
     if (/^https?:/.test(url)) await settlePermissions(tab, originOf(url));
     const loaded = new Promise<void>((resolve) => {
@@ -103,14 +105,14 @@ export async function openBrowserWindow(options: BrowserWindowOptions): Promise<
     const { errorText } = await tab.send("Page.navigate", { url });
     if (errorText) return String(errorText);
     await Promise.race([loaded, tab.closed, wait(LOAD_LIMIT_MS, { unref: true })]);
-    // Else Alt-Left leads back to the empty page.
+    // Otherwise Alt-Left leads back to the empty page.
     if (!tab.isClosed()) await tab.send("Page.resetNavigationHistory").catch(() => undefined);
     return "";
   }
 
   /**
-   * Settles when the window has closed for good. One whose browser crashed comes back: the server in this process may
-   * hold agents that would end with it.
+   * Resolves when the window has closed for good. After a crash of the browser, opens the window again, because the
+   * server in this process may have agents that would end with it.
    */
   async function follow(): Promise<void> {
     while ((await tab.closed) === "crashed" && options.returns && address) {
