@@ -15,6 +15,6 @@ if (root) {
   evenOutBrowsers();
   watchPresses();
   watchPresence();
-  // Without the strict mode: its double effects take the focus from open dialogs.
+  // Not in React's strict mode: it runs effects twice, which takes the focus away from open dialogs.
   void crashesRead.then(() => createRoot(root).render(<AppProviders />));
 }

@@ -3,7 +3,7 @@ import { ActivityBar } from "../kit/activity-bar.js";
 import { DialogHost } from "../kit/dialog-host.js";
 import { ToastHost } from "../kit/toast-host.js";
 
-/** One file for each section: it exports its title and, by default, what it shows. */
+/** A file in `sections/`. It exports its title and, by default, the component to show. */
 interface Section {
   title: string;
   default: ComponentType;
@@ -13,7 +13,7 @@ const sections = Object.entries(import.meta.glob<Section>("./sections/*.tsx", { 
   ([path, section]) => ({ ...section, id: path.replace(/^.*\/|\.tsx$/g, ""), Body: section.default }),
 );
 
-/** Every control in every state. `only` shows one section, by its file's name. */
+/** Shows every control in every state. `only` is the file name of a single section to show; null shows all. */
 export function KitPage({ only }: { only: string | null }) {
   return (
     <main className="mx-auto flex max-w-5xl flex-col gap-12 px-8 py-10">

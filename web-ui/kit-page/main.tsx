@@ -6,7 +6,7 @@ import { ColorVisionFilters } from "../theme/color-vision-filters.js";
 import { applyAppearance } from "../theme/theme-engine.js";
 import { KitPage } from "./kit-page.js";
 
-/** The look stands in the address, so that a test can walk through all of them: ?palette=&scale=&contrast=&cvd= */
+/** Reads the appearance from the address, so that a test can go through all of them: ?palette=&scale=&contrast=&cvd= */
 function applyWantedLook(): void {
   const wanted = new URLSearchParams(location.search);
   applyAppearance({

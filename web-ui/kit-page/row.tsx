@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 
-/** One line of a section: what stands in it, and the controls. */
+/** One row of a section: a label and the controls. */
 export function Row({ label, children }: { label: string; children: ReactNode }) {
   return (
     <div className="grid grid-cols-[8rem_minmax(0,1fr)] items-center gap-4">

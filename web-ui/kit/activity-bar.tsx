@@ -3,10 +3,10 @@ import { useIsChanging } from "./changes-under-way.js";
 
 /** A change that is done within this time never shows the bar. */
 const SHOW_AFTER_MS = 400;
-/** Changes that follow one another faster keep it up. */
+/** The bar stays visible between changes that follow each other faster than this. */
 const HIDE_AFTER_MS = 250;
 
-/** A thin strip at the top of the window while the server is busy with a change. Mounted once for the page. */
+/** Shows a thin bar at the top of the window while the server works on a change. Mounted once for the page. */
 export function ActivityBar() {
   const isBusy = useIsChanging();
   const [isShown, setShown] = useState(false);

@@ -1,2 +1,2 @@
-/** For what tells that something is loading: what is there sooner shows no waiting at all. */
+/** Classes for a loading message. If the content loads fast, the message never appears. */
 export const appearLate = "animate-appear [animation-delay:200ms] [animation-fill-mode:backwards]";

@@ -16,7 +16,7 @@ export interface AvatarProps {
   picture?: string | null;
   color?: string | null;
   size?: AvatarSize;
-  /** How the initials look without a colour of the person's own. */
+  /** The classes of the initials if the person has no colour. */
   fallbackClassName?: string;
   className?: string;
 }
@@ -52,18 +52,18 @@ export function Avatar({ name, picture, color, size = "sm", fallbackClassName, c
   );
 }
 
-/** Of the first and the last word. */
+/** Returns the first letters of the first and the last word. */
 export function initialsOf(name: string): string {
   const words = name.trim().split(/\s+/).filter(Boolean);
   const ends = words.length > 1 ? [words[0], words.at(-1)] : words;
-  // By character, not by code unit: a name may begin with an emoji.
+  // Splits by character, not by code unit, because a name may begin with an emoji.
   return ends
     .map((word) => [...(word ?? "")][0] ?? "")
     .join("")
     .toUpperCase();
 }
 
-/** White, unless it can't be read. Of a colour that is no "#rrggbb" nothing is known. */
+/** Returns the readable text colour for a background. Defaults to white if the background isn't "#rrggbb". */
 function textOn(color: string): string {
   return /^#[0-9a-f]{6}$/i.test(color) ? readableTextOn(color) : "#ffffff";
 }

@@ -6,7 +6,7 @@ export interface BadgeProps extends HTMLAttributes<HTMLSpanElement> {
   tone?: Tone;
 }
 
-/** A word on a tint of its tone. */
+/** A short text on a background that is tinted with its tone. */
 export function Badge({ tone = "neutral", className, ...rest }: BadgeProps) {
   return (
     <span
@@ -20,7 +20,7 @@ export function Badge({ tone = "neutral", className, ...rest }: BadgeProps) {
   );
 }
 
-/** A number that changes, without making its neighbours jump. */
+/** A number that can change without moving its neighbours. */
 export function CountBadge({ tone = "neutral", className, ...rest }: BadgeProps) {
   return (
     <span
@@ -34,7 +34,7 @@ export function CountBadge({ tone = "neutral", className, ...rest }: BadgeProps)
   );
 }
 
-/** Ids, hashes, branches. */
+/** For ids, hashes and branch names. */
 export function MonoText({ className, ...rest }: HTMLAttributes<HTMLSpanElement>) {
   return <span {...rest} className={classNames("font-mono text-label text-faint", className)} />;
 }

@@ -1,7 +1,7 @@
-/** More arguments than this overflow the stack. */
+/** Passing more arguments than this to a function would overflow the stack. */
 const SLICE_BYTES = 32_768;
 
-/** The text as UTF-8. */
+/** Encodes the text as UTF-8. */
 export function base64OfText(text: string): string {
   const bytes = new TextEncoder().encode(text);
   let binary = "";

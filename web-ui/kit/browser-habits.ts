@@ -1,15 +1,16 @@
-/** What browsers give for a key that belongs to an input method. */
+/** The key code that browsers report for a key that belongs to an input method. */
 const COMPOSITION_KEY_CODE = 229;
 
-/** Evens out what browsers do in ways of their own, so that no field and no button has to know of it. */
+/** Evens out differences between browsers, so that fields and buttons don't have to handle them. */
 export function evenOutBrowsers(): void {
   addEventListener("keydown", keepFromField, true);
   if (navigator.vendor.startsWith("Apple")) addEventListener("mousedown", focusPressed);
 }
 
 /**
- * Enter takes over a word of an input method, and Escape gives it up. A field that heard of it would send or save half a
- * text. Safari ends the word before it tells of the key. Terminals have an eye on it themselves.
+ * With an input method, Enter accepts a word and Escape cancels it. A field that received these keys would send or save
+ * half a text. The key code is needed for Safari, which ends the word before it reports the key. Terminals handle these
+ * keys themselves.
  */
 function keepFromField(event: KeyboardEvent): void {
   const { key, keyCode, isComposing, target } = event;
@@ -18,11 +19,14 @@ function keepFromField(event: KeyboardEvent): void {
   if (target.matches("input, textarea:not(.xterm-helper-textarea)")) event.stopImmediatePropagation();
 }
 
-/** In Safari on a Mac a pressed button gets no focus, and the field beside it would take the press for leaving it. */
+/**
+ * On a Mac, Safari doesn't focus a pressed button. A field next to it would then lose the focus to nothing, as if the
+ * user had left the form.
+ */
 function focusPressed(event: MouseEvent): void {
   const button = event.target instanceof Element && event.target.closest<HTMLElement>("button:enabled");
   if (!button || event.button !== 0 || event.defaultPrevented) return;
-  // Else the browser takes it away again.
+  // Otherwise the browser takes the focus away again.
   event.preventDefault();
   button.focus({ preventScroll: true });
 }

@@ -8,34 +8,43 @@ export type ButtonSize = "sm" | "md";
 export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   variant?: ButtonVariant;
   size?: ButtonSize;
-  /** A "done" button that isn't the next step: a tint, until somebody points at it. */
+  /** For a "done" button that isn't the next step: it is only tinted until the user points at it. */
   isQuiet?: boolean;
-  /** Looks pressed where its words tell that already, as "Hide" does: "Hide, pressed" would say the opposite. */
+  /**
+   * Makes the button look pressed without `aria-pressed`. For a label that already tells the state, such as "Hide": a
+   * screen reader would say "Hide, pressed", which means the opposite.
+   */
   isOn?: boolean;
   /**
-   * Why it can't be pressed now, as its tooltip says. Unlike a disabled button it is a stop of the Tab key, and a press
-   * tells the reason too: neither keys nor fingers show a tooltip.
+   * The reason why the button can't be used now. It is the tooltip, and a press shows it too, because keyboard and
+   * touch users see no tooltips. Unlike a disabled button, this one can be reached with Tab.
    */
   obstacle?: string | null;
-  /** Still at work on its last press. It takes no other, and keeps the keyboard, which a disabled button loses. */
+  /**
+   * The last press is still being processed. The button ignores further presses, but keeps the focus, which a disabled
+   * button would lose.
+   */
   isBusy?: boolean;
-  /** Merges, ends or deletes something, as a "done" or "danger" button does: see `watchPresses`. */
+  /**
+   * Whether the button merges, ends or deletes something; see `watchPresses`. Defaults to true for "done" and "danger"
+   * buttons.
+   */
   isGrave?: boolean;
   ref?: Ref<HTMLButtonElement>;
 }
 
 const variantClasses: Record<ButtonVariant, string> = {
-  // The borders that nobody sees are all that contrast themes leave of filled buttons.
+  // Contrast themes remove the background of filled buttons and show only these otherwise invisible borders.
   primary: "border border-transparent bg-accent text-accent-ink",
   secondary: "border border-accent/40 text-accent",
   done: "border border-transparent bg-done text-on-done",
-  /** Confirms what can't be undone. */
+  /** For confirming something that can't be undone. */
   danger: "border border-transparent bg-blocked text-on-blocked",
   ghost: "text-muted",
   icon: "size-8.5 text-muted",
 };
 
-/** How it answers the pointer. */
+/** How the buttons react to the pointer. */
 const FILLED = "enabled:hover:brightness-110 enabled:active:brightness-95";
 const PLAIN = "enabled:hover:bg-surface-2 enabled:hover:text-ink enabled:active:bg-hairline";
 const responseClasses: Record<ButtonVariant, string> = {
@@ -51,13 +60,13 @@ const QUIET =
   "border border-transparent bg-done/14 text-done-badge focus-visible:bg-done focus-visible:text-on-done";
 const QUIET_RESPONSE = "enabled:hover:bg-done enabled:hover:text-on-done";
 
-/** One of several choices: the filled look stays with the view's main action. */
+/** For one of several choices. Only the view's main action has the filled look. */
 const choiceClasses = {
   chosen: "border border-accent/60 bg-accent-soft text-ink",
   open: `border border-hairline-strong text-muted ${PLAIN}`,
 };
 
-/** One that is switched on, without a frame of its own. */
+/** For a button that is switched on and has no border of its own. */
 const pressedClasses: Partial<Record<ButtonVariant, string>> = {
   ghost: "bg-accent-soft text-ink",
   icon: "size-8.5 bg-accent-soft text-accent",
@@ -68,7 +77,7 @@ const sizeClasses: Record<ButtonSize, string> = {
   md: "min-h-8.5 px-3.5 text-body",
 };
 
-/** Gives no type of its own: a button in a form that must not submit it says `type="button"`. */
+/** Sets no default type: a button in a form that must not submit it needs `type="button"`. */
 export function Button(props: ButtonProps) {
   const {
     variant = "secondary",
@@ -116,13 +125,13 @@ const busy: ButtonHTMLAttributes<HTMLButtonElement> = {
   },
 };
 
-/** For a button that is drawn in place, such as a row of a list: what says why it can't be pressed. */
+/** Returns the attributes for a plain `<button>` that can't be used now, such as a row of a list, with the reason. */
 export function obstructed(reason: string): ButtonHTMLAttributes<HTMLButtonElement> {
   return {
     title: reason,
     "aria-disabled": true,
     onClick: (event) => {
-      // Nor does it submit a form.
+      // Also keeps the press from submitting a form.
       event.preventDefault();
       showToast(reason, "warn");
     },

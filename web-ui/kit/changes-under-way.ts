@@ -13,7 +13,10 @@ function add(change: 1 | -1): void {
   counts.tell();
 }
 
-/** Every change that the user has asked of the server passes here, however it is called. See `byItself` for the others. */
+/**
+ * Every change that the user asks the server for passes through here, however it is called. Changes marked with
+ * `byItself` don't count.
+ */
 export const watchChanges: TRPCLink<PageRouter> =
   () =>
   ({ op, next }) => {
@@ -33,7 +36,7 @@ export const watchChanges: TRPCLink<PageRouter> =
         },
         error: (error) => {
           end();
-          // Whoever made the call says first what it means to them.
+          // The caller handles the error first, because it knows what the error means to the user.
           observer.error(error);
           failures.tell(error);
         },
@@ -49,5 +52,5 @@ export function useIsChanging(): boolean {
   return useSyncExternalStore(counts.add, () => count > 0);
 }
 
-/** Tells of each change that failed. Returns the function that ends it. */
+/** Calls the listener with the error of every change that fails. Returns the function that removes it. */
 export const onFailedChange = failures.add;

@@ -9,7 +9,7 @@ interface CheckboxProps {
   children: ReactNode;
 }
 
-/** A tick box with its words. */
+/** A checkbox with its label. */
 export function Checkbox({ checked, onChange, disabled = false, children }: CheckboxProps) {
   return (
     <label

@@ -1,15 +1,15 @@
 import { type RefObject, useLayoutEffect } from "react";
 
 /**
- * What a control opened lies elsewhere in the page: a form that is locked meanwhile disables the control, and not the
- * list or dialog that would change its value.
+ * Closes a control's list or dialog when the control gets disabled. Locking a form disables its controls, but not what
+ * they have opened elsewhere in the page, where the user could still change the value.
  */
 export function useClosedWhenDisabled(
   control: RefObject<HTMLElement | null>,
   isOpen: boolean,
   close: () => void,
 ): void {
-  // After each drawing: nothing tells a control that a fieldset around it was disabled.
+  // Runs after each render, because a control isn't notified when a fieldset around it gets disabled.
   useLayoutEffect(() => {
     if (isOpen && control.current?.matches(":disabled")) close();
   });

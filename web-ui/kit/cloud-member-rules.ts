@@ -1,11 +1,11 @@
 import { ownerSubject } from "../../common/owner-subject.js";
 
-/** Somebody of the team, as the team cloud names them. */
+/** A team member, as the team cloud describes them. */
 export interface CloudMember {
   name: string;
   picture: string | null;
   color: string | null;
-  /** Their subject at the identity service. */
+  /** Their user id at the identity service. */
   quellanSub: string | null;
 }
 

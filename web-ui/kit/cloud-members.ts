@@ -2,7 +2,7 @@ import { useMemo } from "react";
 import { type CloudMember, findCloudMemberByName } from "./cloud-member-rules.js";
 import { rpc } from "./rpc.js";
 
-/** All avatars of a screen share one answer. */
+/** Long enough for all avatars of a screen to share one response. */
 const FRESH_MS = 60_000;
 
 function useCloudMembers(): readonly CloudMember[] | undefined {
@@ -13,7 +13,7 @@ export function useCloudMemberByName(name: string | null | undefined): CloudMemb
   return findCloudMemberByName(useCloudMembers(), name);
 }
 
-/** Members whom the identity service doesn't know are left out. */
+/** Returns the members by `quellanSub`, without those whom the identity service doesn't know. */
 export function useCloudMembersBySub(): ReadonlyMap<string, CloudMember> {
   const members = useCloudMembers();
   return useMemo(

@@ -7,7 +7,7 @@ export interface ConfirmDialogProps {
   message: ReactNode;
   confirmLabel: string;
   cancelLabel?: string;
-  /** Red unless told otherwise; a question asked through `confirmDialog` is red only when its caller says so. */
+  /** Makes the button red. Defaults to true here, but to false in `confirmDialog`. */
   danger?: boolean;
   onConfirm: () => void;
   onCancel: () => void;

@@ -11,16 +11,16 @@ export interface Point {
 }
 
 interface ContextMenuProps {
-  /** In the window. */
+  /** The position in the window. */
   at: Point;
   label: string;
   items: readonly MenuItem[];
-  /** In place of items. */
+  /** A text to show if there are no items. */
   note?: string;
   onClose: () => void;
 }
 
-/** The menu of a right click. It lies over the whole page, so the click that closes it does nothing else. */
+/** The menu of a right click. It covers the whole page, so that the click that closes it does nothing else. */
 export function ContextMenu({ at, label, items, note, onClose }: ContextMenuProps) {
   const root = useRef<HTMLDivElement>(null);
   const panel = useRef<HTMLDivElement>(null);
@@ -36,7 +36,7 @@ export function ContextMenu({ at, label, items, note, onClose }: ContextMenuProp
     setPlace(placeFloating(box, view, { align: "left", placement: "below", ...size }));
   }, [at]);
 
-  // After the rows, of which the first takes the focus.
+  // If `MenuRows` has focused no row, the menu itself takes the focus.
   useEffect(() => {
     const element = panel.current;
     if (!element?.contains(document.activeElement)) element?.focus({ preventScroll: true });
@@ -47,7 +47,7 @@ export function ContextMenu({ at, label, items, note, onClose }: ContextMenuProp
     // biome-ignore lint/a11y/useKeyWithClickEvents: the same.
     <div
       ref={root}
-      // React hands events on to what the menu was opened from, so it keeps its clicks to itself.
+      // React passes events on to the component that opened the menu, so stop clicks here.
       onPointerDown={(event) => event.target === root.current && event.preventDefault()}
       onClick={(event) => {
         event.stopPropagation();
@@ -56,7 +56,7 @@ export function ContextMenu({ at, label, items, note, onClose }: ContextMenuProp
       onContextMenu={(event) => {
         event.preventDefault();
         event.stopPropagation();
-        // Some systems send this also for the key that opened the menu, when it is let go.
+        // Some systems also send this event when the key that opened the menu is released.
         if (event.button === 2) onClose();
       }}
       className="fixed inset-0 z-float"
@@ -89,12 +89,12 @@ export function ContextMenu({ at, label, items, note, onClose }: ContextMenuProp
   );
 }
 
-/** Not every system makes a right click of it. */
+/** Whether the key opens a context menu. Some systems don't turn it into a "contextmenu" event. */
 export function isMenuKey({ key, shiftKey }: KeyboardEvent): boolean {
   return key === "ContextMenu" || (key === "F10" && shiftKey);
 }
 
-/** For the menu key, which names no point. */
+/** Returns where the menu opens if the user presses the menu key instead of clicking. */
 export function menuPoint(element: Element): Point {
   const { left, top } = element.getBoundingClientRect();
   return { x: left + 16, y: top + Math.min(32, element.clientHeight) };

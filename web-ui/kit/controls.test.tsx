@@ -13,7 +13,7 @@ const attribute = (html: string, tag: string, name: string) =>
   new RegExp(`<${tag}[^>]* ${name}="([^"]*)"`).exec(html)?.[1];
 
 describe("Field", () => {
-  it("ties its texts to the control without a word from the caller", () => {
+  it("connects its texts to the control by itself", () => {
     const html = renderToStaticMarkup(
       <Field label="Port" hint="A free one." help="For the page." error="In use.">
         <Input />
@@ -70,7 +70,7 @@ describe("Select", () => {
 });
 
 describe("DropdownMenu", () => {
-  it("lists what can't be undone last, and is not there without items", () => {
+  it("lists dangerous items last, and renders nothing without items", () => {
     const item = (label: string, danger = false) => ({ label, danger, onSelect: () => {} });
     const { safe, dangerous } = sortMenuItems([
       item("Delete", true),
@@ -99,7 +99,7 @@ describe("people", () => {
     expect(initialsOf(name)).toBe(initials);
   });
 
-  it("are found by name, and named by their card", () => {
+  it("are found by name, or as the assignee of a card", () => {
     const ada = { name: " Ada ", quellanSub: "1" };
     expect(findCloudMemberByName([ada], "ADA")).toBe(ada);
     expect(findCloudMemberByName([{ name: "" }], " ")).toBeNull();
@@ -114,10 +114,10 @@ describe("people", () => {
 });
 
 describe("Icon", () => {
-  it("draws one picture for two names, and nothing for an unknown one", () => {
+  it("draws the same picture for two names, and nothing for an unknown name", () => {
     const draw = (name: IconName) => renderToStaticMarkup(<Icon name={name} />);
     expect(draw("email")).toBe(draw("envelope"));
-    // Names come out of stored data, too.
+    // Stored data may contain unknown names.
     expect(draw(JSON.parse('"toString"'))).toBe("");
   });
 });
@@ -129,7 +129,7 @@ describe("webAddress", () => {
     ["mailto:a@example.org", null],
     ["javascript:alert(1)", null],
     ["http://[", null],
-  ])("opens only the web: %s", (url, address) => {
+  ])("accepts only web addresses: %s", (url, address) => {
     expect(webAddress(url, "http://localhost:7890/")).toBe(address);
   });
 });

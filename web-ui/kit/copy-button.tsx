@@ -20,7 +20,7 @@ export function CopyButton({
   className,
   title,
 }: CopyButtonProps) {
-  /** When it was copied, so that a second copy starts the time anew. */
+  /** When the text was last copied. It is a time, so that copying again restarts the timer. */
   const [copiedAt, setCopiedAt] = useState(0);
   useEffect(() => {
     if (!copiedAt) return;
@@ -32,7 +32,7 @@ export function CopyButton({
       await navigator.clipboard.writeText(text);
       setCopiedAt(Date.now());
     } catch {
-      // The label stays, which says that nothing was copied.
+      // The label doesn't change, so the user sees that nothing was copied.
     }
   };
   return (

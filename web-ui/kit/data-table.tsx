@@ -15,17 +15,20 @@ interface DataTableProps<Row, Key extends string> {
   columns: readonly (Column<Row> & { key: Key })[];
   rows: readonly Row[];
   keyOf: (row: Row) => string;
-  /** Stands in the place of the rows. */
+  /** The text to show if there are no rows. */
   empty: string;
-  /** For a press beside the row's own controls; one of those does the same. */
+  /** Called for a click on the row beside its controls. One of the controls must do the same, for keyboard users. */
   onOpenRow?: (row: Row) => void;
-  /** For a table that is drawn as far as somebody scrolls: there are more rows. */
+  /**
+   * For a table that shows more rows as the user scrolls. Called shortly before the end is visible; undefined if there
+   * are no more rows.
+   */
   onEndInSight?: () => void;
-  /** Columns then sort by a click on their heading. */
+  /** If given, a click on a column's heading sorts by that column. */
   sort?: { key: Key; direction: "asc" | "desc"; onSort: (key: Key) => void };
 }
 
-/** Rows of figures. Scrolls sideways by itself. */
+/** A table that scrolls horizontally by itself. */
 export function DataTable<Row, Key extends string>(props: DataTableProps<Row, Key>) {
   const { label, columns, rows, keyOf, empty, sort, onOpenRow, onEndInSight } = props;
   return (
@@ -104,7 +107,7 @@ export function DataTable<Row, Key extends string>(props: DataTableProps<Row, Ke
   );
 }
 
-/** Stands a little above the end, so that the next rows are there when it is reached. */
+/** Calls `onInSight` shortly before the table's end is visible, so that the next rows are there in time. */
 function End({ onInSight }: { onInSight: () => void }) {
   const mark = useRef<HTMLDivElement>(null);
   useEffect(() => {

@@ -1,5 +1,5 @@
-/** Whether the page runs in the program's own window. The window says so in the browser's name. */
+/** Whether the page runs in the desktop application's window, which has its own user agent. */
 export function isDesktopApp(): boolean {
-  // Texts are also drawn without a browser.
+  // This is also called outside of a browser, where `navigator` may not exist.
   return typeof navigator !== "undefined" && navigator.userAgent.includes(" Electron/");
 }

@@ -2,18 +2,18 @@ import type { ReactNode } from "react";
 import { Button } from "./button.js";
 
 export interface DialogFooterProps {
-  /** Takes the place of `onCancel`. */
+  /** If given, the footer has a "Back" button instead of "Cancel". */
   onBack?: (() => void) | undefined;
   onCancel?: (() => void) | undefined;
   backLabel?: string;
   cancelLabel?: string;
-  /** What came of its buttons. Here it is in sight however long the dialog's text is. */
+  /** What happened after a button was pressed. In the footer, it stays visible however long the dialog is. */
   note?: ReactNode;
-  /** What can be done, the next step last. It alone has the colour. */
+  /** The buttons for what the user can do. The next step is the last one, and the only one with a colour. */
   children?: ReactNode;
 }
 
-/** For a dialog's `footer`: the way out is always quiet, and stands at the left of what can be done. */
+/** For a dialog's `footer`. The button that leaves the dialog is always plain and to the left of the others. */
 export function DialogFooter(props: DialogFooterProps) {
   const { onBack, onCancel, backLabel = "Back", cancelLabel = "Cancel", note, children } = props;
   const leave = onBack ?? onCancel;

@@ -8,8 +8,8 @@ import {
 } from "./dialog-queue.js";
 import { dismissToast, showToast, subscribeToasts, type Toast, takeBackToast } from "./toast-store.js";
 
-describe("the queue of questions", () => {
-  it("is answered one by one, in the order of asking", async () => {
+describe("the dialog queue", () => {
+  it("shows one question at a time, in the order of asking", async () => {
     let shown: readonly DialogRequest[] = [];
     const opts = { title: "Ask", confirmLabel: "Answer" };
     const answers = [
@@ -36,7 +36,7 @@ describe("the queue of questions", () => {
 });
 
 describe("notices", () => {
-  it("wait in order until they are taken away", () => {
+  it("stay in order until they are dismissed", () => {
     let shown: readonly Toast[] = [];
     showToast("early");
     const stop = subscribeToasts((toasts) => {
@@ -52,7 +52,7 @@ describe("notices", () => {
     stop();
   });
 
-  it("have one place for each key, until they are taken back", () => {
+  it("replace an older one with the same key, until they are withdrawn", () => {
     let shown: readonly Toast[] = [];
     const stop = subscribeToasts((toasts) => {
       shown = toasts;

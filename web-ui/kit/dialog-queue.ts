@@ -1,6 +1,6 @@
 import { Listeners } from "./listeners.js";
 
-/** Who reads only the title and the button knows what will happen. */
+/** A user who reads only the title and the button must know what will happen. */
 interface QuestionOptions {
   title: string;
   confirmLabel: string;
@@ -13,17 +13,17 @@ export interface ConfirmOptions extends QuestionOptions {
 
 export interface PromptOptions extends QuestionOptions {
   initialValue?: string;
-  /** How much of it is selected, from its beginning. Default: all. */
+  /** How many characters are selected, from the start. Defaults to all. */
   selectedLength?: number | undefined;
   placeholder?: string;
   maxLength?: number;
   /** For a text of several lines. */
   isLong?: boolean;
-  /** For a text whose blanks count: it comes as it was typed. */
+  /** For a text whose surrounding spaces matter: it isn't trimmed. */
   isExact?: boolean;
   /**
-   * Tries the answer while the question still stands. What it throws shows below the field, and the text stays there.
-   * Once it has ended well, the answer is given.
+   * Tries the answer while the dialog is still open. If this throws, the dialog shows the error and keeps the text. If
+   * it succeeds, the dialog closes with this answer.
    */
   tryAnswer?: (answer: string) => unknown;
 }
@@ -42,7 +42,7 @@ let lastId = 0;
 let queue: readonly DialogRequest[] = [];
 const listeners = new Listeners<[queue: readonly DialogRequest[]]>();
 
-/** Asks the user, after all that was asked before. True when they confirm. */
+/** Asks the user, after all earlier questions. Returns whether they confirm. */
 export function confirmDialog(message: string, opts: ConfirmOptions): Promise<boolean> {
   return new Promise((resolve) => {
     lastId += 1;
@@ -50,7 +50,10 @@ export function confirmDialog(message: string, opts: ConfirmOptions): Promise<bo
   });
 }
 
-/** Asks for one text, after all that was asked before. Trimmed and never blank; null when the user cancels. */
+/**
+ * Asks the user for a text, after all earlier questions. The text is never blank, and trimmed unless `isExact` is set.
+ * Null if the user cancels.
+ */
 export function promptDialog(label: string, opts: PromptOptions): Promise<string | null> {
   return new Promise((resolve) => {
     lastId += 1;
@@ -58,7 +61,7 @@ export function promptDialog(label: string, opts: PromptOptions): Promise<string
   });
 }
 
-/** Answers a question and takes it off the queue. One that is no longer there is ignored. */
+/** Answers a question and removes it from the queue. Does nothing if it is no longer there. */
 export function resolveDialog(id: number, answer: boolean | string | null): void {
   const request = queue.find((other) => other.id === id);
   if (!request) return;
@@ -68,7 +71,7 @@ export function resolveDialog(id: number, answer: boolean | string | null): void
   replaceQueue(rest);
 }
 
-/** Calls the listener at once and after every change. Returns the function that ends it. */
+/** Calls the listener at once and after every change. Returns the function that removes it. */
 export function subscribeDialogs(listener: (queue: readonly DialogRequest[]) => void): () => void {
   listener(queue);
   return listeners.add(listener);

@@ -7,9 +7,9 @@ import { Submenu, type SubmenuItem } from "./submenu.js";
 
 export interface MenuItem {
   label: string;
-  /** For a label that may stand in its menu twice. */
+  /** Needed if the menu has several items with the same label. */
   id?: string;
-  /** A line stands above it. */
+  /** Draws a line above this item. */
   startsGroup?: boolean;
   onSelect: () => void;
   icon?: ReactNode;
@@ -17,11 +17,10 @@ export interface MenuItem {
   danger?: boolean;
   disabled?: boolean;
   title?: string;
-  /** Of a menu that leads to places: this one is open. */
+  /** For a menu that switches between views: this is the current one. */
   isCurrent?: boolean;
 }
 
-/** What a menu may hold: something to choose, or a menu beside it. */
 export type MenuEntry = MenuItem | SubmenuItem;
 
 export interface DropdownMenuProps {
@@ -31,9 +30,9 @@ export interface DropdownMenuProps {
   triggerVariant?: ButtonVariant;
   triggerClassName?: string;
   triggerTitle?: string;
-  /** Why there is nothing to choose at the moment. */
+  /** The reason why there is nothing to choose at the moment. */
   obstacle?: string | null;
-  /** For a trigger that shows only an icon. */
+  /** The accessible name of a trigger that shows only an icon. */
   triggerLabel?: string;
   placement?: "below" | "above";
 }
@@ -84,14 +83,14 @@ export function DropdownMenu(props: DropdownMenuProps) {
   );
 }
 
-/** What can't be undone stands last, behind a line. */
+/** Separates the items that can't be undone, which menus show last, below a line. */
 export function sortMenuItems<Item extends { danger?: boolean }>(
   items: readonly Item[],
 ): { safe: Item[]; dangerous: Item[] } {
   return { safe: items.filter((item) => !item.danger), dangerous: items.filter((item) => item.danger) };
 }
 
-/** The rows of an open menu. The first takes the focus. */
+/** The rows of an open menu. The first one gets the focus. */
 export function MenuRows({
   items,
   onChoose,

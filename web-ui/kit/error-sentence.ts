@@ -1,7 +1,10 @@
-/** What the browsers say when a file of the page can't be had: the server is gone, or has been updated meanwhile. */
+/**
+ * What browsers report if they can't load a file of the page, because the server has stopped or was updated in the
+ * meantime.
+ */
 const MISSING_FILE = /dynamically imported module|Importing a module script failed/;
 
-/** What went wrong in words: the server's own sentence, where it sent one. */
+/** Returns what went wrong: the server's own sentence if it sent one, else `otherwise`. */
 export function errorSentence(error: unknown, otherwise = "Something went wrong."): string {
   const message = error instanceof Error ? error.message : typeof error === "string" ? error : "";
   if (MISSING_FILE.test(message)) {

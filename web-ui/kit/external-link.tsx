@@ -2,12 +2,12 @@ import type { AnchorHTMLAttributes } from "react";
 import { isDesktopApp } from "./desktop-app.js";
 import { showToast } from "./toast-store.js";
 
-/** Schemes that a page may open by itself. */
+/** The schemes of the addresses that the page may open. */
 const WEB_SCHEMES = ["http:", "https:"];
 
 /**
- * Opens an address in the user's browser: through the server, since the desktop window is none, else from here.
- * Never fails; an address that is no web address is not opened.
+ * Opens an address in the user's browser. Asks the server to do it, because the desktop application's window isn't a
+ * browser; if that fails, the page opens it. Ignores anything but web addresses. Never throws.
  */
 export async function openExternalLink(url: string): Promise<void> {
   const address = webAddress(url, location.href);
@@ -20,16 +20,16 @@ export async function openExternalLink(url: string): Promise<void> {
     });
     if (response.ok) return;
   } catch {
-    // The server is gone; the page can still do it.
+    // The server doesn't respond, but the page can still open the address.
   }
   const open = () => void window.open(address, "_blank", "noopener");
-  // Some seconds after the press that asked for it, browsers let a page open nothing any more.
+  // A few seconds after the user's click, browsers no longer let a page open a window.
   if (navigator.userActivation?.isActive ?? true) return open();
   const actions = [{ label: "Open it", run: open }];
   showToast(`${new URL(address).host} is ready.`, "info", { sticky: true, key: `open ${address}`, actions });
 }
 
-/** The full address, which is all that the server accepts; null for what no page should open. */
+/** Returns the full address, because the server accepts no other. Null if it isn't a web address. */
 export function webAddress(url: string, base: string): string | null {
   try {
     const address = new URL(url, base);
@@ -40,8 +40,8 @@ export function webAddress(url: string, base: string): string | null {
 }
 
 /**
- * Where a link opens that the page doesn't follow itself. The desktop window opens no other one, and a mail address leads to
- * the mail program. In a browser it may lead to a mail service, which would take the page's place.
+ * Returns the `target` of a link that the page doesn't open itself. In the desktop application, a mail address opens
+ * the mail program and needs no target. In a browser, it may open a mail website, which would replace the page.
  */
 export function targetOf(href: string): string | undefined {
   return /^mailto:/i.test(href) && isDesktopApp() ? undefined : "_blank";
@@ -62,7 +62,7 @@ export function ExternalLink({ href, onClick, ...rest }: ExternalLinkProps) {
         onClick?.(event);
         const isPlain =
           event.button === 0 && !event.metaKey && !event.ctrlKey && !event.shiftKey && !event.altKey;
-        // A mail address is the browser's business.
+        // The browser handles mail addresses itself.
         if (event.defaultPrevented || !isPlain || !webAddress(href, location.href)) return;
         event.preventDefault();
         void openExternalLink(href);

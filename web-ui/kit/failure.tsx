@@ -4,11 +4,11 @@ import { TextWithPlaces } from "./text-with-places.js";
 interface FailureProps {
   id?: string;
   className?: string;
-  /** Nothing is drawn without a text. */
+  /** Without a text, nothing is shown. */
   children: string | null | undefined;
 }
 
-/** Why something did not work, beside what it is about. Read out when it comes up. */
+/** The reason why something failed, next to what it is about. Screen readers read it out when it appears. */
 export function Failure({ id, className, children }: FailureProps) {
   return (
     children && (

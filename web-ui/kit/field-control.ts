@@ -3,13 +3,16 @@ import { createContext, useContext } from "react";
 /** How a field names and describes the control inside it. */
 export interface FieldControl {
   id: string;
-  /** For a control whose own text must stay in its name, such as the trigger of a select. */
+  /** For a control whose own text must stay part of its name, such as the trigger of a select. */
   labelId: string;
   describedBy: string | undefined;
   isWrong: boolean;
 }
 
-/** What opens over the page starts anew with null: its controls are not those of the field that it was opened from. */
+/**
+ * Whatever opens above the page must reset this to null, because its controls don't belong to the field that it was
+ * opened from.
+ */
 export const FieldContext = createContext<FieldControl | null>(null);
 
 interface ControlNames {
@@ -21,8 +24,8 @@ interface ControlNames {
 }
 
 /**
- * The attributes that tie a control to the field around it. What the caller gave itself comes first.
- * Every kit control that can stand in a field spreads this over its native element.
+ * Returns the attributes that connect a control to the field around it. The caller's own attributes take precedence.
+ * Every control in `kit` that can be in a field spreads these over its native element.
  */
 export function useFieldControl(own: ControlNames): ControlNames {
   const field = useContext(FieldContext);

@@ -5,18 +5,18 @@ import { TextWithPlaces } from "./text-with-places.js";
 
 export interface FieldProps {
   label: ReactNode;
-  /** Where a heading right above says the same. */
+  /** For a field whose label repeats the heading right above it. */
   isLabelHidden?: boolean;
   hint?: ReactNode;
   help?: ReactNode;
-  /** Takes the place of the hint. */
+  /** Replaces the hint. */
   error?: ReactNode;
-  /** The id of the control, when it has one of its own. */
+  /** The control's id, if the caller has set one. */
   htmlFor?: string;
   children: ReactNode;
 }
 
-/** A control with its label. The two are tied together without a word from the caller. */
+/** A control with its label, which are connected automatically. */
 export function Field(props: FieldProps) {
   const { label, isLabelHidden, hint, help, error, htmlFor, children } = props;
   const ownId = useId();
@@ -32,7 +32,7 @@ export function Field(props: FieldProps) {
         <label id={labelId} htmlFor={id} className="text-label font-medium wrap-anywhere text-muted">
           {label}
         </label>
-        {/* Beside the label, so that it describes the control and is no part of its name. */}
+        {/* Beside the label, so that the help describes the control without being part of its name. */}
         {help && <HelpTip id={helpId} text={help} />}
       </div>
       <FieldContext value={{ id, labelId, describedBy, isWrong: !!error }}>{children}</FieldContext>

@@ -11,7 +11,7 @@ interface FileChoiceProps {
   onFiles: (files: File[]) => void;
 }
 
-/** A button that chooses files. The same ones can be chosen again at once. */
+/** A button for choosing files. The same files can be chosen again right away. */
 export function FileChoice({ label, accept, multiple, disabled, isBusy, onFiles }: FileChoiceProps) {
   const chooser = useRef<HTMLInputElement>(null);
   return (

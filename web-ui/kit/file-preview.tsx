@@ -4,7 +4,7 @@ import { HtmlPreview } from "./html-preview.js";
 import { MarkdownBlock } from "./markdown-block.js";
 
 export interface PreviewedFile {
-  /** Compared as it is: with a character set behind it, it is no text type. */
+  /** Must not include a character set, otherwise the file isn't recognised as text. */
   contentType: string;
   base64: string;
 }

@@ -10,7 +10,7 @@ describe("lockDownHtml", () => {
   it.each([
     ["a doctype after blanks", "\n <!doctype html>\n<html><p>1</p>", "\n<html><p>1</p>"],
     ["no doctype", "<script>a()</script><!doctype html>", "<script>a()</script><!doctype html>"],
-  ])("puts the policy before everything that loads: %s", (_, html, rest) => {
+  ])("puts the policy before anything that loads: %s", (_, html, rest) => {
     const locked = lockDownHtml(html);
     expect(locked).toMatch(policy);
     expect(locked.endsWith(`">${rest}`)).toBe(true);
@@ -54,7 +54,7 @@ describe("classifyTerminalClipboardKey", () => {
     ]);
   });
 
-  it("leaves the release of a key alone", () => {
+  it("ignores the release of a key", () => {
     const event = { type: "keyup", key: "v", ctrlKey: true, shiftKey: true, altKey: false, metaKey: false };
     expect(classifyTerminalClipboardKey(event, { isMac: false, hasSelection: false })).toBeNull();
   });

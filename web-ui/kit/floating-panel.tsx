@@ -12,17 +12,17 @@ export interface FloatingPanelProps extends HTMLAttributes<HTMLDivElement> {
   onClose: () => void;
   align?: FloatingWish["align"];
   placement?: FloatingWish["placement"];
-  /** Room that it asks for before it turns to the other side; its own height when not given. */
+  /** If there is less room than this, the panel opens on the other side. Defaults to the panel's height. */
   heightRem?: number;
-  /** A CSS length. The window's own limit holds in any case. */
+  /** A CSS length. The panel also never grows beyond the window. */
   maxHeight?: string;
-  /** For a small form: Tab goes round in it instead of closing it. */
+  /** For a small form: Tab stays inside the panel instead of closing it. */
   holdsTab?: boolean;
 }
 
 /**
- * A list or menu over the page, where no scrolling parent cuts it off. Drawn only while it is open. Rows marked
- * `data-row` are walked with the arrow keys; Tab closes it and goes on from the trigger.
+ * A list or menu above the page, where no scrolling parent cuts it off. Render it only while it is open. The arrow keys
+ * move between rows with `data-row`; Tab closes the panel and continues from the trigger.
  */
 export function FloatingPanel(props: FloatingPanelProps) {
   const {
@@ -54,7 +54,7 @@ export function FloatingPanel(props: FloatingPanelProps) {
       setPlace((last) => (JSON.stringify(last) === JSON.stringify(next) ? last : next));
     };
     measure();
-    // Captured, since scrolling of an inner element does not bubble.
+    // In the capture phase, because the scroll events of inner elements don't bubble.
     window.addEventListener("scroll", measure, true);
     window.addEventListener("resize", measure);
     return () => {

@@ -1,10 +1,10 @@
-/** Whether nobody is at any control: the focus is nowhere, or on the screen as a whole, which gets it when it shows. */
+/** Whether no control has the focus: it is nowhere, or on the whole screen, which gets it when it opens. */
 export function isFocusFree(): boolean {
   const { activeElement } = document;
   return !activeElement || activeElement === document.body || activeElement.matches("main");
 }
 
-/** Leads the keyboard to the screen, past whatever stands before it. */
+/** Moves the focus to the screen, past everything before it. */
 export function focusMain(): void {
   document.querySelector("main")?.focus({ preventScroll: true });
 }

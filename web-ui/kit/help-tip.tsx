@@ -3,20 +3,22 @@ import { classNames } from "./class-names.js";
 
 export interface HelpTipProps {
   text: ReactNode;
-  /** For the bubble. */
+  /** The classes of the bubble. */
   className?: string;
-  /** The bubble's id, for the control that it describes. */
+  /** The bubble's id, so that the control can name it in `aria-describedby`. */
   id?: string;
 }
 
 const GAP_PX = 8;
 
-/** A "?" whose bubble shows under the pointer. Screen readers get the text as the control's description. */
+/**
+ * A "?" that shows a bubble while the pointer is over it. Screen readers read the text as the control's description.
+ */
 export function HelpTip({ text, className, id }: HelpTipProps) {
   const [place, setPlace] = useState<CSSProperties>();
   const show = (event: PointerEvent<HTMLElement>) => {
     const marker = event.currentTarget.getBoundingClientRect();
-    // Placed in the window: a scrolling parent would cut it off.
+    // Positioned in the window, because a scrolling parent would cut it off.
     const left = `min(${marker.right + GAP_PX}px, 100vw - 16rem - ${GAP_PX}px)`;
     setPlace({ left, top: marker.top + marker.height / 2 });
   };

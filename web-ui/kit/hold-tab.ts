@@ -2,8 +2,8 @@ const TABBABLE =
   'a[href], button, input, select, textarea, summary, iframe, [contenteditable="true"], [tabindex]';
 
 /**
- * Keeps Tab inside a dialog: from its last element on to the first and back. Between them, and in a list that
- * lies over the dialog, the browser moves the focus as ever.
+ * Keeps Tab inside a dialog: it goes from the last element to the first, and back. Everywhere else, and in a list above
+ * the dialog, the browser moves the focus as usual.
  */
 export function holdTab(event: KeyboardEvent, dialog: HTMLElement): void {
   if (event.key !== "Tab" || event.defaultPrevented) return;
@@ -20,7 +20,7 @@ export function holdTab(event: KeyboardEvent, dialog: HTMLElement): void {
   (event.shiftKey ? stops.at(-1) : stops[0])?.focus();
 }
 
-/** What Tab stops at, in order. The dialog itself is never among them. */
+/** Returns the elements that Tab stops at, in order, without the dialog itself. */
 export function tabStops(dialog: HTMLElement): HTMLElement[] {
   const found = [...dialog.querySelectorAll<HTMLElement>(TABBABLE)];
   return found.filter(
@@ -32,7 +32,7 @@ export function tabStops(dialog: HTMLElement): HTMLElement[] {
   );
 }
 
-/** Of a radio group only the checked one is a stop; of one where nothing is checked, the first. */
+/** In a radio group, Tab stops only at the checked button, or at the first one if none is checked. */
 function isRadioStop(element: HTMLElement, all: HTMLElement[]): boolean {
   if (!isRadio(element) || element.checked) return true;
   const group = all.filter((other) => isSameGroup(element, other));
@@ -41,7 +41,8 @@ function isRadioStop(element: HTMLElement, all: HTMLElement[]): boolean {
 
 function isAtBoundary(focused: Element, boundary: HTMLElement | undefined, isBackwards: boolean): boolean {
   if (!boundary || focused === boundary || isSameGroup(focused, boundary)) return true;
-  // An element that only a script can focus may lie beyond the last stop, from where Tab would leave the dialog.
+  // A script may have moved the focus beyond the last element that Tab stops at. From there, Tab would leave the
+  // dialog.
   const beyond = isBackwards ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
   return (boundary.compareDocumentPosition(focused) & beyond) !== 0 && !boundary.contains(focused);
 }

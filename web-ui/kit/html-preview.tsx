@@ -5,8 +5,8 @@ import { Button } from "./button.js";
 const POLICY = "default-src 'none'; style-src 'unsafe-inline'; img-src data:";
 
 /**
- * Lets the document load pictures and nothing else. The policy has to come before anything that loads. Without remote
- * pictures nobody learns that it was opened.
+ * Lets an HTML document load pictures and nothing else. The policy must come before anything that loads. Without remote
+ * pictures, nobody outside learns that the document was opened.
  */
 export function lockDownHtml(html: string, { remotePictures = true } = {}): string {
   const doctype = /^\s*<!doctype[^>]*>/i.exec(html)?.[0] ?? "";
@@ -14,17 +14,21 @@ export function lockDownHtml(html: string, { remotePictures = true } = {}): stri
   return doctype + policy + html.slice(doctype.length);
 }
 
-/** Also where it stands in a text only: a button too many harms less than a picture that is missing. */
+/** Also matches plain text, because an unneeded button does less harm than a missing picture. */
 const REMOTE_PICTURES = /<(?:img|image|video|table|td|body)\b|url\(/i;
 
-/** An HTML file as its reader sees it. What it loads from elsewhere may tell its maker what an agent has read. */
+/**
+ * Shows an HTML file as its reader sees it. Loads nothing from the web before the user agrees, because an address could
+ * tell the file's author what an agent has read.
+ */
 export function HtmlPreview({ html }: { html: string }) {
   const [opened, setOpened] = useState<string | null>(null);
   const isOpened = opened === html;
   const purify = usePurify();
   const source = useMemo(() => {
     if (isOpened) return lockDownHtml(html);
-    // No policy keeps a browser from looking up the hosts that a page names in its links to resources.
+    // The HTML must also be cleaned, because no policy keeps a browser from looking up the hosts that the document
+    // names.
     return purify && lockDownHtml(purify.sanitize(html, { WHOLE_DOCUMENT: true }), { remotePictures: false });
   }, [html, isOpened, purify]);
   const hasPictures = /https:/i.test(html) && REMOTE_PICTURES.test(html);
@@ -48,7 +52,7 @@ export function HtmlPreview({ html }: { html: string }) {
   );
 }
 
-/** Fetched with the first page that is shown. */
+/** Loads the HTML cleaner with the first preview. Null until it is loaded. */
 function usePurify(): DOMPurify | null {
   const [purify, setPurify] = useState<{ current: DOMPurify } | null>(null);
   useEffect(() => {

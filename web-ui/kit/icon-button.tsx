@@ -2,14 +2,14 @@ import { Button, type ButtonProps } from "./button.js";
 import { classNames } from "./class-names.js";
 
 interface IconButtonProps extends Omit<ButtonProps, "type" | "variant" | "size" | "title"> {
-  /** Its name, which is its tooltip too. */
+  /** The button's accessible name and its tooltip. */
   label: string;
   size?: keyof typeof sizeClasses;
 }
 
 const sizeClasses = { md: "", sm: "size-7!", xs: "size-6!" };
 
-/** A button that shows a picture and no words. */
+/** A button with an icon and no text. */
 export function IconButton({ label, size = "md", className, ...rest }: IconButtonProps) {
   return (
     <Button

@@ -1,6 +1,6 @@
 import { ICONS, type IconName } from "./icon-registry.js";
 
-/** Glyphs are drawn 14 px high in a box of 16; wide ones shrink until they fit. */
+/** Icons are 14 px high in a box of 16 px. Wide ones are smaller, so that they fit. */
 const GLYPH_SHARE = 14 / 16;
 
 interface IconDrawing {
@@ -17,7 +17,7 @@ export function iconDrawing(name: IconName): IconDrawing {
   };
 }
 
-/** The icon as a CSS image. It can't follow a variable, so its colour is a value. */
+/** Returns the icon as a CSS image. The colour must be a value, because the image can't read CSS variables. */
 export function iconImage(name: IconName, color: string): string {
   const { viewBox, paths } = iconDrawing(name);
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${viewBox}" fill="${color}">${paths.map((path) => `<path d="${path}"/>`).join("")}</svg>`;

@@ -69,9 +69,9 @@ import {
 } from "@fortawesome/free-solid-svg-icons";
 
 /**
- * The system's own names for pictures: the same name draws the same picture everywhere.
- * Glyphs: Font Awesome Free, CC BY 4.0 (https://fontawesome.com/license/free). Each is imported by itself;
- * looking one up in the whole set would load all of them.
+ * Our own names for icons, so that the same name shows the same icon everywhere. Glyphs: Font Awesome Free, CC BY 4.0
+ * (https://fontawesome.com/license/free). Each one is imported by itself, because looking one up in the whole set would
+ * load all of them.
  */
 export const ICONS = {
   "angles-down": faAnglesDown,

@@ -4,9 +4,9 @@ import { ICONS, type IconName } from "./icon-registry.js";
 
 export type { IconName } from "./icon-registry.js";
 
-/** A picture without a name of its own: a control that shows only an icon carries its own label. */
+/** An icon without an accessible name. A control that shows only an icon needs a label of its own. */
 export function Icon({ name, className }: { name: IconName; className?: string }) {
-  // Screens keep icon names in their data, so an unknown one can come in at run time.
+  // Screens also store icon names in their data, so an unknown one may come in at run time.
   if (!Object.hasOwn(ICONS, name)) return null;
   const { viewBox, paths } = iconDrawing(name);
   return (

@@ -2,7 +2,7 @@ import type { InputHTMLAttributes, Ref, TextareaHTMLAttributes } from "react";
 import { classNames } from "./class-names.js";
 import { useFieldControl } from "./field-control.js";
 
-/** How everything that is written or chosen in looks; shared with the selects. */
+/** The look of all text fields, which the selects share. */
 export const entryClasses =
   "w-full min-w-0 rounded-control border border-hairline-strong bg-field text-body text-ink transition-colors " +
   "placeholder:text-faint hover:border-muted/50 aria-invalid:border-blocked disabled:pointer-events-none disabled:bg-surface-2 disabled:opacity-50 " +

@@ -4,20 +4,25 @@ import { topmostModal } from "./layer.js";
 import { controlMovedUp, type RowPlace, rowPlaceOf } from "./row-place.js";
 
 /**
- * For a dialog, or a part of a screen that takes the focus of presses beside its controls (`tabIndex={-1}`). Gives the
- * focus back to a control that was disabled while it saved, and to what stands around one that went, such as the button
- * that removed its own row: then the same button of the next row has it. From one that stays disabled, such as the
- * Save button of a saved form, the next Tab goes on. Without all that it begins at the top.
+ * Keeps the keyboard's position when the focused control is disabled or removed. For a dialog, or for a part of a
+ * screen with `tabIndex={-1}`.
+ *
+ * - A control that was disabled while it saved gets the focus back.
+ * - If a button has removed its own row, the same button of the next row gets the focus.
+ * - After a control that stays disabled, such as the Save button of a saved form, Tab continues from there.
+ *
+ * Otherwise Tab would start at the top again.
  */
 export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const element = dialog.current;
     if (!element) return;
-    /** The focused control, then what it lies in, up to the dialog. */
+    /** The focused control and the elements around it, from the inside out. */
     let way: Element[] = [];
     let place: RowPlace | null = null;
     const remember = ({ target }: FocusEvent) => {
-      // A question that closes gives the focus to the dialog when the button that asked it is disabled by then.
+      // When a confirmation closes, the dialog gets the focus if the button that opened the confirmation is disabled by
+      // then.
       if (target === element) return queueMicrotask(giveBack);
       place = target instanceof Element ? rowPlaceOf(target) : null;
       way = [];
@@ -25,13 +30,13 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
         way.push(at);
       }
     };
-    /** A press beside all controls: the old place is no longer wanted. */
+    /** After a press beside all controls, the old position no longer counts. */
     const forget = ({ target }: PointerEvent) => {
       if (target instanceof Node && document.activeElement?.contains(target) && !isLost()) return;
       way = [];
       place = null;
     };
-    /** On its way to another control: nothing has it while the left one saves and is drawn anew. */
+    /** The focus is moving to another control. No element has it while the old control saves and is rendered again. */
     let isMoving = false;
     const leave = ({ relatedTarget }: FocusEvent) => {
       isMoving = relatedTarget !== null;
@@ -42,7 +47,7 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
     const isLost = () => {
       const focused = document.activeElement;
       if (isMoving || (focused && focused !== document.body && focused !== element)) return false;
-      // A dialog over this one sees to its own.
+      // A dialog above this one handles its own focus.
       const modal = topmostModal();
       return !modal || modal === element;
     };
@@ -51,14 +56,15 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
       if (!last || !isLost()) return;
       const next = place && controlMovedUp(place);
       if (next) {
-        // While the change is under way it is disabled, and gets the focus afterwards.
+        // This control is disabled while the change is being saved. It gets the focus afterwards.
         if (next.matches(":disabled")) return;
         next.focus({ preventScroll: true });
         return;
       }
       const around = way.find((other) => other.isConnected);
       const left = around instanceof HTMLElement && (tabStops(around)[0] ?? rowOf(around, element));
-      // When all went that lay in the dialog, such as one of its steps, its first stop is what closes it.
+      // If the whole content is gone, such as a step of the dialog, focus the dialog itself, because its first control
+      // is the close button.
       const target = around === last || around === element ? around : left;
       if (target instanceof HTMLElement && !target.matches(":disabled"))
         target.focus({ preventScroll: true });
@@ -75,7 +81,7 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
       next.focus();
     };
     const observer = new MutationObserver(giveBack);
-    // Before the dialog, which takes a lost focus back to its first stop.
+    // In the capture phase, to run before the dialog's own handler, which moves a lost focus to the first control.
     document.addEventListener("keydown", goOn, true);
     element.addEventListener("pointerdown", forget, true);
     document.addEventListener("focusin", arrive, true);
@@ -93,7 +99,7 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
   }, [dialog]);
 }
 
-/** What a row of a list takes the focus for when its last control has gone. */
+/** Returns the row, if it can take the focus when its last control is gone. Null if it can't. */
 function rowOf(around: HTMLElement, within: HTMLElement): HTMLElement | null {
   const row = around.closest<HTMLElement>("[tabindex]");
   return row && row !== within && within.contains(row) ? row : null;

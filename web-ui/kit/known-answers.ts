@@ -6,7 +6,7 @@ type Fetch = NonNullable<HTTPLinkOptions<AnyRouter["_def"]["_config"]["$types"]>
 
 interface Known {
   answer: Answer;
-  /** As the server calls it. One without a name is known by its text. */
+  /** The server's name for this answer. An answer without a name is compared by its text. */
   name: string;
   text: string;
   chars: number;
@@ -17,16 +17,16 @@ interface Answer {
 }
 
 const MAX_KNOWN = 24;
-/** One that is longer stays alone. */
+/** If all answers together are longer than this, the oldest are dropped. The newest one always stays. */
 const MAX_KNOWN_CHARS = 32 * 1024 * 1024;
 
 /**
- * For answers of some megabytes, which polls bring again and again: they come in pieces, so that the user's keys get
- * through, and the server sends only what has changed since the last one. One that is still the same is that very
- * object, and so is each member of a list, so that nobody has to look for changes.
+ * For answers of several megabytes that polls request again and again. The server sends only what has changed since the
+ * last answer, and the page reads it in pieces, so that the user can keep typing. What hasn't changed stays the same
+ * object, as does each unchanged member of a list, so nobody has to compare them.
  */
 export function fetchWithKnownAnswers(): Fetch {
-  /** By call; the one that was used last stands last. */
+  /** The answers by request, the last used one last. */
   const known = new Map<string, Known>();
   return async (address, init) => {
     const call = `${address} ${init?.body ?? ""}`;
@@ -67,7 +67,7 @@ function forgetOldest(known: Map<string, Known>): void {
   }
 }
 
-/** `response.text()` hands over everything at once, for which the browser stands still. */
+/** Replaces `response.text()`, which delivers everything at once and blocks the page meanwhile. */
 async function readInPieces({ body }: Response): Promise<string> {
   if (!body) return "";
   const reader = body.getReader();

@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { type LayerEntry, LayerStack } from "./layer-stack.js";
 
-/** An element that holds the listed others. */
+/** An element that contains the given others. */
 const box = (...inside: object[]) => {
   const part = {
     contains: (other: unknown): boolean => other === part || inside.some((one) => one === other),
@@ -38,7 +38,7 @@ function makeStack() {
 }
 
 describe("LayerStack", () => {
-  it("gives Escape to the innermost layer, one press at a time", () => {
+  it("passes each press of Escape to the innermost layer only", () => {
     const { stack, done, open } = makeStack();
     open("card");
     const closeDialog = open("dialog");
@@ -52,7 +52,7 @@ describe("LayerStack", () => {
     expect(done).toEqual(["escape list", "escape dialog", "escape card"]);
   });
 
-  it("closes a part of the screen last, although it opened after what lies over the screen", () => {
+  it("closes a part of the screen after the layers above it, even if it opened later", () => {
     const { stack, done, open } = makeStack();
     const closeTour = open("tour");
     const drawer = { element: () => box(), trigger: () => null, onPressOutside: () => {} };
@@ -68,7 +68,7 @@ describe("LayerStack", () => {
     ["it belongs to an input method", press({ isComposing: true })],
     ["it ends a composition", press({ keyCode: 229 })],
     ["it is another key", press({ key: "Enter" })],
-  ])("leaves a key alone when %s", (_, event) => {
+  ])("ignores a key when %s", (_, event) => {
     const { stack, done, open } = makeStack();
     open("dialog");
     const claimed = event.defaultPrevented;
@@ -87,7 +87,7 @@ describe("LayerStack", () => {
     expect([free.defaultPrevented, taken.defaultPrevented]).toEqual([false, true]);
   });
 
-  it("tells only the innermost layer of a press outside, and counts its trigger as inside", () => {
+  it("reports a press outside only to the innermost layer, and treats its trigger as inside", () => {
     const { stack, done, open } = makeStack();
     const trigger = box();
     const row = box();
@@ -98,7 +98,7 @@ describe("LayerStack", () => {
     expect(done).toEqual(["outside list"]);
   });
 
-  it("puts a list above its dialog when both open in one drawing", () => {
+  it("puts a list above its dialog if both open in the same render", () => {
     const { stack, done, open } = makeStack();
     const trigger = box();
     open("list", box(), trigger);

@@ -1,17 +1,17 @@
-/** As much of an element as the stack needs. */
+/** The part of an element that the stack needs. */
 interface Part {
   contains(other: unknown): boolean;
 }
 
-/** An open layer. Its elements are asked for when they count: they come late and go early. */
+/** An open layer. Functions return its elements, because these may appear after the layer and disappear before it. */
 export interface LayerEntry {
   element(): Part | null;
-  /** Counts as inside. */
+  /** A press on the trigger counts as inside. */
   trigger(): Part | null;
   onEscape(): void;
-  /** Gets what was pressed. */
+  /** Called with the element that was pressed. */
   onPressOutside(target: unknown): void;
-  /** Part of a screen, such as a drawer: whatever lies over the screen closes first, also when it opened before. */
+  /** For a part of a screen, such as a drawer. Layers above the screen close first, even if they opened earlier. */
   isPartOfScreen?: boolean;
 }
 
@@ -20,10 +20,10 @@ type KeyPress = Pick<
   "key" | "keyCode" | "isComposing" | "repeat" | "defaultPrevented" | "preventDefault"
 >;
 
-/** The key code of every key that an input method takes for itself. */
+/** The key code that browsers report for a key that belongs to an input method. */
 const COMPOSITION_KEY_CODE = 229;
 
-/** Everything open over the page, innermost last. */
+/** All layers that are open above the page, the innermost last. */
 export class LayerStack<Entry extends LayerEntry> {
   private layers: Entry[] = [];
 
@@ -31,9 +31,9 @@ export class LayerStack<Entry extends LayerEntry> {
     return this.layers.at(-1);
   }
 
-  /** Returns the function that closes the layer again. */
+  /** Returns the function that removes the layer. */
   open(layer: Entry): () => void {
-    // Of layers that open in one drawing, React reports the inner one first.
+    // If several layers open in the same render, React reports the inner one first.
     const inner = this.layers.findIndex(
       (other) => holds(layer, other) || (layer.isPartOfScreen && !other.isPartOfScreen),
     );
@@ -43,19 +43,20 @@ export class LayerStack<Entry extends LayerEntry> {
     };
   }
 
-  /** The innermost layer that an element lies in. */
+  /** Returns the innermost layer that contains an element. */
   around(element: Part): Entry | undefined {
     return this.layers.findLast((layer) => layer.element()?.contains(element));
   }
 
   pressKey(event: KeyPress): void {
-    // Whatever has the focus comes first and claims the key; during a composition it belongs to the input method.
+    // The focused element may already have handled the key. While the user composes a word, the key belongs to the
+    // input method.
     if (event.key !== "Escape" || event.defaultPrevented) return;
     if (event.isComposing || event.keyCode === COMPOSITION_KEY_CODE) return;
     const layer = this.top;
     if (!layer) return;
     event.preventDefault();
-    // One press, one thing: a held key closes no second layer.
+    // A key that is held down must not close several layers.
     if (!event.repeat) layer.onEscape();
   }
 

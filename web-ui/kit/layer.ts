@@ -5,19 +5,19 @@ import { type LayerEntry, LayerStack } from "./layer-stack.js";
 export interface Layer {
   isOpen: boolean;
   element: RefObject<HTMLElement | null>;
-  /** Counts as inside, and gets the focus back. */
+  /** A press on the trigger counts as inside, and the trigger gets the focus back. */
   trigger?: RefObject<HTMLElement | null>;
-  /** Without it, Escape ends here and does nothing. */
+  /** Without this function, Escape does nothing while this layer is on top. */
   onEscape?: () => void;
   onPressOutside?: (target: unknown) => void;
-  /** Whatever lies over the screen closes first, also when it opened before. */
+  /** For a part of a screen, such as a drawer. Layers above the screen close first, even if they opened earlier. */
   isPartOfScreen?: boolean;
 }
 
 interface OpenLayer extends LayerEntry {
   element(): HTMLElement | null;
   trigger(): HTMLElement | null;
-  /** Where the focus came from, nearest first: the first that is still there gets it back. */
+  /** Where the focus came from, the nearest element first. The first one that still exists gets the focus back. */
   openers: HTMLElement[];
 }
 
@@ -25,15 +25,15 @@ const stack = new LayerStack<OpenLayer>();
 
 let listening = false;
 
-/** One listener for each, for the life of the page. */
+/** Adds each listener once, for the life of the page. */
 function listen(): void {
   if (listening) return;
   listening = true;
-  // Escape bubbles up to here, after all that the focused element does with it.
+  // Not in the capture phase, so that the focused element can handle Escape first.
   window.addEventListener("keydown", (event) => stack.pressKey(event));
-  // Presses are captured, since terminals and dragging keep theirs to themselves.
+  // In the capture phase, because terminals and dragging stop these events.
   window.addEventListener("pointerdown", ({ target }) => target instanceof Node && stack.press(target), true);
-  // A press inside a frame never reaches this page, but takes its focus.
+  // The page gets no event for a press inside a frame, but the focus moves to the frame.
   window.addEventListener("blur", () => {
     const focused = document.activeElement;
     if (focused instanceof HTMLIFrameElement) stack.press(focused);
@@ -41,16 +41,16 @@ function listen(): void {
 }
 
 /**
- * Something open over the page. Only the innermost layer takes Escape and presses outside.
+ * Registers something that is open above the page. Only the innermost layer gets Escape and presses outside.
  *
- * When it closes, the focus goes back to where it came from. A list or menu that closes because of a choice
- * calls `returnFocus(trigger)` before the choice's own function, as this does for Escape: what opens next
- * would otherwise remember a row that is gone.
+ * When the layer closes, the focus returns to where it came from. If a list or menu closes because the user chose
+ * something, it must call `returnFocus(trigger)` before it runs the choice. Otherwise the dialog that opens next would
+ * remember a row that no longer exists.
  */
 export function useLayer(layer: Layer): void {
   const { isOpen, element, trigger, isPartOfScreen } = layer;
   const openers = useRef<HTMLElement[] | null>(null);
-  // While drawing, since a field that asks for the focus has it before any effect runs.
+  // During the render, because a field with `autoFocus` takes the focus before any effect runs.
   if (isOpen) openers.current ??= focusTrail();
   else openers.current = null;
 
@@ -82,33 +82,35 @@ export function useLayer(layer: Layer): void {
       const isInside = shown?.contains(document.activeElement);
       if (!isInside && !isFocusLost()) return;
       giveFocusBack(entry);
-      // What got the focus may itself go in this drawing, with a dialog that closes along with this layer.
+      // The element that got the focus may be removed in the same render, with a dialog that closes along with this
+      // layer.
       queueMicrotask(() => isFocusLost() && giveFocusBack(entry));
     };
   }, [isOpen, element, trigger, isPartOfScreen]);
 }
 
 /**
- * One step back, as the browser's Back asks for it: what lies on top closes as by Escape. A button marked with
- * `data-way-back` comes first, such as that of a dialog's step or of a screen that Escape doesn't leave. False when nothing is open.
+ * Goes one step back, for the browser's Back button. Closes the top layer like Escape, but first presses a button with
+ * `data-way-back`, such as that of a dialog's step or of a screen that Escape doesn't leave. Returns false if there was
+ * nothing to go back from.
  */
 export function goBack(): boolean {
   const layer = stack.top;
   const place = layer ? layer.element() : document;
   const buttons = [...(place?.querySelectorAll<HTMLElement>("[data-way-back]") ?? [])];
   const button = buttons.findLast((other) => other.checkVisibility());
-  // One that is disabled meanwhile does nothing, and neither does Back.
+  // If the button is disabled, Back does nothing either.
   if (button) button.click();
   else layer?.onEscape();
   return !!button || !!layer;
 }
 
-/** Gives the focus to what opened a list or menu, without scrolling to it. */
+/** Moves the focus to the element that opened a list or menu, without scrolling to it. */
 export function returnFocus(trigger: RefObject<HTMLElement | null>): void {
   trigger.current?.focus({ preventScroll: true });
 }
 
-/** The dialog that was opened last, if any is open. The page's own keys do nothing meanwhile. */
+/** Returns the dialog that was opened last. Null if none is open. While one is open, the page's own keys do nothing. */
 export function topmostModal(except?: HTMLElement | null): HTMLElement | null {
   const dialogs = [...document.querySelectorAll<HTMLElement>('[aria-modal="true"]')];
   return dialogs.findLast((dialog) => dialog !== except) ?? null;
@@ -118,7 +120,7 @@ function isFocusLost(): boolean {
   return !document.activeElement || document.activeElement === document.body;
 }
 
-/** The focused element, then the openers of the layer that it lies in, in case that layer goes first. */
+/** Returns the focused element and the openers of the layer around it, in case that layer closes first. */
 function focusTrail(): HTMLElement[] {
   if (typeof document === "undefined") return [];
   const focused = document.activeElement;
@@ -132,7 +134,7 @@ function giveFocusBack(closed: OpenLayer): void {
   const dialog = topmostModal(closed.element());
   for (const opener of [closed.trigger(), ...closed.openers, dialog]) {
     const target = opener?.isConnected === false ? movedItem(opener) : opener;
-    // Never behind a dialog that is still open.
+    // Never moves the focus behind a dialog that is still open.
     if (!target?.isConnected || (dialog && !dialog.contains(target))) continue;
     target.focus({ preventScroll: true });
     if (document.activeElement === target) return;

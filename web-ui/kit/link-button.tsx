@@ -1,7 +1,7 @@
 import type { ButtonHTMLAttributes } from "react";
 import { classNames } from "./class-names.js";
 
-/** A small action within a text, a row or beside a label. */
+/** A small button that looks like a link, for use in a text, in a row or beside a label. */
 export function LinkButton({ className, ...rest }: ButtonHTMLAttributes<HTMLButtonElement>) {
   return (
     <button

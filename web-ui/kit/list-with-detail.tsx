@@ -1,7 +1,7 @@
 import { type ReactNode, useLayoutEffect, useRef } from "react";
 
 interface ListWithDetailProps {
-  /** What one of the list's rows has opened; null while the list shows. */
+  /** What a row of the list has opened. Null while the list is visible. */
   detail: ReactNode;
   className?: string;
   /** The list. */
@@ -9,9 +9,9 @@ interface ListWithDetailProps {
 }
 
 /**
- * A list that gives way to a detail. It stays as it was left, with its search and its pages. The detail opens at its top,
- * and closing it leads back to the row that opened it, in sight and with the focus; where that row has gone meanwhile,
- * to the one that took its place.
+ * A list that is hidden while one of its rows is open as a detail. The list keeps its search and its pages. The detail
+ * opens at its top. When it closes, the row that opened it is visible and has the focus or, if that row is gone, the
+ * one in its place.
  */
 export function ListWithDetail({ detail, className, children }: ListWithDetailProps) {
   const list = useRef<HTMLDivElement>(null);
@@ -25,7 +25,7 @@ export function ListWithDetail({ detail, className, children }: ListWithDetailPr
       page.current?.scrollIntoView({ block: "start" });
     } else if (wasOpen.current) {
       const row = whatStandsThere(pressed.current) ?? list.current;
-      // A row that was pressed beside its button gets the focus there.
+      // If the user pressed the row beside its button, the button gets the focus.
       const target = row?.matches("button, a, [tabindex]") ? row : row?.querySelector("button, a");
       row?.scrollIntoView({ block: row === list.current ? "start" : "center" });
       if (target instanceof HTMLElement) target.focus({ preventScroll: true });
@@ -55,13 +55,13 @@ export function ListWithDetail({ detail, className, children }: ListWithDetailPr
   );
 }
 
-/** An element, and which child of the one around it. */
+/** An element and its index in its parent. */
 interface Step {
   element: Element;
   index: number;
 }
 
-/** From a row outwards, up to what is in the list. */
+/** Returns the elements from a row up to the list, the row first. */
 function wayTo(row: Element, list: Element): Step[] {
   const way: Step[] = [];
   for (let element = row; element !== list && element.parentElement; element = element.parentElement) {

@@ -20,7 +20,7 @@ describe("options", () => {
     ]);
   });
 
-  it("are summed up in their own order", () => {
+  it("are summarized in the order of the list", () => {
     const sum = (...values: string[]) => summarizeChoice(options, values);
     expect([sum(), sum("b"), sum("c", "a"), sum("c", "b", "a")]).toEqual([
       "",
@@ -39,7 +39,7 @@ describe("nextRow", () => {
     ["ArrowUp", 0, 2],
     ["End", 0, 2],
     ["a", 0, null],
-  ])("%s from row %i", (key, at, next) => {
+  ])("handles %s from row %i", (key, at, next) => {
     expect(nextRow(key, at, 3)).toBe(next);
     expect(nextRow(key, at, 0)).toBeNull();
   });
@@ -57,7 +57,7 @@ describe("placeFloating", () => {
     ["at the right edge", at(100), { ...wish, align: "right" }, { left: 200, top: 138 }],
     ["inside the window", at(100, 900), { ...wish, align: "left" }, { left: 792 }],
     ["below when asked for above without room", at(20), { ...wish, placement: "above" }, { top: 58 }],
-  ] as const)("lies %s", (_, trigger, asked, place) => {
+  ] as const)("places the panel %s", (_, trigger, asked, place) => {
     expect(placeFloating(trigger, view, asked)).toMatchObject(place);
   });
 });

@@ -1,6 +1,6 @@
 import { classNames } from "./class-names.js";
 
-/** Stands in the shape of what comes, so that nothing jumps. The class gives its size. */
+/** A placeholder with the shape of the content that is loading, so that nothing jumps. `className` sets its size. */
 export function Skeleton({ className }: { className?: string }) {
   return (
     <div
@@ -12,7 +12,7 @@ export function Skeleton({ className }: { className?: string }) {
   );
 }
 
-/** The only thing that also moves for people who asked for less motion. */
+/** The only element that moves even for people who prefer reduced motion. */
 export function Spinner({ className }: { className?: string }) {
   return (
     <span

@@ -6,15 +6,18 @@ export interface MarkdownBlockProps {
 
 let loaded: ComponentType<MarkdownBlockProps> | undefined;
 
-/** For a screen whose texts must have their final height at once, since it scrolls to one of them. */
+/**
+ * Loads the renderer. For a screen that scrolls to one of its texts, which must then have their final height from the
+ * start.
+ */
 export async function fetchMarkdown(): Promise<ComponentType<MarkdownBlockProps>> {
   loaded ??= (await import("./markdown-content.js")).MarkdownContent;
   return loaded;
 }
 
 /**
- * Markdown from anywhere: mail, agents' words, files of a repository. Its renderer is fetched with the first text;
- * until then, and when it can't be had, the text stands there as it was written.
+ * Shows Markdown from any source, such as mails, agents or repositories. The renderer is loaded with the first text.
+ * Until then, or if it can't be loaded, the plain text is shown.
  */
 export const MarkdownBlock = memo(function MarkdownBlock({ text }: MarkdownBlockProps) {
   const [Content, setContent] = useState(() => loaded);

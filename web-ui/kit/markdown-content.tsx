@@ -6,7 +6,7 @@ import { RemotePicture } from "./remote-picture.js";
 
 const LINK_CLASSES = "text-accent underline underline-offset-2 hover:no-underline";
 
-/** What somebody else wrote may lead out into the web or to a mail, and within its own text. */
+/** Links in other people's texts may lead to the web, to a mail address or to another part of the text. */
 const components: Components = {
   a({ href = "", children }) {
     if (/^(https?|mailto):/i.test(href)) {
@@ -24,7 +24,7 @@ const components: Components = {
       <span>{children}</span>
     );
   },
-  // Any other address would be a request to this page's own server.
+  // Only loads pictures from the web, because any other address would be a request to our own server.
   img: ({ src, alt = "" }) =>
     typeof src === "string" && /^https?:/i.test(src) ? (
       <RemotePicture src={src} alt={alt} />
@@ -51,7 +51,7 @@ const BLOCK_CLASSES = [
   "[&_img]:max-w-full [&_img]:rounded-control",
 ].join(" ");
 
-/** Raw HTML in the text stays text, but for line breaks. */
+/** Shows raw HTML in the text as plain text, except for line breaks. */
 export function MarkdownContent({ text }: { text: string }) {
   return (
     <div className={BLOCK_CLASSES}>

@@ -14,21 +14,21 @@ const sizeClasses: Record<ModalSize, string> = {
   sm: "max-w-[28rem]",
   md: "max-w-[32rem]",
   lg: "max-w-[42rem]",
-  /** The room for a second column goes when there is none. */
+  /** With only one column, the dialog is narrower. */
   xl: "max-w-[72rem] has-data-one-column:max-w-[42rem]",
   reading: "max-w-[min(72rem,92vw)]",
 };
 
 export interface ModalProps {
   open: boolean;
-  /** Escape and the close button. */
+  /** Called for Escape and for the close button. */
   onClose: () => void;
   /** Whether a press beside the dialog closes it too. */
   closesBeside?: boolean;
-  /** Its work is on the way: nothing closes it meanwhile. */
+  /** The dialog's work is still running, so nothing can close it. */
   isBusy?: boolean;
   title?: ReactNode;
-  /** The dialog's name, when it draws a header of its own instead of the title. */
+  /** The dialog's accessible name, if it has a header of its own instead of the title. */
   label?: string;
   size?: ModalSize;
   children: ReactNode;
@@ -53,19 +53,19 @@ function OpenModal(props: Omit<ModalProps, "open">) {
     isOpen: true,
     element: dialog,
     onEscape: close,
-    // Notices lie beside the dialog as well.
+    // Notices are also outside of the dialog, but a press on them must not close it.
     onPressOutside: (target) => closesBeside && target === scrim.current && close(),
   });
 
   useKeptFocus(dialog);
 
   useLayoutEffect(() => {
-    // A field that asks for the focus keeps it.
+    // If a field has already taken the focus, it keeps it.
     const element = dialog.current;
     if (!element?.contains(document.activeElement)) element?.focus({ preventScroll: true });
   }, []);
 
-  // A long text that holds nothing to stop at is scrolled by keys only when it is a stop itself.
+  // The user can only scroll a long text without controls by keyboard if the text itself can have the focus.
   useLayoutEffect(() => {
     const element = body.current;
     if (!element) return;

@@ -1,8 +1,8 @@
 import type { KeyboardEvent } from "react";
 
 /**
- * Arrows, Home and End move the focus between the elements marked `data-row`. In a text field Home and End stay
- * with the text.
+ * Moves the focus between the elements with `data-row`, by the up and down arrow keys, Home and End. In a text field,
+ * Home and End move the cursor as usual.
  */
 export function moveBetweenRows(event: KeyboardEvent<HTMLElement>): void {
   const isWriting = event.target instanceof HTMLInputElement && event.target.type !== "checkbox";
@@ -16,7 +16,7 @@ export function moveBetweenRows(event: KeyboardEvent<HTMLElement>): void {
   rows[next]?.focus();
 }
 
-/** Round and round; null for a key that moves nothing. */
+/** Returns the index of the next row. After the last row comes the first. Null if the key moves nothing. */
 export function nextRow(key: string, at: number, count: number): number | null {
   if (count === 0) return null;
   if (key === "ArrowDown") return (at + 1) % count;

@@ -13,18 +13,21 @@ import { toggled } from "./toggled.js";
 export interface MultiSelectProps {
   values: readonly string[];
   options: readonly SelectOption[];
-  /** Of the search. */
+  /** The placeholder of the search field. */
   placeholder: string;
-  /** Of the trigger, while nothing is chosen. */
+  /** The trigger's text while nothing is selected. */
   emptyLabel: string;
-  /** Of a list without options. */
+  /** The text to show if no option matches the search. */
   noMatchLabel?: string;
   loading?: boolean;
   onChange: (values: string[]) => void;
   "aria-label"?: string;
 }
 
-/** Several of many. Its list stands in the page, under the trigger, and stays open while options are ticked. */
+/**
+ * Lets the user select several of many options. The list is part of the page, below the trigger, and stays open while
+ * the user ticks options.
+ */
 export function MultiSelect({
   values,
   options,

@@ -8,7 +8,7 @@ function place(): void {
   document.documentElement.style.setProperty("--notices-above", `${room}px`);
 }
 
-/** Keeps the notices above a bar of buttons at the window's bottom, for as long as it is there. */
+/** Keeps notices above a bar of buttons at the bottom of the window, for as long as the bar exists. */
 export function useNoticesAbove(bar: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
     const element = bar.current;
@@ -16,13 +16,13 @@ export function useNoticesAbove(bar: RefObject<HTMLElement | null>): void {
     bars.add(element);
     const observer = new ResizeObserver(place);
     observer.observe(element);
-    // What opens below the bar moves it, and takes its room from what lies around.
+    // Something that opens below the bar moves it and changes the size of its parent.
     if (element.parentElement) observer.observe(element.parentElement);
     place();
     return () => {
       observer.disconnect();
       bars.delete(element);
-      // What comes in the place of its screen isn't there yet, and another bar may stand too high without it.
+      // Waits a frame, because the next screen isn't there yet. Until it is, another bar may be too high up.
       requestAnimationFrame(place);
     };
   }, [bar]);

@@ -1,6 +1,6 @@
 /**
- * For a button that does its work at once, and in whose place another one comes, such as "Delete" in a list that closes up:
- * the second half of a double click would delete the next row as well. Whoever goes on pressing gets through.
+ * For a button that acts at once and is then replaced by another one, such as "Delete" in a list. Ignores the second
+ * click of a double click, which would delete the next row as well. Further clicks count again.
  */
 export const onePress =
   (act: () => unknown) =>

@@ -1,8 +1,9 @@
 import type { SyntheticEvent } from "react";
 
 /**
- * React hands events on from a dialog to the component that opened it, although it lies elsewhere in the page: a
- * click in a question would open the card behind it. Whatever is clickable as a whole wraps its handlers in this.
+ * Ignores events from dialogs that a component has opened. React passes these events on to the component, although the
+ * dialog is elsewhere in the page. So a click in a question would open the card behind it. Wrap the handlers of
+ * everything that is clickable as a whole.
  */
 export function ownEvent<E extends SyntheticEvent>(handler: ((event: E) => void) | undefined) {
   if (!handler) return undefined;

@@ -1,15 +1,15 @@
 import { focusManager } from "@tanstack/react-query";
 
-/** In case the browser missed to tell. */
+/** In case the browser didn't report a change. */
 const RECHECK_MS = 4000;
 
 /**
- * Polls pause while the page is hidden. A window that is visible beside the one in use goes on, so the keyboard's
- * focus plays no part.
+ * Pauses the polls while the page is hidden. A window that is visible but not focused keeps polling, because the user
+ * may be reading it.
  */
 export function watchPageVisibility(): void {
   focusManager.setEventListener((setFocused) => {
-    // Rules that lie beside a query are tested without a page.
+    // Some tests load this module without a page.
     if (typeof document === "undefined") return;
     const check = () => setFocused(document.visibilityState === "visible");
     document.addEventListener("visibilitychange", check);

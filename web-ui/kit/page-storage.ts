@@ -1,4 +1,4 @@
-/** The page's storage; none where the browser refuses it. */
+/** Returns the page's storage. Null if the browser refuses it. */
 export function pageStorage(): Storage | null {
   try {
     return globalThis.localStorage ?? null;

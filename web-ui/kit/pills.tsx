@@ -3,7 +3,7 @@ import { Button } from "./button.js";
 
 interface PillsProps<Key extends string> {
   label: string;
-  /** Where a heading right above says the same. */
+  /** For a label that repeats the heading right above it. */
   isLabelHidden?: boolean;
   options: Readonly<Record<Key, string>>;
   value: Key;
@@ -11,7 +11,7 @@ interface PillsProps<Key extends string> {
   disabled?: boolean;
 }
 
-/** One of a few words. */
+/** Lets the user choose one of a few short options. */
 export function Pills<Key extends string>(props: PillsProps<Key>) {
   const { label, isLabelHidden, options, value, onChange, disabled } = props;
   const id = useId();

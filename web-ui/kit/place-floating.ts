@@ -6,12 +6,12 @@ interface Box {
 }
 
 export interface FloatingWish {
-  /** Which edge of the trigger the panel keeps; "stretch" keeps both. */
+  /** The edge of the trigger that the panel is aligned with; "stretch" means both. */
   align: "left" | "right" | "stretch";
   placement: "below" | "above";
-  /** How much room the panel asks for before it turns to the other side. */
+  /** If there is less room than this, the panel may open on the other side. */
   height: number;
-  /** Of the panel itself, so that it stays inside the window. */
+  /** The panel's own width, which is needed to keep it inside the window. */
   width: number;
 }
 
@@ -26,7 +26,9 @@ export interface FloatingPlace {
 const GAP_PX = 4;
 const MARGIN_PX = 8;
 
-/** Where a panel lies in the window: beside its trigger, on the other side only when there is more room. */
+/**
+ * Returns a panel's position in the window, next to its trigger. It is only on the other side if there is more room.
+ */
 export function placeFloating(
   trigger: Box,
   view: { width: number; height: number },

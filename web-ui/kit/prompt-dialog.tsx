@@ -10,22 +10,22 @@ type TextField = HTMLInputElement | HTMLTextAreaElement;
 export interface PromptDialogProps {
   title: ReactNode;
   label?: ReactNode;
-  /** Below the field, where that has a label. It may go by what is typed. */
+  /** Shown below the field. A function gets what the user has typed. */
   hint?: ReactNode | ((text: string) => ReactNode);
   initialValue?: string;
-  /** How much of it is selected, from its beginning. Default: all. */
+  /** How many characters are selected, from the start. Defaults to all. */
   selectedLength?: number | undefined;
   placeholder?: string;
   maxLength?: number;
   confirmLabel?: string;
   cancelLabel?: string;
-  /** For a text of several lines, which Enter doesn't send. */
+  /** For a text of several lines, where Enter doesn't confirm. */
   isLong?: boolean;
-  /** For a text whose blanks count. */
+  /** For a text whose surrounding spaces matter: it isn't trimmed. */
   isExact?: boolean;
-  /** What it throws shows below the field, and the text stays there. */
+  /** If this throws, the dialog shows the error below the field and keeps the text. */
   tryAnswer?: (value: string) => unknown;
-  /** Gets the text, trimmed unless it is exact. It is never blank. */
+  /** Called with the text, which is never blank, and trimmed unless `isExact` is set. */
   onConfirm: (value: string) => void;
   onCancel: () => void;
 }
@@ -105,7 +105,7 @@ export function PromptDialog(props: PromptDialogProps) {
         id={formId}
         onSubmit={(event) => {
           event.preventDefault();
-          // React hands the event on to a form around the component that opened this dialog.
+          // Otherwise React passes the event on to a form around the component that opened this dialog.
           event.stopPropagation();
           void confirm();
         }}

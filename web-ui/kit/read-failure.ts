@@ -2,7 +2,7 @@ import { useState } from "react";
 import { errorSentence } from "./error-sentence.js";
 import { isServerRefusal, NO_ANSWER } from "./rpc-links.js";
 
-/** As much of a query as is needed here. */
+/** The part of a query that is needed here. */
 interface Read {
   status: "pending" | "error" | "success";
   error: unknown;
@@ -13,18 +13,24 @@ export function readFailureText(error: unknown): string {
   return isServerRefusal(error) ? errorSentence(error) : `${NO_ANSWER} Trying again…`;
 }
 
-/** Of Plenara's own server. The list of projects says it, and the polls try again by themselves. */
+/**
+ * What is shown while Plenara's own server doesn't respond. The list of projects shows it, and the polls keep trying by
+ * themselves.
+ */
 export const SILENCE = readFailureText(null);
 
-/** For a list to choose from that is empty: why nobody knows what is in it, or the text for one with nothing in it. */
+/**
+ * Returns what an empty list of options says: why it couldn't be read, that it is loading, or `text` if there are no
+ * options.
+ */
 export function emptyListText({ data, error }: { data?: unknown; error: unknown }, text: string): string {
   if (data !== undefined) return text;
   return error ? readFailureText(error) : "Loading…";
 }
 
 /**
- * Why there is nothing to show, or nothing newer; null while all is well. The text stays until an answer comes: the
- * cache forgets the error at each new attempt, and it would flicker.
+ * Returns why there is nothing to show, or nothing newer. Null if all is well. Keeps the text until a response arrives,
+ * because the cache clears the error at each new attempt and the text would flicker.
  */
 export function useReadFailure({ status, error, errorUpdateCount }: Read): string | null {
   const [kept, keep] = useState<string | null>(null);

@@ -1,10 +1,10 @@
-/** What a procedure says about its refusal beside the sentence, for the page to act on. */
+/** What a procedure sends with a refusal besides the sentence, for the page to act on. */
 interface RefusalCause {
   type?: unknown;
   [detail: string]: unknown;
 }
 
-/** Null for a failure without a cause, or with another one. */
+/** Returns the cause of a refusal. Null if it has none, or one of another type. */
 export function refusalCause(error: unknown, type: string): RefusalCause | null {
   const cause = property(property(error, "data"), "cause");
   if (typeof cause !== "object" || cause === null || property(cause, "type") !== type) return null;

@@ -8,11 +8,12 @@ interface RemotePictureProps {
 }
 
 /**
- * A picture in somebody else's text. Its address may carry what an agent has read to whoever owns the host, so nothing
- * is asked of it before somebody says so.
+ * A picture in somebody else's text. Its address may tell the owner of the host what an agent has read, so it isn't
+ * loaded before the user asks for it.
  */
 export function RemotePicture({ src, alt }: RemotePictureProps) {
-  // By its address: a text that is still being written may put another one in the same place.
+  // The address of the picture that the user asked for. A text that is still being written may replace it with another
+  // one.
   const [shown, setShown] = useState<string | null>(null);
   if (shown === src) return <img src={src} alt={alt} referrerPolicy="no-referrer" />;
   return (
@@ -25,7 +26,7 @@ export function RemotePicture({ src, alt }: RemotePictureProps) {
         size="sm"
         aria-label={`Show ${alt || "picture"}`}
         onClick={(event) => {
-          // It may stand in a link.
+          // The button may be inside a link.
           event.preventDefault();
           event.stopPropagation();
           setShown(src);

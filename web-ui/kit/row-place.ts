@@ -1,4 +1,4 @@
-/** Where a control of a list's row was, to find the same one in the row that has moved up. */
+/** The position of a control in a list's row, for finding the same control in the row that takes its place. */
 export interface RowPlace {
   list: Element;
   row: Element;
@@ -12,7 +12,10 @@ export function rowPlaceOf(control: Element): RowPlace | null {
   return row && list ? { list, row, index: [...list.children].indexOf(row), name: nameOf(control) } : null;
 }
 
-/** Null while the row is there, and where there is no such control. */
+/**
+ * Returns the same control in the row that has moved up. Null if the old row still exists, or if there is no such
+ * control.
+ */
 export function controlMovedUp({ list, row, index, name }: RowPlace): HTMLElement | null {
   if (row.isConnected || !list.isConnected) return null;
   const next = list.children[Math.min(index, list.children.length - 1)];

@@ -16,22 +16,25 @@ import { topmostModal } from "./layer.js";
 import { nameOf } from "./row-place.js";
 
 export interface RowList {
-  /** Makes this row the one that Tab reaches. It gets the focus too, if that is in the list. */
+  /** Makes this row the one that Tab stops at. It also gets the focus if that is in the list. */
   hold(key: string): void;
 }
 
 interface RowsInSightProps<Row> extends Omit<HTMLAttributes<HTMLDivElement>, "children"> {
   rows: readonly Row[];
   keyOf: (row: Row) => string;
-  /** Of each row. */
+  /** The height of each row. */
   heightRem: number;
-  /** What of a row takes the focus is marked `data-row`. Only the held row's buttons are stops of the Tab key. */
+  /**
+   * Renders a row. The element that takes the focus must have `data-row`. Tab may only stop at the buttons of the held
+   * row.
+   */
   draw: (row: Row, isHeld: boolean) => ReactNode;
-  /** Whether the keyboard has anything to do there. */
+  /** Whether the keyboard stops at this row. Defaults to yes. */
   isStop?: (row: Row) => boolean;
-  /** Which of them Tab reaches at first; the first one without this. */
+  /** Whether Tab may stop at this row before the user has chosen another one. The first such row counts. */
   isBeginning?: (row: Row) => boolean;
-  /** For keys beyond those that go from row to row. */
+  /** Called for keys that don't move between rows. */
   onRowKey?: (event: KeyboardEvent<HTMLElement>, row: Row) => void;
   list?: Ref<RowList>;
 }
@@ -39,9 +42,9 @@ interface RowsInSightProps<Row> extends Omit<HTMLAttributes<HTMLDivElement>, "ch
 const anyRow = () => true;
 
 /**
- * A scrolling list of rows that are all equally high. There may be ten thousands of them, so only those in sight are on
- * the page. Up, down, Home and End go from row to row. One that goes while it has the focus leaves it to the same button of
- * its neighbour.
+ * A scrolling list of rows with the same height. There may be tens of thousands, so only those near the visible part
+ * are in the page. The up and down arrow keys, Home and End move between rows. If a row is removed while it has the
+ * focus, the same button of its neighbour gets it.
  */
 export function RowsInSight<Row>(props: RowsInSightProps<Row>) {
   const {
@@ -60,13 +63,13 @@ export function RowsInSight<Row>(props: RowsInSightProps<Row>) {
   const scroller = useRef<HTMLDivElement>(null);
   const sight = useSight(scroller, heightRem);
   const [held, setHeld] = useState({ key: "", index: 0 });
-  /** What has the focus in the list, or had it until it went with its row. */
+  /** The element in the list that has the focus, or had it until it was removed with its row. */
   const focused = useRef<Element | null>(null);
-  /** The rows among which that was. */
+  /** The rows from when that element still existed. */
   const lastRows = useRef(rows);
-  /** The row that is to get the focus once it is drawn. */
+  /** The key of the row that gets the focus once it is rendered. */
   const wanted = useRef<string | null>(null);
-  /** One that was asked for before it came, such as a file by its new name. */
+  /** The key of a row that was requested before it existed, such as a file by its new name. */
   const coming = useRef<string | null>(null);
 
   const isHeld = (row: Row | undefined) => row !== undefined && keyOf(row) === held.key;
@@ -98,12 +101,12 @@ export function RowsInSight<Row>(props: RowsInSightProps<Row>) {
     const element = scroller.current;
     if (!element) return;
     const enter = ({ target }: FocusEvent) => target instanceof Element && noteFocus(target);
-    // Browsers tell also of an element that is just being removed. That one has not been left by the user.
+    // Browsers also report an element that is being removed, but then the user hasn't left it.
     const leave = ({ target }: FocusEvent) =>
       queueMicrotask(() => {
         if (target === focused.current && focused.current?.isConnected) focused.current = null;
       });
-    // React keeps to itself what a closing dialog gives back.
+    // React doesn't report it when a closing dialog gives the focus back.
     element.addEventListener("focusin", enter);
     element.addEventListener("focusout", leave);
     return () => {
@@ -171,10 +174,10 @@ export function RowsInSight<Row>(props: RowsInSightProps<Row>) {
   );
 }
 
-/** Rows come and go by so many at a time, which is also how many are drawn beyond each edge. */
+/** Rows are added and removed this many at a time. As many are rendered beyond each edge. */
 const STEP = 24;
 
-/** The rows to be drawn, as a half-open range that may go beyond the last one. */
+/** Returns the range of rows to render. The end is exclusive, and may be beyond the last row. */
 function useSight(scroller: RefObject<HTMLDivElement | null>, heightRem: number) {
   const [sight, setSight] = useState({ first: 0, end: 2 * STEP });
   useLayoutEffect(() => {
@@ -183,7 +186,7 @@ function useSight(scroller: RefObject<HTMLDivElement | null>, heightRem: number)
     if (!element || !content) return;
     const look = () => {
       const { scrollTop, clientHeight } = element;
-      // Hidden, it keeps what it shows.
+      // A hidden list keeps the rows that it has.
       if (clientHeight === 0) return;
       const remPx = Number.parseFloat(getComputedStyle(document.documentElement).fontSize);
       const stepPx = STEP * heightRem * remPx;
@@ -191,7 +194,7 @@ function useSight(scroller: RefObject<HTMLDivElement | null>, heightRem: number)
       const end = (Math.ceil((scrollTop + clientHeight) / stepPx) + 1) * STEP;
       setSight((last) => (last.first === first && last.end === end ? last : { first, end }));
     };
-    // It tells of the beginning too, and of another text size by the content.
+    // The observer also reports the initial size. The content's size changes with the size of the text.
     const observer = new ResizeObserver(look);
     observer.observe(element);
     observer.observe(content);
@@ -207,8 +210,8 @@ function useSight(scroller: RefObject<HTMLDivElement | null>, heightRem: number)
 type IsStop<Row> = (row: Row) => boolean;
 
 /**
- * Where the next row is that stood below one that has gone, else above it. What has its old number by now may have come
- * from elsewhere, or be the button for all of them. -1 without one.
+ * Returns the index of the row that follows after a removed one: the next row below it that still exists, else the next
+ * one above. The row that now has its old index may be a new one, or a button for all rows. -1 if there is none.
  */
 function heirOf<Row>(
   before: readonly Row[],
@@ -224,13 +227,15 @@ function heirOf<Row>(
   return heir ? (places.get(keyOf(heir)) ?? -1) : -1;
 }
 
-/** At the place itself, else below it, else above. */
+/**
+ * Returns the first row from this index on that the keyboard stops at, else the last one above. -1 if there is none.
+ */
 function nearestStop<Row>(rows: readonly Row[], at: number, isStop: IsStop<Row>): number {
   const below = rows.findIndex((row, index) => index >= at && isStop(row));
   return below >= 0 ? below : rows.findLastIndex(isStop);
 }
 
-/** -1 for a key that leads nowhere. */
+/** Returns the index of the row that a key leads to. -1 if it leads nowhere. */
 export function nextStop<Row>(key: string, rows: readonly Row[], at: number, isStop: IsStop<Row>): number {
   if (key === "ArrowDown") return rows.findIndex((row, index) => index > at && isStop(row));
   if (key === "ArrowUp") return rows.findLastIndex((row, index) => index < at && isStop(row));

@@ -8,7 +8,7 @@ import { WebSocket, WebSocketServer } from "ws";
 import { onFailedChange } from "./changes-under-way.js";
 import { isServerRefusal, NO_ANSWER, rpcLinks } from "./rpc-links.js";
 
-/** Browsers say no more about a failed socket than that it closed. */
+/** Fails like a browser's socket, which only reports that it has closed. */
 class BrowserSocket extends WebSocket {
   constructor(url: string) {
     super(url);
@@ -67,7 +67,7 @@ async function serve() {
   return { client, requests, held, listening, cut, stop };
 }
 
-/** What a call fails with. */
+/** Returns the error that a call fails with. */
 const failureOf = (call: Promise<unknown>) =>
   call.then(
     () => new Error("It did not fail"),
@@ -76,7 +76,7 @@ const failureOf = (call: Promise<unknown>) =>
 
 const isLong = { context: { isLong: true } };
 
-describe("the ways to the server", () => {
+describe("rpcLinks", () => {
   let site: Awaited<ReturnType<typeof serve>>;
   beforeEach(async () => {
     vi.stubGlobal("WebSocket", BrowserSocket);
@@ -87,7 +87,7 @@ describe("the ways to the server", () => {
     await site.stop();
   });
 
-  it("joins calls in one request, and each settles with its own answer", async () => {
+  it("combines calls in one request, and completes each as soon as its own answer arrives", async () => {
     const slow = site.client.query("held");
     expect(await site.client.query("quick")).toBe("quick");
     const [first] = await Promise.all([site.client.query("quick"), site.client.query("quick")]);
@@ -110,7 +110,7 @@ describe("the ways to the server", () => {
     ["by HTTP", {}, 1],
     ["by a socket", isLong, 1],
     ["that nobody has asked for", { context: { isByItself: true } }, 0],
-  ])("reports a refused change %s", async (_, options, count) => {
+  ])("reports a refused change if the user asked for it: %s", async (_, options, count) => {
     const failures: unknown[] = [];
     const end = onFailedChange((error) => failures.push(error));
     const refusal = await failureOf(site.client.mutation("refuse", undefined, options));
@@ -119,7 +119,7 @@ describe("the ways to the server", () => {
     expect(failures).toEqual(Array(count).fill(refusal));
   });
 
-  it("follows all events by one socket, which comes back after a cut", async () => {
+  it("receives all events over one socket, which reconnects after an interruption", async () => {
     const told: string[] = [];
     const follow = (what: string) =>
       site.client.subscription("events", what, { onData: (event) => told.push(text(event)) });
@@ -135,7 +135,7 @@ describe("the ways to the server", () => {
     expect(site.requests).toEqual(["socket", "closed", "socket"]);
   });
 
-  it("sends a long call by HTTP where no socket gets through", async () => {
+  it("sends a long call by HTTP if no socket can connect", async () => {
     vi.stubGlobal(
       "WebSocket",
       class extends EventTarget {
@@ -150,7 +150,7 @@ describe("the ways to the server", () => {
     expect(site.requests).toEqual(["POST length"]);
   });
 
-  it("lets the server know that nobody waits for a long call any more", async () => {
+  it("cancels a long call on the server when the page aborts it", async () => {
     const waiting = new AbortController();
     const call = failureOf(site.client.query("held", undefined, { ...isLong, signal: waiting.signal }));
     await vi.waitFor(() => expect(site.held).toHaveLength(1));
@@ -159,7 +159,7 @@ describe("the ways to the server", () => {
     await vi.waitFor(() => expect(site.requests).toEqual(["socket", "closed"]));
   });
 
-  it("reads a large answer again only when it is another one", async () => {
+  it("reads a large answer again only if it has changed", async () => {
     const list = (of: string) => site.client.query("list", of, { context: { isLarge: true } });
     const answers = [await list("a"), await list("a"), await list("a"), await list("a"), await list("b")];
     expect(answers).toEqual([
@@ -177,7 +177,7 @@ describe("the ways to the server", () => {
     ["a socket", isLong],
     ["HTTP", {}],
     ["HTTP, where much is expected", { context: { isLarge: true } }],
-  ])("tells a refusal from silence, by %s", async (_, options) => {
+  ])("distinguishes a refusal from a missing answer by %s", async (_, options) => {
     const refusal = await failureOf(site.client.mutation("refuse", undefined, options));
     expect(refusal.message).toBe("Stop its session first.");
     expect(isServerRefusal(refusal)).toBe(true);

@@ -17,8 +17,8 @@ import { fetchWithKnownAnswers } from "./known-answers.js";
 type Root = AppRouter["_def"]["_config"]["$types"];
 
 /**
- * The server's router as the page sees it: every result has the type that the server gave it, since all of them are
- * plain JSON. Left to itself, the library works out what JSON makes of a type, and loses the optional fields of all
+ * The server's router as the page sees it. Each result has the type that the server gave it, because all results are
+ * plain JSON. Without this, the library would work out what JSON makes of each type, and lose the optional fields of
  * records that keep unknown ones.
  */
 export type PageRouter = TRPCBuiltRouter<
@@ -26,18 +26,18 @@ export type PageRouter = TRPCBuiltRouter<
   AppRouter["_def"]["record"]
 >;
 
-/** What the library wants of whoever sees to the types. */
+/** Changes nothing, but the library requires it because of the router's type above. */
 const transformer = { serialize: (value: unknown) => value, deserialize: (value: unknown) => value };
 
-/** The server takes no longer frame. */
+/** The server accepts no longer frame. */
 const MAX_FRAME_BYTES = 1024 * 1024;
 
-/** Whoever goes from one screen to the next listens again at once. */
+/** The socket stays open this long, because a user who goes to another screen needs it again at once. */
 const IDLE_SOCKET_MS = 1_000;
-/** The server is on this machine, and a restart of it takes a second. */
+/** The server is on this machine, and restarts in about a second. */
 const RECONNECT_MS = 1_000;
 
-/** Lists that many places ask for every few seconds, and that grow with the years. */
+/** Lists that many components request every few seconds, and that grow over the years. */
 const GROWING = new Set([
   ...["session.list", "focus.list", "blueprint.listAll"],
   ...["project.activeSessions", "project.stats"],
@@ -46,12 +46,12 @@ const GROWING = new Set([
 export const NO_ANSWER = "Plenara's server does not answer.";
 
 /**
- * The ways from the page to the server's procedures. What is called together goes in one request, and each call
- * settles with its own answer.
+ * The connections from the page to the server's procedures. Calls that are made together share a request, but each
+ * completes with its own answer.
  *
- * A browser grants one address six HTTP connections for all its windows, and a call holds one until it is
- * answered. So calls that can take minutes have a socket of their own: see `longCall`. All events share another. Those
- * that bring much go alone, since of a known answer only what has changed comes: see `largeAnswer`.
+ * A browser allows six HTTP connections per address for all its windows, and a call holds one until it is answered. So
+ * calls that can take minutes have a socket of their own (see `longCall`), and all events share another one. Calls with
+ * large answers go alone, because only what has changed is sent (see `largeAnswer`).
  */
 export function rpcLinks(origin: string): TRPCLink<PageRouter>[] {
   const url = `${origin}/trpc`;
@@ -69,10 +69,11 @@ export function rpcLinks(origin: string): TRPCLink<PageRouter>[] {
           condition: ({ context, path }) => context.isLarge === true || GROWING.has(path),
           true: httpLink({ url, transformer, methodOverride: "POST", fetch: fetchWithKnownAnswers() }),
           false: splitLink({
-            // Too long for the socket. In a batch it would end only when all of the batch is given up.
+            // Too long for the socket. Not in a batch either, because there the call would only end if the whole batch
+            // was aborted.
             condition: ({ context }) => context.isLong === true,
             true: httpLink({ url, transformer, methodOverride: "POST" }),
-            // By POST, since inputs can be longer than an address may be.
+            // By POST, because an input can be longer than an address may be.
             false: httpBatchStreamLink({ url, transformer, methodOverride: "POST" }),
           }),
         }),
@@ -81,12 +82,12 @@ export function rpcLinks(origin: string): TRPCLink<PageRouter>[] {
   ];
 }
 
-/** Whether the server itself refused: its sentence is then the error's message. */
+/** Whether the server itself refused. The error's message is then the server's sentence. */
 export function isServerRefusal(error: unknown): boolean {
   return error instanceof TRPCClientError && error.shape != null;
 }
 
-/** Gives one sentence to all the ways in which an answer can fail to come. */
+/** Gives all errors without an answer from the server the same message. */
 const nameSilence: TRPCLink<PageRouter> =
   () =>
   ({ op, next }) =>
@@ -103,12 +104,12 @@ function silence(cause: unknown): TRPCClientError<PageRouter> {
   return TRPCClientError.from(new Error(NO_ANSWER, { cause }));
 }
 
-/** Follows events by one socket, which is there as long as somebody listens, and comes back after a cut. */
+/** Receives events over one socket. It stays open while something listens, and reconnects after an interruption. */
 function eventSocket(url: string): TRPCLink<PageRouter> {
   return (runtime) => {
     let link: ReturnType<TRPCLink<PageRouter>> | undefined;
     return (call) => {
-      // Made with the first of them: programs that load this module may have no sockets.
+      // Created with the first event, because some programs that load this module have no sockets.
       link ??= wsLink<PageRouter>({
         client: createWSClient({
           url,
@@ -123,9 +124,9 @@ function eventSocket(url: string): TRPCLink<PageRouter> {
 }
 
 /**
- * The client library's own socket keeps a call that it can't send, and sends it when the server is back, minutes
- * after the click. Here it fails at once. Where no socket gets through, as by some proxies, nothing was sent, and it goes
- * the other way.
+ * Sends each call over a socket of its own. The library's socket would keep a call that it can't send, and send it when
+ * the server is back, perhaps minutes after the click. This one fails at once. If no socket can connect, for example
+ * because of a proxy, the call goes the other way.
  */
 function socketPerCall(url: string, otherWay: TRPCLink<PageRouter>): TRPCLink<PageRouter> {
   return (runtime) => {
@@ -153,7 +154,7 @@ function socketPerCall(url: string, otherWay: TRPCLink<PageRouter>): TRPCLink<Pa
           if (isSent) observer.error(silence(undefined));
           else other = callOtherWay({ op, next }).subscribe(observer);
         });
-        // The server ends what nobody waits for when the socket closes.
+        // Closing the socket makes the server cancel the call.
         const abort = () => observer.error(TRPCClientError.from(op.signal?.reason));
         op.signal?.addEventListener("abort", abort);
         if (op.signal?.aborted) abort();

@@ -7,47 +7,53 @@ import { watchPageVisibility } from "./page-focus.js";
 import { type PageRouter, rpcLinks } from "./rpc-links.js";
 
 /**
- * The server's procedures as hooks. A screen reads and changes through one hook of its own, which lies beside it,
- * so that its components only take values and draw:
+ * The server's procedures as hooks. Each screen reads and changes data through one hook of its own, in a file next to
+ * it, so that its components only take values and render:
  *
- *     const projects = rpc.project.list.useQuery();
- *     const rename = useAction(rpc.project.rename, { onDone: () => cache.project.invalidate() });
+ * ```tsx
+ * const projects = rpc.project.list.useQuery();
+ * const rename = useAction(rpc.project.rename, { onDone: () => cache.project.invalidate() });
+ * ```
  *
- * `rpc.useUtils()` is the handle to the cache. It refreshes a whole router, or a procedure by part of its input:
+ * `rpc.useUtils()` gives access to the cache. It refreshes a whole router, or a procedure by a part of its input:
  *
- *     const cache = rpc.useUtils();
- *     cache.board.invalidate();
- *     cache.board.getCards.invalidate({ slug });
+ * ```tsx
+ * const cache = rpc.useUtils();
+ * cache.board.invalidate();
+ * cache.board.getCards.invalidate({ slug });
+ * ```
  *
- * A poll is `refetchInterval`; it pauses while the page is hidden. Read `data`, `error` and `isPending` off a query,
- * never whether it is fetching: that changes with every poll, and draws everything again.
+ * To poll, set `refetchInterval`; polls pause while the page is hidden. Read only `data`, `error` and `isPending` of a
+ * query. Whether it is fetching changes with every poll, and would render everything again.
  */
 export const rpc = createTRPCReact<PageRouter>();
 
-/** What each procedure takes: `RpcInputs["board"]["getCards"]`. */
+/** The input of each procedure: `RpcInputs["board"]["getCards"]`. */
 export type RpcInputs = inferRouterInputs<PageRouter>;
-/** What each procedure answers: `RpcOutputs["project"]["list"][number]`. */
+/** The result of each procedure: `RpcOutputs["project"]["list"][number]`. */
 export type RpcOutputs = inferRouterOutputs<PageRouter>;
 
 /** The procedures as plain calls, outside the cache: `server.session.approve.mutate(…)`. */
 export const server = createTRPCClient<PageRouter>({ links: rpcLinks(globalThis.location?.origin ?? "") });
 
 /**
- * For a call that can take minutes, where it is made: `useAction(rpc.dependencies.install, { trpc: longCall })`.
- * Six of them would otherwise silence the page.
+ * For a call that can take minutes: `useAction(rpc.dependencies.install, { trpc: longCall })`. Otherwise six of them
+ * would use up all connections, and the page could no longer reach the server.
  */
 export const longCall = { context: { isLong: true } };
 
 /**
- * For a change that nobody has asked for, such as the clip of a copied text: nothing shows that it is under way, and
- * its refusal opens no dialog.
+ * For a change that the user hasn't asked for, such as saving a copied text as a clip. The page doesn't show that it is
+ * running, and opens no dialog if it is refused.
  */
 export const byItself = { context: { isByItself: true } };
 
-/** For a query that the team cloud answers: it may be silent, and what was replaced or left ends. */
+/**
+ * For a query that the team cloud answers. The cloud may not respond, so a query that is no longer needed is aborted.
+ */
 export const cloudRead = {
   trpc: { ...longCall, abortOnUnmount: true },
-  // Whoever has no cloud, or no right, is told at once.
+  // A user without a cloud, or without permission, is told at once.
   retry: (failures: number, error: unknown) => failures < 1 && !isLastingRefusal(error),
 };
 
@@ -55,17 +61,17 @@ const LASTING = ["PRECONDITION_FAILED", "FORBIDDEN", "UNAUTHORIZED", "NOT_FOUND"
 
 const isLastingRefusal = (error: unknown) => LASTING.includes(codeOf(error)) || isSilence(error);
 
-/** The server has waited for half a minute by then. Nobody waits as long again before they are told. */
+/** By then, the server has already waited for half a minute. Trying again would delay the error as long again. */
 const isSilence = (error: unknown) => codeOf(error) === "TIMEOUT";
 
 const codeOf = (error: unknown) => (error instanceof TRPCClientError ? String(error.data?.code) : "");
 
-/** For a poll that brings megabytes, and mostly the same ones: `useQuery(input, { trpc: largeAnswer })`. */
+/** For a poll whose answer has megabytes and rarely changes: `useQuery(input, { trpc: largeAnswer })`. */
 export const largeAnswer = { context: { isLarge: true } };
 
 const FRESH_MS = 2000;
 
-/** One for the page. Its server is on this machine, so being offline means nothing. */
+/** The page's only query client. The server is on this machine, so queries also run while the user is offline. */
 export const queryClient = new QueryClient({
   defaultOptions: {
     queries: {
@@ -80,7 +86,7 @@ export const queryClient = new QueryClient({
 
 watchPageVisibility();
 
-/** What every screen reaches the server through. Mounted once for the page. */
+/** Gives all screens access to the server. Mounted once for the page. */
 export function RpcProvider({ children }: { children: ReactNode }) {
   return (
     <rpc.Provider client={server} queryClient={queryClient}>

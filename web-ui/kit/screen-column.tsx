@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { classNames } from "./class-names.js";
 
-/** What is read, and what is compared in rows. */
+/** The maximum widths for texts and for tables. */
 const widths = { reading: "max-w-[56rem]", table: "max-w-[90rem]" };
 
 export interface ScreenColumnProps {
@@ -10,7 +10,9 @@ export interface ScreenColumnProps {
   children: ReactNode;
 }
 
-/** What scrolls below a screen's head. It begins at the head's left edge, so that nothing jumps between two tabs. */
+/**
+ * The scrolling part below a screen's header. It starts at the header's left edge, so that nothing jumps between tabs.
+ */
 export function ScreenColumn({ width, className, children }: ScreenColumnProps) {
   return (
     <div className="min-h-0 flex-1 overflow-y-auto px-4">

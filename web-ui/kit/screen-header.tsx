@@ -6,18 +6,18 @@ import { Icon } from "./icon.js";
 export interface ScreenHeaderProps {
   title: string;
   hint?: ReactNode;
-  /** What the help texts point at: the title, and the hint. */
+  /** The title's `data-help` attribute. `hintHelp` is that of the hint. */
   dataHelp?: string;
   hintHelp?: string;
-  /** Of a screen that belongs to a board: leads back to it. */
+  /** For a screen that belongs to a board: goes back to the board. */
   onBack?: () => void;
-  /** At the right: what the screen is searched with, and what it begins. */
+  /** Shown on the right: the search, and the button that starts something new. */
   action?: ReactNode;
-  /** A row of tabs without a line of its own. */
+  /** A row of tabs without a border of its own. */
   tabs?: ReactNode;
 }
 
-/** The head of every screen, so that its name, its way back and its tabs are where they were on the last one. */
+/** The header of every screen, so that the title, the back button and the tabs are always in the same place. */
 export function ScreenHeader(props: ScreenHeaderProps) {
   const { title, hint, dataHelp, hintHelp, onBack, action, tabs } = props;
   return (
@@ -59,17 +59,17 @@ export function ScreenHeader(props: ScreenHeaderProps) {
   );
 }
 
-/** What begins something new: the last at the right of a screen's head or of its tab's first line. */
+/** The button that starts something new. It is the last one on the right, in the header or in a tab's first line. */
 export function BeginButton(props: Omit<ButtonProps, "type" | "variant" | "size" | "className">) {
   return <Button {...props} type="button" variant="primary" size="sm" className="ml-auto" />;
 }
 
-/** The search at the right of a head. */
+/** The search field on the right of a header. */
 export function HeaderSearch({ children }: { children: ReactNode }) {
   return <div className="max-w-104 min-w-0 flex-1 basis-56">{children}</div>;
 }
 
-/** What a list is searched and filtered with, between its head and its rows. */
+/** The search and the filters of a list, between the header and the rows. */
 export function FilterBar({ search, children }: { search: ReactNode; children: ReactNode }) {
   return (
     <div className="flex shrink-0 flex-wrap items-baseline gap-x-6 gap-y-2.5 border-b border-hairline px-4 py-3">

@@ -6,12 +6,12 @@ import { Input, type InputProps } from "./input.js";
 interface SearchInputProps extends Omit<InputProps, "value" | "onChange" | "ref"> {
   value: string;
   onChange: (value: string) => void;
-  /** For a caller that moves the focus here. */
+  /** For a caller that moves the focus to the field. */
   field?: React.RefObject<HTMLInputElement | null>;
   clearTitle?: string;
 }
 
-/** A search with a button that empties it. */
+/** A search field with a button that clears it. */
 export function SearchInput(props: SearchInputProps) {
   const own = useRef<HTMLInputElement>(null);
   const { value, onChange, field = own, clearTitle = "Clear search", className, ...rest } = props;

@@ -17,12 +17,12 @@ export interface SearchableSelectProps {
   emptyLabel?: string;
   loading?: boolean;
   onChange: (value: string | null) => void;
-  /** When given, the caller filters: the list shows the options as they are. */
+  /** If given, the caller filters the options, and the list shows all that it gets. */
   onQueryChange?: (query: string) => void;
   clearable?: boolean;
   disabled?: boolean;
   id?: string;
-  /** Of the closed form. */
+  /** The classes of the closed select. */
   className?: string;
   "aria-label"?: string;
   "aria-describedby"?: string;
@@ -47,7 +47,8 @@ export function SearchableSelect(props: SearchableSelectProps) {
   const choose = (choice: string | null) => {
     returnFocus(trigger);
     close();
-    // As in a native select. A list that could not be read knows nothing of what was chosen from it before.
+    // Like a native select, only reports a new choice. Compares with `value`, because the current option is missing if
+    // the list couldn't be read.
     if (choice !== value) props.onChange(choice);
   };
 

@@ -1,14 +1,14 @@
 import { Children, isValidElement, type ReactNode } from "react";
 
-/** Options are identified by their value, which is unique within one list. */
+/** Each value must be unique within its list. */
 export interface SelectOption {
   value: string;
   label: string;
-  /** Shown under the label, and searched too. */
+  /** Shown below the label. The search also looks at it. */
   secondary?: string;
 }
 
-/** The options whose label or secondary text contains the words; all of them for blank words. */
+/** Returns the options whose label or secondary text contains the query. A blank query returns all. */
 export function filterOptions(options: readonly SelectOption[], query: string): readonly SelectOption[] {
   const words = query.trim().toLowerCase();
   if (!words) return options;
@@ -17,15 +17,15 @@ export function filterOptions(options: readonly SelectOption[], query: string): 
   );
 }
 
-/** What the trigger of a multiple choice shows; empty when nothing is chosen. In the order of the options. */
+/** Returns the trigger's text for several selected options, in the order of the list. Empty if none is selected. */
 export function summarizeChoice(options: readonly SelectOption[], values: readonly string[]): string {
   const labels = options.filter(({ value }) => values.includes(value)).map(({ label }) => label);
   return labels.length > 2 ? `${labels[0]} +${labels.length - 1} more` : labels.join(", ");
 }
 
 /**
- * Reads the children of a native select, so that a long list can be shown with a search. Null when they hold
- * more than plain options: a group, a disabled option, markup.
+ * Reads the options of a native select, so that a long list can be shown with a search. Null if there is anything but
+ * plain options, such as a group, a disabled option or markup.
  */
 export function collectPlainOptions(children: ReactNode): SelectOption[] | null {
   const options: SelectOption[] = [];
@@ -41,7 +41,7 @@ export function collectPlainOptions(children: ReactNode): SelectOption[] | null 
   return options;
 }
 
-/** The words of an option; null when it holds anything but text. */
+/** Returns an option's text. Null if the option contains anything else. */
 export function optionText(content: ReactNode): string | null {
   if (content === undefined || content === null) return "";
   if (typeof content === "string" || typeof content === "number") return String(content);

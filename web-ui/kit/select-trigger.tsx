@@ -6,13 +6,13 @@ import { entryClasses } from "./input.js";
 
 export interface SelectTriggerProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   isOpen: boolean;
-  /** What is chosen; the placeholder shows when this is empty. */
+  /** The selected option. If empty, the placeholder is shown. */
   text: string;
   placeholder?: string;
   ref?: Ref<HTMLButtonElement>;
 }
 
-/** The closed form of a select. Its name is its label's, its value what it shows. */
+/** The button of a closed select. Its accessible name is the field's label, and its value the visible text. */
 export function SelectTrigger({ isOpen, text, placeholder, className, ...rest }: SelectTriggerProps) {
   const control = useFieldControl(rest);
   const isInField = useContext(FieldContext) !== null;

@@ -6,10 +6,10 @@ import { entryClasses } from "./input.js";
 import { SearchableSelect } from "./searchable-select.js";
 import { collectPlainOptions } from "./select-options.js";
 
-/** From here on a list is long enough to be searched. */
+/** With this many options or more, the select has a search. */
 const MIN_SEARCHED_OPTIONS = 6;
 
-/** As much of a change event as both forms can give. */
+/** The part of a change event that both kinds of select can provide. */
 export interface SelectChange {
   target: { value: string };
   currentTarget: { value: string };
@@ -20,7 +20,7 @@ export interface SelectProps extends Omit<SelectHTMLAttributes<HTMLSelectElement
   ref?: Ref<HTMLSelectElement>;
 }
 
-/** The options of a select. */
+/** Returns the `<option>` elements for a select. */
 export function optionsOf(choices: readonly { value: string; label: string }[]) {
   return choices.map(({ value, label }) => (
     <option key={value} value={value}>
@@ -65,7 +65,7 @@ export function Select({ className, ...rest }: SelectProps) {
           "appearance-none pl-2.5",
           multiple ? "py-1.5 pr-2.5" : "h-8.5 truncate pr-8",
           entryClasses,
-          // Asks for a choice, and is none.
+          // This option asks for a choice and isn't one, so it looks like a placeholder.
           value === "" && empty && /(…|\.\.\.)$/.test(empty.label) && "text-muted! *:text-ink",
           className,
         )}

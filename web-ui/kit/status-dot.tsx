@@ -1,7 +1,7 @@
 import { classNames } from "./class-names.js";
 import { type Tone, toneFillClasses } from "./tone.js";
 
-/** Decorative: the state also stands beside it in words. */
+/** Decorative, because the state is also next to it as text. */
 export function StatusDot({
   tone,
   pulse = false,

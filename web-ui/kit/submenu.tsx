@@ -11,7 +11,7 @@ export interface SubmenuItem {
   startsGroup?: boolean;
   danger?: undefined;
   items: readonly MenuItem[];
-  /** In place of items. */
+  /** Shown if there are no items. */
   emptyText: string;
 }
 
@@ -25,13 +25,16 @@ const MAX_HEIGHT_PX = 256;
 const GAP_PX = 4;
 const MARGIN_PX = 8;
 
-/** An entry that opens a menu beside it: under the pointer, by a click, or by the right arrow. The left one closes it. */
+/**
+ * A menu entry that opens another menu beside it when the user points at it, clicks it or presses the right arrow key.
+ * The left arrow key closes that menu.
+ */
 export function Submenu({ submenu, onChoose }: SubmenuProps) {
   const { label, items, emptyText } = submenu;
   const entry = useRef<HTMLButtonElement>(null);
   const panel = useRef<HTMLDivElement>(null);
   const [place, setPlace] = useState<CSSProperties | null>(null);
-  /** The first row takes the focus only when keys opened the menu. */
+  /** Whether the user opened the menu with the keyboard. Only then does its first row get the focus. */
   const isByKey = useRef(false);
 
   const open = (byKey: boolean) => {
@@ -53,10 +56,10 @@ export function Submenu({ submenu, onChoose }: SubmenuProps) {
     if (event.key === "ArrowRight") {
       event.preventDefault();
       open(true);
-      // It may have been open under the pointer.
+      // The menu may already be open because the pointer is over it.
       panel.current?.querySelector<HTMLElement>("[data-row]")?.focus();
     } else if (event.key.startsWith("Arrow")) {
-      // Its rows lie between those of the outer menu, which looks for the next one now.
+      // Closes the menu at once, because the outer menu now looks for its next row and would find the rows in here.
       flushSync(close);
     }
   };
@@ -76,7 +79,7 @@ export function Submenu({ submenu, onChoose }: SubmenuProps) {
         tabIndex={-1}
         aria-haspopup="menu"
         aria-expanded={isOpen}
-        // Enter and Space click without a pointer.
+        // A click by Enter or Space has a `detail` of 0.
         onClick={({ detail }) => (isOpen && detail > 0 ? close() : open(detail === 0))}
         onKeyDown={onEntryKey}
         className={menuRowClasses}
@@ -85,7 +88,8 @@ export function Submenu({ submenu, onChoose }: SubmenuProps) {
         <Icon name="chevron-right" className="size-3 text-muted" />
       </button>
       {place && (
-        // Inside the outer menu, so that a press on it counts as inside. Being fixed, it is not cut off there.
+        // Inside the outer menu, so that a press on it counts as inside. Its fixed position keeps it from being cut off
+        // there.
         <div
           ref={panel}
           role="menu"
@@ -106,7 +110,10 @@ export function Submenu({ submenu, onChoose }: SubmenuProps) {
   );
 }
 
-/** The gap belongs to the menu, or the pointer would leave it on its way there. */
+/**
+ * Returns the submenu's position. The gap is part of the submenu, otherwise the pointer would leave the menu on the way
+ * there.
+ */
 function placeBeside(entry: DOMRect, viewHeight: number): CSSProperties {
   const isLeft = entry.left - WIDTH_PX - GAP_PX >= MARGIN_PX;
   const top = Math.max(MARGIN_PX, Math.min(entry.top, viewHeight - MAX_HEIGHT_PX - MARGIN_PX));

@@ -3,10 +3,12 @@ import { classNames } from "./class-names.js";
 import { ownEvent } from "./own-events.js";
 import { type Tone, toneFillClasses } from "./tone.js";
 
-/** State at the left edge of its positioned parent. The state also stands there in words. */
+/**
+ * A stripe at the left edge of its positioned parent, whose colour shows a state. The parent must also name the state.
+ */
 export function ToneStripe({ tone, pulse = false }: { tone: Tone; pulse?: boolean }) {
   return (
-    // The outer element has the parent's corners, the inner one the width.
+    // The outer element follows the parent's rounded corners, and the inner one sets the stripe's width.
     <span
       aria-hidden="true"
       className="pointer-events-none absolute inset-0 overflow-hidden rounded-[inherit]"
@@ -54,7 +56,7 @@ export function SurfaceCard(props: SurfaceCardProps) {
   );
 }
 
-/** Hairlines that drift behind an empty place. Fills its positioned parent. */
+/** Thin lines that move slowly behind an empty area. Fills its positioned parent. */
 export function GridBackdrop({ className }: { className?: string }) {
   return (
     <div

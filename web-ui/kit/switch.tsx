@@ -10,7 +10,7 @@ export interface SwitchProps {
   hint?: ReactNode;
   help?: ReactNode;
   id?: string;
-  /** For a switch without a label of its own. */
+  /** For a switch without a visible label. */
   "aria-label"?: string;
 }
 
@@ -31,7 +31,7 @@ export function Switch({ checked, onChange, disabled = false, label, hint, help,
         id={id}
         aria-checked={checked}
         aria-label={rest["aria-label"]}
-        // The label element also holds the hint and the help, which are no part of the name.
+        // The `<label>` element also contains the hint and the help, which aren't part of the name.
         aria-labelledby={label && !rest["aria-label"] ? `${ownId}-label` : undefined}
         aria-describedby={describedBy}
         disabled={disabled}

@@ -4,7 +4,7 @@ import { classNames } from "./class-names.js";
 export interface Tab<Key extends string = string> {
   key: Key;
   label: ReactNode;
-  /** Where the guided tour points at. */
+  /** The name by which the guided tour finds this tab. */
   dataTour?: string;
 }
 
@@ -15,7 +15,7 @@ export interface TabsProps<Key extends string> {
   className?: string;
 }
 
-/** Plain buttons: each is a stop of the Tab key. */
+/** The tabs are plain buttons, so the Tab key stops at each of them. */
 export function Tabs<Key extends string>({ tabs, active, onChange, className }: TabsProps<Key>) {
   return (
     <div className={classNames("fade-end flex gap-5 overflow-x-auto border-b border-hairline", className)}>

@@ -3,8 +3,8 @@ type KeyPress = Pick<KeyboardEvent, "key" | "ctrlKey" | "shiftKey" | "altKey" | 
 };
 
 /**
- * Which keys mean copy and paste in a terminal on Windows and Linux. Control+C without a selection and Control+V
- * are control characters there, and on macOS the browser has keys of its own.
+ * Returns whether a key means copy or paste in a terminal on Windows and Linux. Control+C without a selection and
+ * Control+V are control characters there, so they return null. On macOS, the browser has keys of its own.
  */
 export function classifyTerminalClipboardKey(
   event: KeyPress,

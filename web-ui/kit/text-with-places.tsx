@@ -2,10 +2,16 @@ import { type SettingsPlace, splitAtPlaces } from "../../common/settings-places.
 
 type Opener = (place: SettingsPlace) => void;
 
-/** Settings that are open go to the place themselves. */
+/**
+ * The functions that can open a place in the settings, the newest last. Settings that are already open add one of their
+ * own.
+ */
 const openers: Opener[] = [];
 
-/** For whoever can show the settings: the last one does. Returns the function that ends it. */
+/**
+ * Registers a function that opens a place in the settings. Only the newest one is called. Returns the function that
+ * removes it.
+ */
 export function onSettingsPlace(open: Opener): () => void {
   openers.push(open);
   return () => {
@@ -13,10 +19,9 @@ export function onSettingsPlace(open: Opener): () => void {
   };
 }
 
-/** Shows a place in the settings. */
 export const openSettingsPlace = (place: SettingsPlace): void => openers.at(-1)?.(place);
 
-/** A sentence whose "Settings → Connections → Voxbury" leads there. */
+/** A text in which a place such as "Settings → Connections → Voxbury" is a button that opens it. */
 export function TextWithPlaces({ children }: { children: string }) {
   return splitAtPlaces(children).map(({ text, place }, index) =>
     place ? (

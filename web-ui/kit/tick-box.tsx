@@ -2,11 +2,11 @@ import { type InputHTMLAttributes, useLayoutEffect, useRef } from "react";
 import { classNames } from "./class-names.js";
 
 export interface TickBoxProps extends Omit<InputHTMLAttributes<HTMLInputElement>, "type"> {
-  /** Only some of what it stands for is chosen. */
+  /** Only some of the items that the box stands for are selected. */
   isMixed?: boolean;
 }
 
-/** The box alone: its caller puts it into a label, beside the words. Its colours are in theme/base.css. */
+/** Only the checkbox. The caller puts it into a label, next to the text. Its colours are in theme/base.css. */
 export function TickBox({ isMixed = false, className, ...rest }: TickBoxProps) {
   const box = useRef<HTMLInputElement>(null);
   useLayoutEffect(() => {

@@ -5,9 +5,9 @@ import { ToastItem } from "./toast-item.js";
 import { subscribeToasts, type Toast } from "./toast-store.js";
 
 /**
- * Shows all notices, newest at the bottom. Mounted once for the page. While a dialog is open, what comes stands above
- * it, since dialogs have their buttons at the bottom. What was there before waits in its corner, below the dialog's
- * scrim: over the dialog it would look like a part of it.
+ * Shows all notices, the newest at the bottom. Mounted once for the page. While a dialog is open, new notices appear
+ * above its top edge, because dialogs have their buttons at the bottom. Older ones stay in their corner behind the
+ * dialog's backdrop, because over the dialog they would look like a part of it.
  */
 export function ToastHost() {
   const [toasts, setToasts] = useState<readonly Toast[]>([]);
@@ -15,7 +15,10 @@ export function ToastHost() {
   const dialog = useSyncExternalStore(watchDialogs, topmostModal);
   const top = useTopOf(dialog);
   const lastBefore = dialog ? lastToastBefore(dialog, toasts) : Number.POSITIVE_INFINITY;
-  /** What is left of each one's time. A notice that changes its place goes on with it, and isn't read out again. */
+  /**
+   * The remaining time of each notice. A notice that moves to another position keeps its time, and isn't read out
+   * again.
+   */
   const rests = useRef(new Map<number, number>()).current;
   useEffect(() => {
     const ids = new Set(toasts.map(({ id }) => id));
@@ -24,14 +27,15 @@ export function ToastHost() {
 
   const older = toasts.filter(({ id }) => id <= lastBefore);
   const newer = toasts.filter(({ id }) => id > lastBefore);
-  // The regions always stand: one that comes together with its text is often not read out.
+  // Both regions always exist, because screen readers often ignore a region that appears together with its text.
   return (
     <>
       <div
         className={classNames(
-          // Some stay for days, and never reach up to the bar. In reverse, it shows the newest when there are too many.
+          // Some notices stay for days, so their height is limited to keep them below the bar at the top. In reverse
+          // order, the newest ones are visible if there are too many.
           "pointer-events-none fixed right-0 bottom-[var(--notices-above,0px)] flex max-h-[calc(100dvh-var(--notices-above,0px)-5rem)] flex-col-reverse overflow-y-auto p-4",
-          // Below the menus that somebody opens in that corner.
+          // Below the menus that the user opens in this corner.
           dialog ? "z-tour" : "z-activity",
         )}
       >
@@ -54,9 +58,11 @@ export function ToastHost() {
   );
 }
 
-/** Not by `:has()` on the body: with that, each letter typed anywhere makes the browser look through the whole page. */
+/**
+ * Doesn't use `:has()` on the body, because each letter typed anywhere would make the browser search the whole page.
+ */
 function watchDialogs(listener: () => void): () => void {
-  // All dialogs are drawn right into the body.
+  // All dialogs are direct children of the body.
   const observer = new MutationObserver(listener);
   observer.observe(document.body, { childList: true });
   return () => observer.disconnect();
@@ -64,7 +70,7 @@ function watchDialogs(listener: () => void): () => void {
 
 const lastBefore = new WeakMap<HTMLElement, number>();
 
-/** The last notice that was there when the dialog opened. */
+/** Returns the id of the last notice that was there when the dialog opened. */
 function lastToastBefore(dialog: HTMLElement, toasts: readonly Toast[]): number {
   const known = lastBefore.get(dialog) ?? toasts.at(-1)?.id ?? 0;
   lastBefore.set(dialog, known);
@@ -78,7 +84,7 @@ function useTopOf(dialog: HTMLElement | null): number {
     if (!dialog) return;
     const measure = () => setTop(dialog.getBoundingClientRect().top);
     measure();
-    // It stands in the middle, so its top moves with its height and with the window's.
+    // The dialog is centred, so its top moves when its height or the window's height changes.
     const observer = new ResizeObserver(measure);
     observer.observe(dialog);
     if (dialog.parentElement) observer.observe(dialog.parentElement);

@@ -9,9 +9,9 @@ import { dismissToast, type Toast, type ToastTone } from "./toast-store.js";
 import type { Tone } from "./tone.js";
 
 const MIN_LIFE_MS = 4500;
-/** Slow readers take 13 letters a second. */
+/** Slow readers read 13 letters a second. */
 const MS_PER_LETTER = 75;
-/** Whoever has just left a notice still sees it go. */
+/** The least time that remains after the user has stopped pointing at a notice. */
 const MIN_REST_MS = 1000;
 /** Between the window's edge and the first notice, and between two of them. */
 const GAP_PX = 8;
@@ -20,11 +20,13 @@ const dotTones: Record<ToastTone, Tone> = { success: "done", error: "blocked", w
 
 interface ToastItemProps {
   toast: Toast;
-  /** What is left of each notice's time, by id. It has none before it is shown for the first time. */
+  /** The remaining time of each notice, by id. A notice has none before it is first shown. */
   rests: Map<number, number>;
-  /** Nobody can read it now, so its time stands still. */
+  /** The user can't read the notice now, so its time doesn't run. */
   isCovered?: boolean;
-  /** The height that it may take. Where that is too little, it shows its first line until it is pressed. */
+  /**
+   * The height that the notice may have. If that isn't enough, it shows only its first line until the user presses it.
+   */
   room?: number;
 }
 
@@ -56,7 +58,7 @@ export function ToastItem({ toast, rests, isCovered = false, room }: ToastItemPr
     // biome-ignore lint/a11y/noStaticElementInteractions: it only stays while it is read.
     <div
       ref={element}
-      // Read out when it came.
+      // The notice was already read out when it appeared.
       aria-live={isMoved ? "off" : undefined}
       onPointerEnter={() => setPointedAt(true)}
       onPointerLeave={() => setPointedAt(false)}

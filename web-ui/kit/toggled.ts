@@ -1,4 +1,4 @@
-/** Without the value, or with it as the newest. */
+/** Returns the list without the value or, if the value was missing, with it at the end. */
 export function toggled<Value>(chosen: readonly Value[], value: Value): Value[] {
   return chosen.includes(value) ? chosen.filter((other) => other !== value) : [...chosen, value];
 }

@@ -1,4 +1,4 @@
-/** What state something is in, as a colour role. A tone never stands without a word or a name. */
+/** The state of something, as a colour. A tone must always come with a text or an accessible name. */
 export type Tone = "running" | "review" | "blocked" | "warn" | "done" | "neutral" | "accent";
 
 /** Text in a tone, readable on every surface. */
@@ -12,7 +12,7 @@ export const toneTextClasses: Record<Tone, string> = {
   accent: "text-accent",
 };
 
-/** Dots, stripes and fills: the raw colour. */
+/** The plain colour, for dots, stripes and fills. */
 export const toneFillClasses: Record<Tone, string> = {
   running: "bg-running",
   review: "bg-review",

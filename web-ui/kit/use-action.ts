@@ -4,27 +4,29 @@ import { showToast, takeBackToast } from "./toast-store.js";
 import { useIsShown } from "./use-is-shown.js";
 
 interface ActionOptions<Input, Output> {
-  /** Called also when the component is gone by then, and before what `run` was given. */
+  /** Also called if the component is gone by then. Runs before the `then` of `run`. */
   onDone?: (output: Output, input: Input) => unknown;
-  /** Takes the place of the toast. */
+  /** Replaces the toast. */
   onFailed?: (error: unknown, input: Input) => void;
-  /** The toast's text when the failure has none. */
+  /** The toast's text if the error has none. */
   failureText?: string;
-  /** For a toast that is untrue once the action has succeeded, such as that a key was refused. */
+  /**
+   * The key of a toast that is no longer true once the action succeeds, such as one that says that a key was refused.
+   */
   failureKey?: string;
   trpc?: typeof longCall;
 }
 
 export interface Action<Input, Output> {
   /**
-   * Never throws. `then` is for the screen: it closes, opens or chooses something, for each of several runs, and only while
-   * the component is shown. What belongs to the change itself is `onDone`.
+   * Never throws. `then` is for the screen: it closes, opens or selects something. It is called for each run, but only
+   * while the component is shown. What belongs to the change itself goes into `onDone`.
    */
   run(input: Input, then?: (output: Output) => void): void;
   isBusy: boolean;
 }
 
-/** As much of a procedure's hook as is needed here. */
+/** The part of a procedure's hook that is needed here. */
 interface MutationProcedure<Input, Output> {
   useMutation(options: {
     trpc?: typeof longCall;
@@ -33,7 +35,7 @@ interface MutationProcedure<Input, Output> {
   }): { mutateAsync(input: Input): Promise<Output>; isPending: boolean };
 }
 
-/** A change whose failure shows the server's sentence in a toast. */
+/** Changes something on the server. If that fails, a toast shows the server's sentence. */
 export function useAction<Input, Output>(
   procedure: MutationProcedure<Input, Output>,
   options: ActionOptions<Input, Output> = {},
@@ -52,7 +54,7 @@ export function useAction<Input, Output>(
     },
   });
   return {
-    // The library's own callbacks for one call are left out when another one follows.
+    // Uses the promise, because the library skips the callbacks of a call if another one follows.
     run: (input, then) =>
       void mutation.mutateAsync(input).then(
         (output) => {

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef } from "react";
 
-/** Tells whether the component is still on the page, for an answer that comes late. */
+/** Returns a function that checks whether the component is still on the page when a late answer arrives. */
 export function useIsShown(): () => boolean {
   const isShown = useRef(false);
   useEffect(() => {

@@ -2,12 +2,12 @@ import { type RefObject, useEffect, useState } from "react";
 
 const NONE: ReadonlySet<string> = new Set();
 
-/** Fractions of a pixel don't count. */
+/** Slightly less than 1, because fractions of a pixel don't matter. */
 const WHOLE = 0.99;
 
 /**
- * Of the elements marked `data-entry` in a row that is cut off below its first line, those that lie beyond it. The
- * browser tells when that changes; nothing is measured.
+ * Returns the keys of the elements with `data-entry` that don't fit into the first line of a row, where the rest is cut
+ * off. The browser reports changes, so nothing has to be measured.
  */
 export function useWrapped(list: RefObject<HTMLElement | null>): ReadonlySet<string> {
   const [wrapped, setWrapped] = useState(NONE);

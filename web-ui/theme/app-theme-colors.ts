@@ -5,7 +5,7 @@ import {
   editorPaletteById,
 } from "./editor-palettes.js";
 
-/** How the editors colour what is no syntax, while they follow the app's theme. */
+/** The colours of everything but syntax in editors that follow the app's theme. */
 const appExpressions: Partial<EditorColors> = {
   text: "var(--color-ink)",
   lineNumbers: "var(--color-faint)",
@@ -13,7 +13,7 @@ const appExpressions: Partial<EditorColors> = {
   selection: "color-mix(in oklab, var(--color-accent) 38%, transparent)",
 };
 
-/** "#rrggbb" of any CSS colour, painted over a base when it is translucent. */
+/** Converts any CSS colour to "#rrggbb". A translucent colour is painted over `base`. */
 export function resolveCssColor(expression: string, base = "#000000"): string {
   const probe = document.createElement("span");
   probe.style.color = expression;
@@ -34,7 +34,7 @@ export function resolveCssColor(expression: string, base = "#000000"): string {
   return `#${channels.map((channel) => channel.toString(16).padStart(2, "0")).join("")}`;
 }
 
-/** The colours that the app's theme gives the editors now. */
+/** Returns the editors' colours for the app's current theme. */
 export function appThemeEditorColors(): EditorColors {
   const background = resolveCssColor("var(--color-bg)");
   const colors: EditorColors = { ...baseEditorPalette.colors, background };
@@ -45,7 +45,7 @@ export function appThemeEditorColors(): EditorColors {
   return colors;
 }
 
-/** A scheme's colours; for every other id those of the app's theme. */
+/** Returns the colours of an editor scheme. Every other id gets those of the app's theme. */
 export function editorColorsFor(id: string): EditorColors {
   return editorPaletteById(id)?.colors ?? appThemeEditorColors();
 }

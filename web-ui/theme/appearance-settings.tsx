@@ -22,7 +22,7 @@ const scaleLabels: Record<UiScale, string> = {
   xl: "Extra large",
 };
 
-/** The look of this machine. Each control shows at once; there is nothing to save. */
+/** The appearance settings of this machine. Each change is applied and saved at once. */
 export function AppearanceSettings() {
   const { themeId, cvdMode, highContrast, uiScale } = useAppearance();
   return (

@@ -5,16 +5,19 @@ import { APPEARANCE_KEY, type Appearance, loadAppearance } from "./appearance.js
 import { applyAppearance, resolveThemeId, systemScheme } from "./theme-engine.js";
 
 let current = loadAppearance();
-/** What the storage held when `current` was read or written: another text is another window's change. */
+/**
+ * The stored text when `current` was last read or written. If the storage holds another text, another window has
+ * changed it.
+ */
 let knownText = storedText();
 const listeners = new Listeners();
 
-/** The same object until the next change. */
+/** Returns the same object until the next change. */
 export function getAppearance(): Appearance {
   return current;
 }
 
-/** Saves, shows and tells a change at once. */
+/** Saves a change, applies it to the page and notifies the listeners. */
 export function setAppearance(change: Partial<Appearance>): void {
   takeOverStored();
   current = { ...current, ...change };
@@ -22,7 +25,7 @@ export function setAppearance(change: Partial<Appearance>): void {
     pageStorage()?.setItem(APPEARANCE_KEY, JSON.stringify(current));
     knownText = storedText();
   } catch {
-    // Without storage the look lasts until the page reloads.
+    // Without storage, the appearance lasts until the page reloads.
   }
   show();
 }
@@ -30,7 +33,10 @@ export function setAppearance(change: Partial<Appearance>): void {
 /** Returns the function that removes the listener. */
 export const subscribeAppearance = listeners.add;
 
-/** Called once, before the first drawing. From then on the page follows the machine's scheme and its other windows. */
+/**
+ * Applies the stored appearance. Call this once, before the first render. From then on, the page follows the system's
+ * dark or light mode and changes from other windows.
+ */
 export function applyStoredAppearance(): void {
   applyAppearance(current);
   systemScheme()?.addEventListener("change", () => {
@@ -45,12 +51,12 @@ export function useAppearance(): Appearance {
   return useSyncExternalStore(subscribeAppearance, getAppearance, getAppearance);
 }
 
-/** The id of the palette that the record asks for. */
+/** Returns the id of the palette that is shown, never "system". */
 export function useResolvedThemeId(): string {
   return useSyncExternalStore(subscribeAppearance, resolvedThemeId, resolvedThemeId);
 }
 
-/** By its value, since the machine's scheme can change while the record stays. */
+/** Returns the palette's id, because the system can switch between dark and light while `current` stays the same. */
 const resolvedThemeId = () => resolveThemeId(current.themeId);
 
 function show(): void {
@@ -58,7 +64,7 @@ function show(): void {
   listeners.tell();
 }
 
-/** Whether another window has changed the record since this one last looked. */
+/** Reads the stored appearance again if another window has changed it. Returns whether it has. */
 function takeOverStored(): boolean {
   const text = storedText();
   if (text === knownText) return false;

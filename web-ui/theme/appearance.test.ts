@@ -31,7 +31,7 @@ describe("loadAppearance", () => {
     expect(loadAppearance(storageOf(items))).toEqual({ ...defaultAppearance, ...expected });
   });
 
-  it("takes the defaults when the storage refuses", () => {
+  it("returns the defaults if the storage can't be read", () => {
     const refusing = {
       getItem: () => {
         throw new Error("denied");
@@ -41,8 +41,8 @@ describe("loadAppearance", () => {
   });
 });
 
-describe("the first paint", () => {
-  /** Runs the lines of the page's head, and tells what they set on the root element. */
+describe("firstPaintScript", () => {
+  /** Runs the script and returns what it set on the root element. */
   function paint(items: Record<string, string>, isSystemDark: boolean) {
     const classes = new Set(["dark"]);
     const style = { backgroundColor: "", colorScheme: "" };
@@ -70,7 +70,7 @@ describe("the first paint", () => {
     ["an old record", { "voxbury-theme": "light" }, true, "iris-light"],
     ["a damaged record", { "voxbury-appearance": "null" }, false, "iris-dark"],
     ["a palette that is gone", { "voxbury-appearance": '{"themeId":"toString"}' }, false, "iris-dark"],
-  ])("already shows %s", (_, items, isSystemDark, id) => {
+  ])("sets the mode and background for %s", (_, items, isSystemDark, id) => {
     const { mode, colors } = paletteById(id);
     expect(paint(items, isSystemDark)).toEqual({
       classes: [mode],

@@ -9,7 +9,7 @@ export type UiScale = (typeof uiScales)[number];
 
 export const uiScaleFactors: Record<UiScale, number> = { sm: 0.92, md: 1, lg: 1.08, xl: 1.18 };
 
-/** The look chosen on this machine. */
+/** How the page looks on this machine. */
 export interface Appearance {
   /** A palette's id, or "system". */
   themeId: string;
@@ -26,10 +26,10 @@ export const defaultAppearance: Appearance = {
 };
 
 export const APPEARANCE_KEY = "voxbury-appearance";
-/** The key of an earlier version, read only while the other is absent. */
+/** The key of an earlier version. It is read only if `APPEARANCE_KEY` has no value. */
 export const LEGACY_THEME_KEY = "voxbury-theme";
 
-/** The record that the storage holds. A field outside its list falls back by itself; nothing here fails. */
+/** Returns the stored appearance. An invalid field gets its default. Never throws. */
 export function loadAppearance(storage: Pick<Storage, "getItem"> | null = pageStorage()): Appearance {
   try {
     const text = storage?.getItem(APPEARANCE_KEY);

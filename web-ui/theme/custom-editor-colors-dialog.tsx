@@ -13,11 +13,11 @@ import {
 } from "./editor-palettes.js";
 import { useEditorPalette } from "./editor-settings-hooks.js";
 
-/** Dragging in a colour well sends one change, not one for every movement. */
+/** While the user drags in a colour picker, only the last colour is saved, not every one on the way. */
 const SAVE_DELAY_MS = 250;
 
 export function CustomEditorColorsDialog({ open, onClose }: { open: boolean; onClose: () => void }) {
-  // Mounted anew at every opening, so that the colours are taken anew.
+  // Mounts the dialog again each time it opens, so that it reads the current colours.
   return open ? <OpenDialog onClose={onClose} /> : null;
 }
 
@@ -38,7 +38,7 @@ function OpenDialog({ onClose }: { onClose: () => void }) {
     drop();
     save?.();
   };
-  // However the dialog goes, the last edit is kept.
+  // Saves the last edit, however the dialog is closed.
   const saveAtEnd = useRef(saveNow);
   useEffect(() => () => saveAtEnd.current(), []);
 

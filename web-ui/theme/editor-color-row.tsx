@@ -5,7 +5,7 @@ export interface EditorColorRowProps {
   name: string;
   /** "#rrggbb" */
   value: string;
-  /** Gets every keystroke, complete or not. */
+  /** Called at every keystroke, also with an incomplete colour. */
   onChange: (text: string) => void;
 }
 

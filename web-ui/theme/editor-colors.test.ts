@@ -16,11 +16,11 @@ describe("editor colours", () => {
     ["a scheme that is gone", { palette: "toString" }, "app"],
     ["custom without colours", { palette: "custom" }, "app"],
     ["custom with an empty record", { palette: "custom", customColors: {} }, "custom"],
-  ])("choose by %s", (_, editor, choice) => {
+  ])("follow the choice of a record with %s", (_, editor, choice) => {
     expect(editorPaletteChoice({ editor })).toBe(choice);
   });
 
-  it("lay valid custom colours over their base, and nothing else", () => {
+  it("replace those of their base if they are valid", () => {
     const customColors = {
       text: "#ABCDEF",
       keyword: "#abc",
@@ -38,7 +38,7 @@ describe("editor colours", () => {
     );
   });
 
-  it("become one rule", () => {
+  it("become one CSS rule", () => {
     const colors = activeEditorColors({ editor: { palette: "monokai" } });
     const lines = colors && editorPaletteCss(colors).split("\n");
     expect(lines).toHaveLength(20);
@@ -49,7 +49,7 @@ describe("editor colours", () => {
 });
 
 describe("key bindings", () => {
-  it("are standard unless a known set is chosen, and load once", async () => {
+  it("are standard unless a known set is chosen, and load only once", async () => {
     expect(editorKeymapOf({ editor: { keymap: "toString" } })).toBe("default");
     expect(editorKeymapOf({ editor: { keymap: "vim" } })).toBe("vim");
     expect(await loadEditorKeymap("default")).toEqual([]);

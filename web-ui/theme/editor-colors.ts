@@ -7,17 +7,20 @@ import {
 } from "./editor-palettes.js";
 import type { EditorConfig } from "./editor-record.js";
 
-/** How much of the selection's colour an editor without the focus shows. */
+/** The share of the selection's colour that remains while an editor doesn't have the focus. */
 const BLURRED_SELECTION = "60%";
 
-/** "app", a scheme's id, or "custom". */
+/** Returns "app", a scheme's id or "custom". */
 export function editorPaletteChoice(config: EditorConfig | undefined): string {
   const { palette, customColors } = config?.editor ?? {};
   if (palette === "custom") return customColors ? "custom" : "app";
   return palette && editorPaletteById(palette) ? palette : "app";
 }
 
-/** The saved colours over those of their base. Values that are no colour never reach the page. */
+/**
+ * Returns the saved custom colours. A missing or invalid one gets the colour of the base, because these values go into
+ * a style sheet.
+ */
 export function customEditorColors(config: EditorConfig | undefined): EditorColors {
   const { customBase, customColors = {} } = config?.editor ?? {};
   const colors = { ...(editorPaletteById(customBase) ?? baseEditorPalette).colors };
@@ -28,13 +31,13 @@ export function customEditorColors(config: EditorConfig | undefined): EditorColo
   return colors;
 }
 
-/** The colours that every editor is drawn in; none when they follow the app's theme. */
+/** Returns the colours for every editor. Undefined if the editors follow the app's theme. */
 export function activeEditorColors(config: EditorConfig | undefined): EditorColors | undefined {
   const choice = editorPaletteChoice(config);
   return choice === "custom" ? customEditorColors(config) : editorPaletteById(choice)?.colors;
 }
 
-/** `html:root` is more specific than the style sheet's own rule for the root. */
+/** Uses `html:root`, because that is more specific than the style sheet's own rule for the root. */
 export function editorPaletteCss(colors: EditorColors): string {
   const lines = editorColorKeys.map((key) => `  ${editorColorVariables[key]}: ${colors[key]};`);
   return ["html:root {", ...lines, `  --editor-selection-blurred: ${BLURRED_SELECTION};`, "}"].join("\n");

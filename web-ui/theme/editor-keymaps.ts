@@ -23,7 +23,7 @@ export function editorKeymapOf(config: EditorConfig | undefined): EditorKeymap {
 const editorKeymapCache = new Map<EditorKeymap, Promise<Extension>>();
 const editorSaveActions = new WeakMap<EditorView, () => void>();
 
-/** Records what the save commands of Vim and Emacs do in an editor. Returns the function that removes it. */
+/** Registers what the save commands of Vim and Emacs do in an editor. Returns the function that removes it. */
 export function registerEditorSave(view: EditorView, save: () => void): () => void {
   editorSaveActions.set(view, save);
   return () => {
@@ -31,7 +31,7 @@ export function registerEditorSave(view: EditorView, save: () => void): () => vo
   };
 }
 
-/** Fetches key bindings when an editor first needs them, once for the page. A failed load can be tried again. */
+/** Loads key bindings when an editor first needs them, and only once. If loading fails, the next call tries again. */
 export function loadEditorKeymap(name: EditorKeymap): Promise<Extension> {
   const cached = editorKeymapCache.get(name);
   if (cached) return cached;

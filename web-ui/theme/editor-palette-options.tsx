@@ -6,7 +6,7 @@ const groups = [
   { label: "Light", mode: "light" },
 ] as const;
 
-/** What a select of the editor's colours offers. */
+/** The options of a select for the editors' colours. */
 export function EditorPaletteOptions({ hasCustom }: { hasCustom: boolean }) {
   return (
     <>

@@ -72,7 +72,7 @@ export interface EditorPalette {
   colors: EditorColors;
 }
 
-/** What custom colours stand on when their base names no scheme. */
+/** The base of custom colours that name no known scheme as their base. */
 export const baseEditorPalette = scheme(
   "one-dark",
   "One Dark",
@@ -154,7 +154,7 @@ export function editorPaletteById(id: string | undefined): EditorPalette | undef
   return editorPalettes.find((entry) => entry.id === id);
 }
 
-/** A row of the table; the colours stand in the order of the keys. */
+/** One row of the table. Its colours are in the order of `editorColorKeys`. */
 function scheme(id: string, label: string, mode: PaletteMode, colorList: string): EditorPalette {
   return { id, label, mode, colors: colorsByKey(editorColorKeys, colorList) };
 }

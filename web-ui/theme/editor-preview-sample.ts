@@ -1,6 +1,6 @@
 import type { EditorColorKey } from "./editor-palettes.js";
 
-/** A piece of a line: its text, and what it is when it has a colour of its own. */
+/** A piece of a line. Without a key, it has the normal text colour. */
 export type PreviewToken = readonly [text: string, key?: EditorColorKey];
 
 /** Ten lines in which every colour shows at least once. */

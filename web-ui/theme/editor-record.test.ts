@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { type EditorConfig, type EditorRecord, EditorRecordStore } from "./editor-record.js";
 
-/** A server that other windows write to as well. */
+/** A server whose record other windows can change too. */
 function connect(first: EditorRecord) {
   const server = { editor: first, refusal: "", failures: [] as string[] };
   const store = new EditorRecordStore();
@@ -19,7 +19,7 @@ function connect(first: EditorRecord) {
 }
 
 describe("EditorRecordStore", () => {
-  it("loses none of two quick changes, nor another window's", async () => {
+  it("keeps two quick changes and a change from another window", async () => {
     const { server, store } = connect({ keymap: "default" });
     server.editor = { keymap: "default", palette: "nord" };
     const written = [store.change({ keymap: "vim" }), store.change({ keepAwakeDuringTurns: false })];
@@ -30,7 +30,7 @@ describe("EditorRecordStore", () => {
     expect(store.get()?.editor).toEqual(expected);
   });
 
-  it("shows the stored values again after a refusal, and goes on", async () => {
+  it("shows the stored values after a refused change, and still saves the next one", async () => {
     const { server, store } = connect({ keymap: "emacs" });
     server.refusal = "config.json could not be read";
     const refused = store.change({ keymap: "vim" });
@@ -43,7 +43,7 @@ describe("EditorRecordStore", () => {
     expect(server.editor.keymap).toBe("jetbrains");
   });
 
-  it("drops changes until the record has been read, and draws nothing for the same answer", async () => {
+  it("ignores changes until the record has been read, and doesn't notify listeners of an equal record", async () => {
     const store = new EditorRecordStore();
     await store.change({ keymap: "vim" });
     expect(store.get()).toBeUndefined();

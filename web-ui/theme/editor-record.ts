@@ -1,15 +1,15 @@
 import { useSyncExternalStore } from "react";
 import { Listeners } from "../kit/listeners.js";
 
-/** The configuration's `editor` record. It belongs to the data directory, so every window shows the same. */
+/** The `editor` record of the configuration. It is stored in the data directory, so every window shows the same. */
 export interface EditorRecord {
   keymap?: string;
   /** "app", a scheme's id, or "custom". */
   palette?: string;
-  /** What the custom colours started from: a scheme's id or "app". */
+  /** What the custom colours are based on: a scheme's id or "app". */
   customBase?: string;
   customColors?: Record<string, string>;
-  /** Both are on unless false. */
+  /** This setting and the next one are on unless they are false. */
   lockFilesDuringTurns?: boolean;
   keepAwakeDuringTurns?: boolean;
 }
@@ -18,13 +18,13 @@ export interface EditorConfig {
   editor?: EditorRecord;
 }
 
-/** The way to the server's record. */
+/** How the store reads and writes the record on the server. */
 export interface EditorRecordServer {
-  /** As the server has it by now, never from a cache. */
+  /** Returns the server's current configuration, never a cached one. */
   read(): Promise<EditorConfig>;
-  /** Replaces the whole record; answers with the configuration after it. */
+  /** Replaces the whole record. Returns the new configuration. */
   write(record: EditorRecord): Promise<EditorConfig>;
-  /** A refused change, with the server's sentence. */
+  /** Called with the error if a change can't be saved. */
   reportFailure(error: unknown): void;
 }
 
@@ -35,8 +35,9 @@ const NO_SERVER: EditorRecordServer = {
 };
 
 /**
- * The only writer of the record. A change shows at once; the writes go one after another, each laid over what
- * the server has by then. So of two quick changes, or of changes in two windows, none is lost.
+ * The only writer of the record. A change shows at once and is then saved. The saves run one after another, and each
+ * adds its change to the server's current record. So neither quick changes nor changes in two windows overwrite each
+ * other.
  */
 export class EditorRecordStore {
   private server = NO_SERVER;
@@ -50,19 +51,21 @@ export class EditorRecordStore {
     this.server = server;
   }
 
-  /** What the server answered to a read of the configuration, whoever asked. */
+  /** Takes over every configuration that the page reads from the server. */
   receive(config: EditorConfig | undefined): void {
     if (!config) return;
     this.stored = config;
     this.refresh();
   }
 
-  /** The stored record with the changes that are on their way; nothing until it has been read. */
+  /**
+   * Returns the stored record with the changes that are still being saved. Undefined until the record has been read.
+   */
   get = (): EditorConfig | undefined => this.shown;
 
   subscribe = this.listeners.add;
 
-  /** Dropped while the record has not been read: there is nothing yet that the user could have changed. */
+  /** Does nothing until the record has been read, because there is no value yet that the user could have changed. */
   change(change: EditorRecord): Promise<void> {
     if (!this.stored) return Promise.resolve();
     this.pending = [...this.pending, change];
@@ -85,17 +88,17 @@ export class EditorRecordStore {
 
   private refresh(): void {
     const editor = Object.assign({ keymap: "default" }, this.stored?.editor, ...this.pending);
-    // A poll that brings nothing new draws nothing again.
+    // If a poll brings nothing new, the editors must not render again.
     if (this.shown && JSON.stringify(editor) === JSON.stringify(this.shown.editor)) return;
     this.shown = { editor };
     this.listeners.tell();
   }
 }
 
-/** One for the page. The shell connects it to the server and hands it each configuration that is read. */
+/** The page's only store. The shell connects it to the server and passes each configuration to it. */
 export const editorRecordStore = new EditorRecordStore();
 
-/** The configuration as far as editors care; nothing until it has been read. */
+/** Returns the part of the configuration that editors use. Undefined until it has been read. */
 export function useEditorConfig(): EditorConfig | undefined {
   return useSyncExternalStore(editorRecordStore.subscribe, editorRecordStore.get, editorRecordStore.get);
 }

@@ -2,9 +2,9 @@ import { APPEARANCE_KEY, LEGACY_THEME_KEY } from "./appearance.js";
 import { appPalettes } from "./palettes.js";
 
 /**
- * A few lines for the page's head. The page's module runs long after the first paint, so without them a light
- * palette flashes dark at each load. They read the stored record as `loadAppearance` does and set no more than
- * the root's class and background; the engine does the rest.
+ * Returns a script for the page's head. The page's module runs long after the first paint, so without this script a
+ * light palette would flash dark at each load. The script reads the stored record like `loadAppearance`, but sets only
+ * the root's class, colour scheme and background. `applyTheme` does the rest later.
  */
 export function firstPaintScript(): string {
   const backgrounds = Object.fromEntries(appPalettes.map(({ id, colors }) => [id, colors.bgPrimary]));
@@ -24,7 +24,7 @@ export function firstPaintScript(): string {
 })();`;
 }
 
-/** Puts the lines into the page, for the build as for the development server. */
+/** The build plugin that adds the script to the page, also on the development server. */
 export function firstPaint() {
   return {
     name: "first-paint",

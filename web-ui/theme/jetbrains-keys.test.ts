@@ -4,7 +4,7 @@ import { keymap } from "@codemirror/view";
 import { expect, it } from "vitest";
 import { jetbrainsKeys } from "./jetbrains-keys.js";
 
-/** As much of an editor as its commands use. */
+/** Stands in for an editor, with only what its commands use. */
 function editorOf(doc: string, anchor: number, head = anchor) {
   const editor = {
     state: EditorState.create({
@@ -29,7 +29,7 @@ function editorOf(doc: string, anchor: number, head = anchor) {
   return editor;
 }
 
-it("widens the selection, and goes back as long as nothing else happens", () => {
+it("expands the selection, and shrinks it again until something else changes", () => {
   const editor = editorOf("f(a + b);", 2);
   editor.press("Mod-w");
   const first = editor.selected();

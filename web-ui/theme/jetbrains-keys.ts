@@ -22,13 +22,13 @@ import { type Command, type KeyBinding, keymap } from "@codemirror/view";
 interface Steps {
   /** The selections before each expansion. */
   before: readonly EditorSelection[];
-  /** What the last step has selected. */
+  /** The selection that the last step made. */
   made: EditorSelection | null;
 }
 
 const setSteps = StateEffect.define<Steps>();
 
-/** Whatever else selects or changes something ends the way back. */
+/** Any other selection or edit clears the steps. After that, the selection can't be shrunk any more. */
 const steps = StateField.define<Steps>({
   create: () => ({ before: [], made: null }),
   update(value, { effects, docChanged, selection }) {

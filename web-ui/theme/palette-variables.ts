@@ -12,13 +12,13 @@ import type { AppPalette, PaletteMode } from "./palettes.js";
 
 export type CssVariables = Record<`--${string}`, string>;
 
-/** The state colours that no palette brings. The style sheet holds the same values. */
+/** The state colours, which don't depend on the palette. The style sheet has the same values. */
 export const stateColors: Record<PaletteMode, Record<"running" | "review" | "warn" | "done", string>> = {
   dark: { running: "#5cc977", review: "#62a8f2", warn: "#efc14a", done: "#3f9c9a" },
   light: { running: "#1f9148", review: "#2f6fd0", warn: "#ab7600", done: "#14626a" },
 };
 
-/** The colours of code in an editor that follows the app's theme. Each palette moves them until they can be read. */
+/** The colours of code in an editor that follows the app's theme. Each palette adjusts them until they are readable. */
 const syntaxColors: Record<PaletteMode, Readonly<Record<string, string>>> = {
   dark: {
     keyword: "#c4a1f5",
@@ -50,20 +50,22 @@ const syntaxColors: Record<PaletteMode, Readonly<Record<string, string>>> = {
   },
 };
 
-/** With one floor for all, main, secondary and faint text would be the same grey in many palettes. */
+/**
+ * With the same minimum contrast for all three, main, secondary and faint text would be the same grey in many palettes.
+ */
 const INK_CONTRAST = 7;
 const MUTED_CONTRAST = 5.5;
-/** A little more than asked for: the browser mixes tints by its own rounding. */
+/** Slightly more than required, because the browser rounds mixed colours differently. */
 const TEXT_CONTRAST = MIN_TEXT_CONTRAST + 0.1;
 const BORDER_CONTRAST = 3;
-/** How much of its tone a badge is filled with. */
+/** The share of its tone in a badge's background. */
 const BADGE_TINT = 0.14;
-/** How much of the accent lies on what is chosen, such as a row of a list. */
+/** The share of the accent colour in the background of something selected, such as a row of a list. */
 const CHOSEN_TINT = 0.16;
-/** How much of its tone lies on an added or removed line. */
+/** The share of green or red in the background of an added or removed line. */
 const CHANGED_TINT = 0.12;
 
-/** The palette as it is: surfaces, lines, fills. */
+/** Returns the palette's colours for surfaces, borders and fills. Text uses `textCssVariables`. */
 export function paletteCssVariables({ colors, mode }: AppPalette): CssVariables {
   const isDark = mode === "dark";
   const accentTint = mixColors(colors.bgSecondary, colors.accent, 0.2);
@@ -87,7 +89,7 @@ export function paletteCssVariables({ colors, mode }: AppPalette): CssVariables 
   };
 }
 
-/** The palette's text colours, moved until they can be read on every surface, chosen or not, on tints and on fills. */
+/** Returns the palette's text colours, adjusted until they are readable on every surface, tint and fill. */
 export function textCssVariables(palette: AppPalette): CssVariables {
   const { colors, mode } = palette;
   const surface = hardestSurface(palette);
@@ -112,12 +114,12 @@ export function textCssVariables(palette: AppPalette): CssVariables {
   return variables;
 }
 
-/** What waits for words is the brightest of a light page: a grey field looks switched off. */
+/** On a light page, input fields must be the brightest surface, because a grey field looks disabled. */
 function lightestOf({ bgPrimary, bgSecondary }: AppPalette["colors"]): string {
   return relativeLuminance(bgPrimary) > relativeLuminance(bgSecondary) ? bgPrimary : bgSecondary;
 }
 
-/** The ground closest to the text, of all that a list or a panel can have. */
+/** Returns the background with the least contrast to text, of all that lists and panels can have. */
 function hardestSurface(palette: AppPalette): string {
   const variables = paletteCssVariables(palette);
   const surfaces = [
@@ -131,7 +133,7 @@ function hardestSurface(palette: AppPalette): string {
   return hardestOf(palette, [...surfaces, ...chosen]);
 }
 
-/** Code stands on the page and on panels, and in both it can be new or gone. */
+/** The same for code, which is on the page and on panels, and may be in an added or removed line. */
 function hardestChangedLine(palette: AppPalette): string {
   const { bgPrimary, bgSecondary, danger } = palette.colors;
   const lines = [bgPrimary, bgSecondary].flatMap((ground) =>
@@ -140,7 +142,7 @@ function hardestChangedLine(palette: AppPalette): string {
   return hardestOf(palette, [bgPrimary, bgSecondary, ...lines]);
 }
 
-/** The lightest of a dark palette, the darkest of a light one. */
+/** Returns the lightest background of a dark palette, or the darkest of a light one. */
 function hardestOf({ mode, colors }: AppPalette, grounds: readonly string[]): string {
   const sorted = grounds.toSorted((one, other) => relativeLuminance(one) - relativeLuminance(other));
   return (mode === "dark" ? sorted.at(-1) : sorted[0]) ?? colors.bgPrimary;
@@ -150,7 +152,10 @@ function onTint(color: string, surface: string): string {
   return readableOn(color, mixColors(surface, color, BADGE_TINT));
 }
 
-/** The colour, moved as far as needed. On the middle greys of some palettes only white or black itself is enough. */
+/**
+ * Returns the colour, adjusted as far as needed. On the medium greys of some palettes, only pure white or black is
+ * readable.
+ */
 function readableOn(color: string, ground: string): string {
   const moved = ensureContrast(color, ground, TEXT_CONTRAST);
   return contrastRatio(moved, ground) < MIN_TEXT_CONTRAST ? readableTextOn(ground) : moved;

@@ -32,7 +32,7 @@ export interface AppPalette {
   colors: Record<PaletteColorKey, string>;
 }
 
-/** The default choice, and what every id falls back to that names no palette. */
+/** The default palette, which also replaces unknown ids. */
 export const DEFAULT_THEME_ID = "iris-dark";
 
 const iris = palette(
@@ -44,7 +44,7 @@ const iris = palette(
   "#15171d #1e2128 #262a34 #121419 #eef0f4 #aab0bc #727a86 #a39bff #b3acff #15171d #fb8090 #15171d #2c313c",
 );
 
-/** Ids of light palettes end in "-light": the page's first lines tell the mode by it. */
+/** Ids of light palettes must end in "-light", because the first-paint script reads the mode from the id. */
 export const appPalettes: readonly AppPalette[] = [
   iris,
   palette(
@@ -284,14 +284,14 @@ export function paletteById(id: string | null | undefined): AppPalette {
   return byId.get(id ?? "") ?? iris;
 }
 
-/** The groups in display order, each with its palettes in table order. */
+/** Returns the groups in display order, each with its palettes in table order. */
 export function paletteGroups(): { group: PaletteGroup; palettes: AppPalette[] }[] {
   return paletteGroupOrder
     .map((group) => ({ group, palettes: appPalettes.filter((entry) => entry.group === group) }))
     .filter(({ palettes }) => palettes.length > 0);
 }
 
-/** A row of the table; the colours stand in the order of the keys. */
+/** One row of the table. Its colours are in the order of `paletteColorKeys`. */
 function palette(
   id: string,
   label: string,

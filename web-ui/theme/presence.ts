@@ -2,8 +2,8 @@ const AWAY_MS = 60_000;
 const SIGNS = ["pointermove", "pointerdown", "wheel", "keydown"];
 
 /**
- * Marks the page while nobody has touched it for a minute. Each step of an endless animation makes the browser draw anew,
- * which drains a battery all night: see `data-away` in base.css.
+ * Sets `data-away` on the page when the user hasn't touched it for a minute. The style sheet then stops pulsing marks:
+ * each step of an endless animation makes the browser draw again, which would drain a battery all night.
  */
 export function watchPresence(): void {
   const { dataset } = document.documentElement;

@@ -2,18 +2,18 @@ import { type Appearance, uiScaleFactors } from "./appearance.js";
 import { paletteCssVariables, textCssVariables } from "./palette-variables.js";
 import { DEFAULT_THEME_ID, isPaletteId, paletteById } from "./palettes.js";
 
-/** The machine's own choice between dark and light; null where the page can't ask. */
+/** The media query for the system's dark mode. Null if `matchMedia` doesn't exist. */
 export function systemScheme(): MediaQueryList | null {
   return globalThis.matchMedia?.("(prefers-color-scheme: dark)") ?? null;
 }
 
-/** The palette to show. "system" always means one of the two Iris palettes. */
+/** Returns the id of the palette to show. "system" always means one of the two Iris palettes. */
 export function resolveThemeId(themeId: string): string {
   if (themeId === "system") return systemScheme()?.matches ? "iris-dark" : "iris-light";
   return isPaletteId(themeId) ? themeId : DEFAULT_THEME_ID;
 }
 
-/** Writes a palette onto the root element. Every style follows through the variables. */
+/** Sets a palette's variables on the root element, where all styles read them. */
 export function applyTheme(id: string): void {
   if (typeof document === "undefined") return;
   const palette = paletteById(id);
@@ -24,7 +24,7 @@ export function applyTheme(id: string): void {
   root.classList.toggle("light", palette.mode === "light");
   root.dataset.theme = palette.id;
   root.style.colorScheme = palette.mode;
-  // The page's first lines set it before the style sheet was there.
+  // The first-paint script set this before the style sheet was loaded.
   root.style.removeProperty("background-color");
 }
 

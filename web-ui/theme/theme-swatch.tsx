@@ -9,7 +9,7 @@ export interface ThemeSwatchProps {
   onClick: () => void;
 }
 
-/** A palette in miniature, in its own colours. */
+/** A small preview of a palette, in its own colours. */
 export function ThemeSwatch({ palette, active, onClick }: ThemeSwatchProps) {
   const { label, description, colors } = palette;
   return (

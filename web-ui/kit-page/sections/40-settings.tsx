@@ -6,7 +6,7 @@ import { EditorSettings } from "../../theme/editor-settings.js";
 
 export const title = "Settings";
 
-/** A server of its own: the page works without one. */
+/** Stands in for the server, because this page works without one. */
 let config: EditorConfig = {};
 editorRecordStore.connect({
   read: async () => config,

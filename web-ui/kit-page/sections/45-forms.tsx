@@ -59,7 +59,7 @@ const proposals = [
   })),
 ] as const;
 
-/** Answers after a moment, as a server does, and refuses one word. */
+/** Responds after a moment, like a server, and refuses the text "wrong". */
 async function answer(text: string): Promise<void> {
   await new Promise((done) => setTimeout(done, 300));
   if (text === "wrong") throw new Error("No such folder: wrong");
@@ -122,7 +122,7 @@ export default function Forms() {
 
 const defaultsDrafts = new DraftKind<CompleteCardDefaults>("kit-defaults");
 
-/** A dialog that keeps what was typed, and asks before it is lost. */
+/** A dialog that keeps what the user typed, and asks before it closes with unsaved text. */
 function Defaults() {
   const [isOpen, setOpen] = useState(false);
   const [scope, setScope] = useState(() => new DraftScope());

@@ -20,7 +20,7 @@ const start: Columns = {
   Review: [],
 };
 
-/** Some work has to be reviewed by a person first. */
+/** Refuses one card in one column, as an example of a rule. */
 const canDrop = (id: string, list: string) => id !== "Cut long names" || list !== "In progress";
 
 export default function Dragging() {

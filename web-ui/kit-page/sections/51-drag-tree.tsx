@@ -8,7 +8,7 @@ import type { Drop } from "../../kit/drag/drag-store.js";
 
 export const title = "Dragging in a tree";
 
-/** What each group holds, by the group's name; "" is the top level. */
+/** The contents of each group, by the group's name. "" is the top level. */
 type Tree = Record<string, { groups: string[]; projects: string[] }>;
 
 const start: Tree = {
@@ -32,7 +32,7 @@ export default function DragTree() {
     target[part] = orderAfterDrop(target[part], drop.id, drop);
     setTree(next);
   };
-  // A group can't lie in itself.
+  // A group can't be moved into itself or into one of its own groups.
   const holds = (group: string, list: string): boolean =>
     list.endsWith(`:${group}`) || !!tree[group]?.groups.some((inner) => holds(inner, list));
   return (

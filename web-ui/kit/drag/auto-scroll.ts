@@ -1,15 +1,15 @@
-/** So near to an edge, the pointer scrolls what lies under it. */
+/** When the pointer is closer to an edge than this, the element under it scrolls. */
 const EDGE_PX = 48;
 const FASTEST_PX = 16;
 
-/** How far to scroll in one frame: the nearer to the edge, the farther. */
+/** Returns how far to scroll in one frame. The closer to the edge, the farther. */
 export function scrollStep(position: number, start: number, end: number): number {
   const edge = Math.min(EDGE_PX, (end - start) / 4);
   const share = (distance: number) => Math.min(1, Math.max(0, 1 - distance / edge));
   return Math.round((share(end - position) - share(position - start)) * FASTEST_PX);
 }
 
-/** Scrolls everything scrollable under the pointer by one frame's step. True when something moved. */
+/** Scrolls everything scrollable under the pointer by one frame's step. Returns whether anything moved. */
 export function scrollUnder(point: { x: number; y: number }): boolean {
   let hasMoved = false;
   const under = document.elementFromPoint(point.x, point.y);

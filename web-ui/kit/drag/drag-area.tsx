@@ -13,10 +13,10 @@ import { type DragRules, DragStore } from "./drag-store.js";
 import { PointerDrag } from "./pointer-drag.js";
 
 const MOUSE = { activationConstraint: { distance: 5 } };
-/** A finger that moves at once scrolls. */
+/** A finger that moves sooner than this scrolls instead of dragging. */
 const TOUCH = { activationConstraint: { delay: 250, tolerance: 5 } };
 
-/** The library speaks of ids; what this area says names things. */
+/** Turns off the library's announcements, which contain ids. `Announcement` uses names. */
 const silence = () => undefined;
 const SILENT = {
   announcements: { onDragStart: silence, onDragOver: silence, onDragEnd: silence, onDragCancel: silence },
@@ -24,18 +24,19 @@ const SILENT = {
   restoreFocus: false,
 };
 
-/** Where something lands is found from what lies under the pointer, not from the library's measurements. */
+/** We find the drop position from the element under the pointer, not from the library's measurements. */
 const noCollisions = () => [];
 
 export interface DragAreaProps extends DragRules {
-  /** Nothing can be dragged for now, as while a search shows only some of a list. */
+  /** Nothing can be dragged, for example while a search hides some of the items. */
   disabled?: boolean;
   children: ReactNode;
 }
 
 /**
- * Holds the `DragList`s between which things can be dragged. `onDrop` gets neighbours, not numbers; the whole new
- * order is `orderAfterDrop(order, drop.id, drop)`. A list that `canDrop` refuses shows no place.
+ * Contains the `DragList`s between which items can be dragged. `onDrop` gets the item's new neighbours, not an index;
+ * `orderAfterDrop(order, drop.id, drop)` returns the whole new order. A list that `canDrop` refuses shows no drop
+ * position.
  */
 export function DragArea({ onDrop, canDrop, disabled = false, children }: DragAreaProps) {
   const [store] = useState(() => new DragStore());

@@ -5,7 +5,7 @@ import { type DragState, DragStore } from "./drag-store.js";
 export interface AreaContextValue {
   store: DragStore;
   isDisabled: boolean;
-  /** The ids of the sentences that tell how to open and to move things by keys. */
+  /** The ids of the texts that explain how to open and move an item with the keyboard. */
   openHintId: string;
   hintId: string;
 }
@@ -25,20 +25,23 @@ export interface ListContextValue {
 
 export const ListContext = createContext<ListContextValue>({ id: "", kind: "", axis: "vertical" });
 
-/** Draws the caller again only when what it picks has changed: of hundreds of items, two or three. */
+/**
+ * Returns a part of the drag state. The caller renders again only if this part has changed, which affects two or three
+ * of hundreds of items.
+ */
 export function useDragState<Part extends string | boolean | null>(pick: (state: DragState) => Part): Part {
   const { store } = useContext(AreaContext);
   const read = () => pick(store.state);
   return useSyncExternalStore(store.subscribe, read, read);
 }
 
-/** For `aria-describedby` of the element that takes the keys of an item. */
+/** For `aria-describedby` of the element that handles an item's keys. */
 export function useDragHint(): string | undefined {
   const { isDisabled, hintId } = useContext(AreaContext);
   return isDisabled ? undefined : hintId;
 }
 
-/** The same for one that Enter opens. */
+/** The same for an element that Enter opens. */
 export function useOpenHint(): string {
   return useContext(AreaContext).openHintId;
 }

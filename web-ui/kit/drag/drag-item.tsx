@@ -17,18 +17,20 @@ import { isGrip } from "./is-grip.js";
 export interface DragItemProps extends HTMLAttributes<HTMLDivElement> {
   /** Unique among the items of its kind. */
   id: string;
-  /** What it is called when it is said where it goes. */
+  /** The item's name for screen readers. */
   label: string;
-  /** Stays where it is, but others can be dropped beside it. */
+  /** The item can't be dragged, but others can be dropped next to it. */
   disabled?: boolean;
-  /** "marked": it is taken hold of only by what carries `data-drag-grip`, such as the header of a column. */
+  /**
+   * "marked" means that the user can drag the item only by an element with `data-drag-grip`, such as a column's header.
+   */
   grip?: "anywhere" | "marked";
 }
 
 /**
- * Something that can be dragged within its list and to others of the same kind, by the pointer or with the keys:
- * Space lifts and drops it, arrows move it, Escape puts it back. Enter and clicks are the caller's. What has the
- * focus (this element with a `tabIndex`, or one inside) takes the keys; a button needs the mark `data-drag-grip`.
+ * An item that can be dragged within its list and to other lists of the same kind. With the keyboard, Space lifts and
+ * drops it, the arrow keys move it, and Escape puts it back. The caller handles Enter and clicks. The keys work on the
+ * focused element: the item itself if it has a `tabIndex`, or an element inside, where a button needs `data-drag-grip`.
  */
 export function DragItem({ id, label, disabled, grip = "anywhere", ...rest }: DragItemProps) {
   const { store, isDisabled } = useContext(AreaContext);
@@ -57,7 +59,7 @@ export function DragItem({ id, label, disabled, grip = "anywhere", ...rest }: Dr
     stop?.focus({ preventScroll: true });
   }, [store, id, list.kind]);
 
-  // Taken away by a poll, it is never left.
+  // An item that a poll removes loses the focus without an event, so end its drag here.
   useEffect(
     () => () => {
       const { dragged, isByKeys } = store.state;
@@ -79,7 +81,7 @@ export function DragItem({ id, label, disabled, grip = "anywhere", ...rest }: Dr
     if (isDragged && store.state.isByKeys) {
       if (isArrow(event.key)) store.step(event.key);
       else if (event.key === " ") {
-        // Held down, the Space that lifted it doesn't drop it again.
+        // If the user holds Space down after lifting the item, it must not be dropped again.
         if (!event.repeat) store.drop();
       } else if (event.key === "Escape") store.putBack();
       else return;
@@ -105,12 +107,12 @@ export function DragItem({ id, label, disabled, grip = "anywhere", ...rest }: Dr
       onKeyDown={onKeyDown}
       onKeyUp={(event) => {
         rest.onKeyUp?.(event);
-        // A button would take the Space that lifted it for a click.
+        // Otherwise a button would treat the Space that lifted it as a click.
         if (event.key === " " && takesHold(event.target)) event.preventDefault();
       }}
       onBlur={(event) => {
         rest.onBlur?.(event);
-        // Another window may take the focus for a while.
+        // If another window takes the focus for a while, the drag goes on.
         if (isDragged && store.state.isByKeys && document.hasFocus()) store.putBack();
       }}
       className={classNames("relative data-dragged:opacity-50", rest.className)}
@@ -121,7 +123,7 @@ export function DragItem({ id, label, disabled, grip = "anywhere", ...rest }: Dr
   );
 }
 
-/** In the middle of the gap between two items, which a list may set with `--drag-gap`. */
+/** A line in the middle of the gap between two items. A list can set the gap with `--drag-gap`. */
 function DropLine({ axis, isBefore }: { axis: Axis; isBefore: boolean }) {
   const offset = "calc(var(--drag-gap, 0.5rem) / -2 - 1px)";
   const [side, shape] =

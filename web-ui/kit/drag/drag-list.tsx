@@ -5,18 +5,20 @@ import type { Axis } from "./drag-order.js";
 export interface DragListProps extends HTMLAttributes<HTMLDivElement> {
   /** Unique in its area. */
   id: string;
-  /** Takes only items of lists of the same kind. */
+  /** Accepts only items from lists of the same kind. */
   kind: string;
-  /** Names the list when it is said where something lands. */
+  /** The list's name for screen readers. */
   label: string;
   axis?: Axis;
-  /** False: what comes from another list finds its place by itself, so only the list as a whole is marked. */
+  /**
+   * False if an item from another list gets its position automatically. Then only the list as a whole is highlighted.
+   */
   placesOthers?: boolean;
 }
 
 /**
- * A list of `DragItem`s, and the place where they can be dropped: all of it counts, so it may hold more than the
- * items, such as a column's header. `data-over` stands on it while something would land in it.
+ * A list of `DragItem`s. They can be dropped anywhere on it, so it may also contain other elements, such as a column's
+ * header. It has `data-over` while an item would be dropped in it.
  */
 export function DragList(props: DragListProps) {
   const { id, kind, label, axis = "vertical", placesOthers = true, ...rest } = props;

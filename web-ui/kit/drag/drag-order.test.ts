@@ -11,7 +11,7 @@ import {
   type ShownList,
 } from "./drag-order.js";
 
-/** A column of rows 40 high with 10 between them, beginning at 100. */
+/** A column of rows that are 40 high, with gaps of 10. The first row starts at 100. */
 function column(id: string, left: number, ...items: string[]): ShownList {
   const row = (top: number, height = 40) => ({ left, right: left + 200, top, bottom: top + height });
   return {
@@ -21,7 +21,7 @@ function column(id: string, left: number, ...items: string[]): ShownList {
   };
 }
 
-describe("placeAt", () => {
+describe("positionAt", () => {
   const list = column("list", 0, "a", "b", "c");
 
   it.each([
@@ -29,11 +29,11 @@ describe("placeAt", () => {
     ["the upper half of a row", 165, "a", "b"],
     ["the lower half of a row", 175, "b", "c"],
     ["the rest of the column", 500, "c", null],
-  ])("takes %s", (_, y, after, before) => {
+  ])("finds the drop position: %s", (_, y, after, before) => {
     expect(placeAt(list, "vertical", { x: 9, y }, "other")).toEqual({ list: "list", after, before });
   });
 
-  it("leaves out the dragged row, whose own place changes nothing", () => {
+  it("ignores the dragged row, whose own position changes nothing", () => {
     const over = (y: number) => placeAt(list, "vertical", { x: 9, y }, "b");
     for (const y of [125, 155, 185, 215]) expect(isSamePlace(over(y), ownPlace(list, "b"))).toBe(true);
     expect(over(115)).toMatchObject({ after: null, before: "a" });
@@ -41,7 +41,7 @@ describe("placeAt", () => {
     expect(ownPlace(list, "gone")).toBeNull();
   });
 
-  it("goes by the width in a list that runs sideways", () => {
+  it("uses the width in a horizontal list", () => {
     const box = (left: number) => ({ left, right: left + 100, top: 0, bottom: 50 });
     const board = { id: "board", box: box(0), items: [1, 2].map((n) => ({ id: `${n}`, box: box(n * 100) })) };
     expect(placeAt(board, "horizontal", { x: 170, y: 0 }, "x")).toMatchObject({ after: "1", before: "2" });
@@ -49,7 +49,7 @@ describe("placeAt", () => {
 });
 
 describe("orderAfterDrop", () => {
-  // "h1" and "h2" are hidden by a search.
+  // A search hides "h1" and "h2".
   const order = ["h1", "a", "h2", "b", "c"];
 
   it.each([
@@ -60,12 +60,12 @@ describe("orderAfterDrop", () => {
     ["into a list that shows nothing", "new", null, null, [...order, "new"]],
     ["in front of what went meanwhile", "c", "a", "gone", ["h1", "a", "c", "h2", "b"]],
     ["where both neighbours went", "a", "gone", "gone too", ["h1", "h2", "b", "c", "a"]],
-  ])("%s", (_, id, after, before, result) => {
+  ])("moves an item %s", (_, id, after, before, result) => {
     expect(orderAfterDrop(order, id, { after, before })).toEqual(result);
   });
 });
 
-describe("nextPlace", () => {
+describe("nextPosition", () => {
   const board = [column("todo", 0, "a", "b", "c"), column("doing", 220, "d"), column("done", 440)];
   const walk = (lists: ShownList[], dragged: string, ...arrows: ArrowKey[]) => {
     const start = lists.flatMap((list) => ownPlace(list, dragged) ?? [])[0];
@@ -83,11 +83,11 @@ describe("nextPlace", () => {
     ["into an empty column", ["ArrowRight", "ArrowRight", "ArrowRight"], "done:null"],
     ["there and back", ["ArrowRight", "ArrowUp", "ArrowLeft"], "todo:a"],
     ["nowhere beyond the first column", ["ArrowLeft"], "todo:c"],
-  ])("goes %s", (_, arrows, place) => {
+  ])("moves %s", (_, arrows, place) => {
     expect(walk(board, "b", ...arrows)).toBe(place);
   });
 
-  it("walks through the lists of a tree as they stand", () => {
+  it("goes through the lists of a tree in the order on the screen", () => {
     const box = (top: number, left = 0) => ({ left, right: 200, top, bottom: top + 30 });
     const tree = [
       {
@@ -105,7 +105,7 @@ describe("nextPlace", () => {
   });
 });
 
-it("follows a list that runs sideways into its further rows", () => {
+it("handles a horizontal list that wraps into several rows", () => {
   const box = (left: number, top: number) => ({ left, right: left + 10, top, bottom: top + 10 });
   const items = ["a", "b", "c", "d"].map((id, at) => ({ id, box: box((at % 2) * 10, at < 2 ? 0 : 12) }));
   const icons = { id: "icons", box: { left: 0, right: 20, top: 0, bottom: 22 }, items };

@@ -15,18 +15,21 @@ export interface ShownList {
   items: readonly { id: string; box: Box }[];
 }
 
-/** Where something lands, told by its neighbours and not by numbers: lists change while it is in the air. */
+/**
+ * Where an item would be dropped. It is given by the neighbours, because an index would become wrong if the list
+ * changes during the drag.
+ */
 export interface DropPlace {
   list: string;
-  /** What it lands in front of; null at the end. */
+  /** The next item; null at the end of the list. */
   before: string | null;
-  /** What it lands behind; null at the beginning. */
+  /** The previous item; null at the beginning of the list. */
   after: string | null;
 }
 
 export type ArrowKey = "ArrowUp" | "ArrowDown" | "ArrowLeft" | "ArrowRight";
 
-/** The upper half of an item means before it, the lower half after it. */
+/** Returns the drop position for a point. The first half of an item means before it, the second half after it. */
 export function placeAt(
   list: ShownList,
   axis: Axis,
@@ -41,7 +44,7 @@ export function placeAt(
   return placeAmong(list.id, others, passed);
 }
 
-/** Where something lies now, if it lies in this list. */
+/** Returns an item's current position. Null if it isn't in this list. */
 export function ownPlace(list: ShownList, dragged: string): DropPlace | null {
   const at = list.items.findIndex((item) => item.id === dragged);
   if (at === -1) return null;
@@ -57,8 +60,8 @@ export function isSamePlace(a: DropPlace | null, b: DropPlace | null): boolean {
 }
 
 /**
- * The whole order after a drop, also of what a search hides: the moved one stands directly in front of the item
- * that it was dropped in front of, else directly behind the one above. Nothing else moves.
+ * Returns the whole order after a drop, including items that a search hides. The moved item comes directly before
+ * `before` or, if that doesn't exist, directly after `after`. Nothing else moves.
  */
 export function orderAfterDrop(
   order: readonly string[],
@@ -73,8 +76,9 @@ export function orderAfterDrop(
 }
 
 /**
- * The next place in the direction of an arrow key. Along the lists it goes through one after the other as they
- * stand; across them it goes over to the nearest one, at the same height. Null when there is none.
+ * Returns the next position in the direction of an arrow key. In the direction of the lists, it goes through one list
+ * after the other, as they are on the screen. In the other direction, it goes to the nearest list, at the same height.
+ * Null if there is none.
  */
 export function nextPlace(
   lists: readonly ShownList[],
@@ -108,7 +112,7 @@ interface Span {
   end: number;
 }
 
-/** A place with its position along the list, and the room that the list takes across. */
+/** A drop position, with where it is in the direction of the list and the list's extent in the other direction. */
 interface Gap {
   place: DropPlace;
   at: number;
@@ -133,9 +137,7 @@ function gapsIn(list: ShownList, axis: Axis, dragged: string): Gap[] {
   }));
 }
 
-/**
- * The items of a list that runs sideways and goes on in further rows, as if it didn't, and where those rows begin.
- */
+/** Returns the items of a horizontal list as if they were all in one row, and where its further rows begin. */
 function inOneRow(list: ShownList, axis: Axis): Pick<ShownList, "items"> & { rowStarts: number[] } {
   const rowStarts: number[] = [];
   if (axis === "vertical") return { items: list.items, rowStarts };
@@ -164,7 +166,7 @@ function middle({ start, end }: Span): number {
   return (start + end) / 2;
 }
 
-/** Below zero when they overlap. */
+/** Returns the gap between two ranges. It is negative if they overlap. */
 function distance(a: Span, b: Span): number {
   return Math.max(a.start - b.end, b.start - a.end);
 }

@@ -11,11 +11,11 @@ import {
   type ShownList,
 } from "./drag-order.js";
 
-/** What was dropped where. Something that was put back to where it came from is not reported. */
+/** What was dropped where. An item that was put back isn't reported. */
 export interface Drop extends DropPlace {
   id: string;
   kind: string;
-  /** The list that it lies in at the moment of the drop. */
+  /** The list that the item is in when it is dropped. */
   from: string;
 }
 
@@ -36,7 +36,7 @@ export interface ListEntry {
 export interface ItemEntry {
   id: string;
   label: string;
-  /** The list's id and kind. */
+  /** The id of the item's list. The next field is the list's kind. */
   list: string;
   kind: string;
   element: HTMLElement;
@@ -45,31 +45,33 @@ export interface ItemEntry {
 export interface DragState {
   dragged: ItemEntry | null;
   isByKeys: boolean;
-  /** Where it would land now; null where it would be put back. */
+  /** Where the item would be dropped now. Null if it would be put back. */
   place: DropPlace | null;
-  /** The place to mark: none while it would land where it came from. */
+  /** The position to highlight. Null if the item is already there. */
   markedPlace: DropPlace | null;
-  /** What a screen reader says. */
+  /** The text for screen readers. */
   message: string;
 }
 
-/** Finds the items in a list, which then stand in the page's order. */
+/** The attribute by which a list finds its items in the page's order. */
 export const ITEM_MARK = "data-drag-item";
 
 const AT_REST = { dragged: null, isByKeys: false, place: null, markedPlace: null };
 
-/** One drag at a time, by pointer or by keys, between the lists of one area. */
+/** Handles the drags between the lists of one area, by pointer or keyboard, one at a time. */
 export class DragStore {
   state: DragState = { ...AT_REST, message: "" };
   rules: DragRules = { onDrop: () => {} };
   readonly lists = new Map<HTMLElement, ListEntry>();
   readonly items = new Map<HTMLElement, ItemEntry>();
-  /** What was dropped by keys keeps the focus, although it comes up anew in another list. */
+  /**
+   * The item that was last dropped with the keyboard. It keeps the focus, although it is mounted again in another list.
+   */
   droppedByKeys: ItemEntry | null = null;
-  /** What the pointer was pressed on last; it is dragged once the pointer has moved. */
+  /** The item that was pressed last. The drag begins once the pointer moves. */
   pressed: ItemEntry | null = null;
   press: (event: SyntheticEvent, item: ItemEntry) => void = () => {};
-  /** Where the pointer was last seen, in the window. */
+  /** The pointer's last position in the window. */
   pointer = { x: 0, y: 0 };
   private readonly listeners = new Listeners();
 
@@ -88,7 +90,7 @@ export class DragStore {
     });
   }
 
-  /** What lies under the pointer decides, so a list that is covered or scrolled away takes nothing. */
+  /** Uses the element under the pointer, so a list that is covered or scrolled out of view accepts nothing. */
   pointAt(point: { x: number; y: number }): void {
     this.pointer = point;
     const { dragged } = this.state;
@@ -114,7 +116,7 @@ export class DragStore {
   drop(): void {
     const { dragged, place, isByKeys } = this.state;
     if (!dragged) return;
-    // A poll may have moved it or taken it away meanwhile.
+    // A poll may have moved or removed the item in the meantime.
     const current = this.find(dragged);
     if (!place || !current || isSamePlace(place, this.placeOf(current))) {
       this.putBack();
@@ -182,7 +184,7 @@ export class DragStore {
       box: list.element.getBoundingClientRect(),
       items: elements.flatMap((element) => {
         const item = this.items.get(element);
-        // A nested list has items of its own.
+        // Items of a nested list don't belong to this one.
         return item?.list === list.id ? [{ id: item.id, box: element.getBoundingClientRect() }] : [];
       }),
     };

@@ -1,14 +1,14 @@
 import { ITEM_MARK } from "./drag-store.js";
 
-/** On a control inside an item, it makes the control a place to take hold of the item all the same. */
+/** Marks an element by which the user can drag the item, even if it is a control inside the item. */
 const GRIP_MARK = "data-drag-grip";
 
 const CONTROL =
   'a[href], button, input, select, textarea, label, summary, [contenteditable="true"], [role="button"]';
 
 /**
- * Whether a press or a key on this element lifts the item. What belongs to a control inside it, to an item inside
- * it or to a dialog that it opened does not.
+ * Whether a press or key on this element lifts the item. It doesn't if the element belongs to a control inside the
+ * item, to a nested item, or to a dialog that the item has opened.
  */
 export function isGrip(target: EventTarget, item: HTMLElement, onlyMarked: boolean): boolean {
   if (!(target instanceof Element) || target.closest(`[${ITEM_MARK}]`) !== item) return false;

@@ -5,11 +5,11 @@ import { createPortal } from "react-dom";
 import { scrollUnder } from "./auto-scroll.js";
 import { AreaContext, useDragState } from "./drag-context.js";
 
-/** What follows the pointer, and what else goes on only while something does. */
+/** Shows the dragged item under the pointer, scrolls near an edge and handles the end of the drag. */
 export function PointerDrag() {
   const { store } = useContext(AreaContext);
   const isDragging = useDragState(({ dragged, isByKeys }) => !!dragged && !isByKeys);
-  // One for all: the library draws everything that can be dragged anew whenever a drag begins or ends.
+  // One draggable for all items, because the library renders every draggable again when a drag begins or ends.
   const { listeners, setNodeRef } = useDraggable({ id: "pressed" });
   useLayoutEffect(() => {
     store.press = (event, item) => {
@@ -19,8 +19,8 @@ export function PointerDrag() {
     };
   }, [store, listeners, setNodeRef]);
   useEffect(() => {
-    // The library tells of a move only when it has drawn it, and of an end only if it has drawn the beginning. A
-    // quick hand is at the next card by then.
+    // The library reports a move only after rendering it, and an end only if it has rendered the beginning. By then, a
+    // fast user may already be at the next card.
     const onRelease = (event: Event) => {
       if (!store.state.dragged || store.state.isByKeys) return;
       const point = getEventCoordinates(event);
@@ -40,13 +40,13 @@ export function PointerDrag() {
       if (scrollUnder(store.pointer)) store.pointAt(store.pointer);
       frame = requestAnimationFrame(scroll);
     });
-    // Escape puts back and does nothing else, wherever the focus is.
+    // Escape puts the item back and does nothing else, wherever the focus is.
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== "Escape") return;
       event.preventDefault();
       event.stopImmediatePropagation();
       store.putBack();
-      // The library ends a drag only when it sees the key itself.
+      // The library ends its drag only if it receives the key itself.
       document.dispatchEvent(new KeyboardEvent("keydown", { code: "Escape" }));
     };
     window.addEventListener("keydown", onKeyDown, true);
@@ -63,7 +63,10 @@ export function PointerDrag() {
   );
 }
 
-/** A picture of the dragged element. Drawing it a second time would start its queries and timers again. */
+/**
+ * Shows a copy of the dragged element's HTML. Rendering the component a second time would start its queries and timers
+ * again.
+ */
 function DraggedCopy() {
   const { store } = useContext(AreaContext);
   const frame = useRef<HTMLDivElement>(null);

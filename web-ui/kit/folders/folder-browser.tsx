@@ -7,12 +7,14 @@ import { moveBetweenRows } from "../move-between-rows.js";
 import type { FolderBrowserState } from "./use-folder-browser.js";
 
 /**
- * The folders of this machine. A click or Enter chooses one, a double click or a second Enter opens it. Whoever shows
- * it gives it a height, and has the buttons that end the search:
+ * Shows the folders of this machine. A click or Enter selects a folder, a double click or a second Enter opens it. The
+ * caller sets the height, and adds the buttons that confirm the selection:
  *
- *     const browser = useFolderBrowser(startPath);
- *     <FolderBrowser browser={browser} className="h-80" />
- *     <Button disabled={!browser.selected} …>Select</Button>
+ * ```tsx
+ * const browser = useFolderBrowser(startPath);
+ * <FolderBrowser browser={browser} className="h-80" />
+ * <Button disabled={!browser.selected} …>Select</Button>
+ * ```
  */
 export function FolderBrowser({ browser, className }: { browser: FolderBrowserState; className?: string }) {
   const { listing, selected } = browser;
@@ -24,7 +26,7 @@ export function FolderBrowser({ browser, className }: { browser: FolderBrowserSt
       <Locations browser={browser} />
       <div className="flex min-w-0 flex-1 flex-col">
         <div className="flex shrink-0 flex-wrap items-center gap-x-2 border-b border-hairline py-1.5 pr-1.5 pl-3">
-          {/* The end of a path tells more than its beginning. */}
+          {/* Cuts off the beginning of a long path, because its end says more. */}
           <bdi title={choice} dir="rtl" className="min-w-28 flex-1 truncate text-left font-mono text-label">
             <bdi dir="ltr">{choice}</bdi>
           </bdi>
@@ -85,14 +87,14 @@ function FolderRows({ browser }: { browser: FolderBrowserState }) {
   useLayoutEffect(() => {
     if (current === undefined) return;
     list.current?.scrollTo({ top: 0 });
-    // The row that was opened has gone, and the focus with it.
+    // The row that was opened is gone, and the focus with it.
     const isLost = !document.activeElement || document.activeElement === document.body;
     if (hadFocus.current && isLost) list.current?.querySelector<HTMLElement>("[data-row]")?.focus();
   }, [current]);
 
   const hasParent = listing && listing.parent !== listing.current;
   const entries = listing?.entries ?? [];
-  // One stop for the Tab key: the way to the buttons beneath must not lead through thousands of folders.
+  // Tab reaches only one row. Otherwise the way to the buttons below would lead through thousands of folders.
   const stop = entries.some(({ path }) => path === selected) ? selected : hasParent ? ".." : entries[0]?.path;
   const openWithEnter = (event: KeyboardEvent, path: string) => {
     if (event.key !== "Enter" || path !== selected) return;
@@ -125,7 +127,7 @@ function FolderRows({ browser }: { browser: FolderBrowserState }) {
           data-row=""
           tabIndex={stop === ".." ? 0 : -1}
           aria-label="Parent folder"
-          // The second click of two would meet the next folder's way up.
+          // The second click of a double click would hit this button in the folder that has just opened.
           onClick={({ detail }) => detail <= 1 && open(listing.parent)}
           className={rowClasses}
         >
@@ -157,6 +159,6 @@ function FolderRows({ browser }: { browser: FolderBrowserState }) {
   );
 }
 
-/** What is out of sight is not laid out: there may be ten thousand. */
+/** Rows out of view aren't laid out, because there may be ten thousand of them. */
 const rowClasses =
   "focus-inset flex h-7 w-full items-center gap-2 rounded-control px-2 text-left transition-colors hover:bg-surface-2 [content-visibility:auto] [contain-intrinsic-height:1.75rem]";

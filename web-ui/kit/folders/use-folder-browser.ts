@@ -5,24 +5,24 @@ import { readFailureText } from "../read-failure.js";
 import { type RpcOutputs, rpc, server } from "../rpc.js";
 
 export interface FolderBrowserState {
-  /** The last one that came: it stays while the next is read. */
+  /** The last listing that was read. It stays while the next one is loading. */
   listing: RpcOutputs["project"]["browse"] | undefined;
-  /** The listed folder; null while there is none, or when it can't be read. */
+  /** The listed folder. Null if there is none or it can't be read. */
   current: string | null;
-  /** Somebody has gone into another folder than the one where the list began. */
+  /** Whether the user has opened another folder than the first one. */
   hasMoved: boolean;
-  /** The chosen folder of the list, if any. */
+  /** The folder that is selected in the list. Null if there is none. */
   selected: string | null;
-  /** Why there is no list, or not the one that was asked for. */
+  /** The reason why the requested folder isn't listed. Null if it is. */
   problem: string | null;
   /** Lists another folder. */
   open(path: string): void;
   select(path: string): void;
-  /** Asks for a name and makes the folder in the listed one. */
+  /** Asks for a name and creates a folder in the listed one. */
   createFolder(): Promise<void>;
 }
 
-/** Looks through the folders of this machine, from the given one or from the home folder. */
+/** Browses the folders of this machine, starting at `startPath`. Defaults to the home folder. */
 export function useFolderBrowser(startPath?: string): FolderBrowserState {
   const cache = rpc.useUtils();
   const [path, setPath] = useState(startPath?.trim() || undefined);

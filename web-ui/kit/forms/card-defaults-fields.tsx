@@ -13,14 +13,14 @@ const switches = [
 
 export interface CardDefaultsFieldsProps {
   value: CompleteCardDefaults;
-  /** Gets the one field that changed. */
+  /** Called with only the field that has changed. */
   onChange: (change: Partial<CompleteCardDefaults>) => void;
   disabled?: boolean;
-  /** Where the plan mode would not reach the card, its switch would mislead. */
+  /** False hides the plan mode switch, for cards that wouldn't get this setting. */
   hasPlanMode?: boolean;
 }
 
-/** What a new card starts as: model, effort, isolation and behaviour. */
+/** The settings that a new card starts with: model, effort, isolation and behaviour. */
 export function CardDefaultsFields(props: CardDefaultsFieldsProps) {
   const { value, onChange, disabled = false, hasPlanMode = true } = props;
   const offered = switches.filter(([name]) => hasPlanMode || name !== "planMode");

@@ -1,15 +1,15 @@
 import { Button } from "../button.js";
 
 export interface ClashNoteProps {
-  /** What the field is called. */
+  /** The field's label. */
   label: string;
-  /** What it holds by now. */
+  /** What is stored now. */
   stored: string;
   onKeep: () => void;
   onGiveUp: () => void;
 }
 
-/** Beside a field whose words were not saved, since somebody else has changed the same ones. */
+/** Shown next to a field whose text wasn't saved because it was also changed elsewhere. */
 export function ClashNote({ label, stored, onKeep, onGiveUp }: ClashNoteProps) {
   return (
     <section

@@ -2,7 +2,7 @@ import { modelLabel, selectableModels } from "../../../common/claude-models.js";
 import { SearchableSelect } from "../searchable-select.js";
 
 interface ClaudeModelSelectProps {
-  /** Empty for the agent's own choice. */
+  /** Empty if the agent chooses the model. */
   value: string;
   onChange: (model: string) => void;
   disabled?: boolean;
@@ -10,7 +10,7 @@ interface ClaudeModelSelectProps {
 
 export function ClaudeModelSelect({ value, onChange, disabled }: ClaudeModelSelectProps) {
   const listed = selectableModels.map((model) => ({ value: model.value, label: model.label }));
-  // A model outside the list, such as a local one, stays chosen and visible.
+  // A model that isn't in the list, such as a local one, stays selected and visible.
   const isListed = !value || listed.some((option) => option.value === value);
   return (
     <SearchableSelect

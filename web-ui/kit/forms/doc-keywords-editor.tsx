@@ -11,21 +11,24 @@ import { useSavedChoice } from "./saved-choice.js";
 import { useSavedText } from "./saved-field.js";
 import type { SavedText, SavedTextRules } from "./saved-text.js";
 
-/** From here on the dependencies get a search. */
+/** With this many dependencies or more, there is a search field. */
 const MIN_SEARCHED = 6;
 
 export interface DocKeywordsEditorProps {
   keywords: readonly string[];
   label?: string;
-  /** From a `SavedTexts`, by name. */
+  /** The text with this field's name in a `SavedTexts`. */
   text: SavedText;
-  /** Gets them as they are typed. Resolves when `keywords` are the new ones. `began`: those from which the change began. */
+  /**
+   * Called with the text of the field. Resolves once `keywords` has the new value. `began` is the text that the change
+   * started from.
+   */
   onSave: SavedTextRules["save"];
-  /** Compares the keywords with what the project depends on. */
+  /** Compares the keywords with the project's dependencies and returns proposals. */
   onSuggest: () => Promise<KeywordProposal[]>;
 }
 
-/** The libraries whose documentation the agent looks up. Saved when the field is left. */
+/** The libraries whose documentation the agent looks up. Saved when the user leaves the field. */
 export function DocKeywordsEditor(props: DocKeywordsEditorProps) {
   const { keywords, label = "Documentation keywords (project-wide)", onSave, onSuggest } = props;
   const text = useSavedText(keywords.join(", "), onSave, props.text);

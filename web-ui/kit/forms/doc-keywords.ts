@@ -4,7 +4,7 @@ import { counted } from "../counted.js";
 /** What the server proposes for one keyword or one dependency. */
 export interface KeywordProposal {
   kind: "update" | "keep" | "stale" | "add";
-  /** The keyword as it stands; null for one to add. */
+  /** The current keyword; null for a new one. */
   current: string | null;
   proposed: string;
   reason: string;
@@ -15,7 +15,10 @@ export function parseKeywords(text: string): string[] {
   return partsOf(text, ",");
 }
 
-/** The new list: what is ticked as proposed; an update that was refused keeps the old keyword. */
+/**
+ * Returns the new keywords: every ticked proposal, and the old keyword of an update that isn't ticked. All others are
+ * dropped.
+ */
 export function applyProposals(
   proposals: readonly KeywordProposal[],
   isTicked: (proposal: KeywordProposal) => boolean,

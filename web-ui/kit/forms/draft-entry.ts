@@ -6,45 +6,48 @@ import { queryClient } from "../rpc.js";
 import { changedNames, isSame, namesOf, only, without } from "./typed-fields.js";
 import { TypedSender } from "./typed-sender.js";
 
-/** The touched fields of a form, and what each of them held when its editing began. */
+/** The fields of a form that the user has changed, and in `began` the values that they had before. */
 export interface Edits<Fields> {
   typed: Partial<Fields>;
   began: Partial<Fields>;
-  /** Those that the server refused, since they were changed elsewhere as well. */
+  /** The fields that the server refused to save because they were also changed elsewhere. */
   refused: readonly string[];
 }
 
-/** What a page leaves of them for the next one. `unsure`: saves that may have arrived, though no answer has said so. */
+/**
+ * The unsaved edits that a page leaves for the next one. `unsure` has saves that may have reached the server, although
+ * no response has confirmed it.
+ */
 export interface LeftEdits<Fields> extends Pick<Edits<Fields>, "typed" | "began"> {
   unsure?: readonly Partial<Fields>[];
 }
 
 /**
- * Sends the touched fields, with what they began from. It ends once the form's data is the new one: else the form jumps
- * back. It answers false when something of it was not stored.
+ * Saves the changed fields; `began` has the values that they had before. Must not resolve before the form has the new
+ * data, otherwise the form jumps back to the old values. Resolves to false if a part wasn't saved.
  */
 export type Send<Fields> = (changes: Partial<Fields>, began: Partial<Fields>) => Promise<unknown>;
 
-/** Where a form stands, in a dialog that has several such places. */
+/** The section that a form is in, for a dialog with several sections. */
 export interface DraftPlace {
   name: string;
-  /** Leads there, with whatever was being edited open. */
+  /** Opens the section, including what was being edited there. */
   open: () => void;
 }
 
-/** What somebody has typed into the form of one object and not saved yet. `useDraft` is the way to it. */
+/** What the user has typed into the form of one object and not saved yet. Use it through `useDraft`. */
 export class DraftEntry<Fields extends object> {
-  /** Whether anybody would miss what the form holds. */
+  /** Returns false if the form's content doesn't matter. The user is then not asked before it is discarded. */
   isUsed: (value: Partial<Fields>) => boolean = () => true;
-  /** Until the save under way is through. Never rejects. */
+  /** Resolves when the running save has ended, and never rejects. Null if none is running. */
   saving: Promise<unknown> | null = null;
-  /** Where its form was shown last. */
+  /** The section that showed the form last. */
   place: DraftPlace | null = null;
-  /** It has words of an earlier page, which the form has not drawn yet. */
+  /** Contains edits of an earlier page that the form hasn't rendered yet. */
   isUntried = false;
   isDrawing = false;
   private formsShown = 0;
-  /** What the data says. Null until the form has shown it. */
+  /** The current data of the form's object. Null until the form has shown it. */
   private stored: Fields | null = null;
   private sender = new TypedSender<Fields>();
   private readonly listeners = new Listeners();
@@ -61,7 +64,10 @@ export class DraftEntry<Fields extends object> {
     return this.changedFrom(this.stored).length > 0 && this.isUsed(this.shown);
   }
 
-  /** The old value counts as typed while a save may put another one in its place. */
+  /**
+   * Returns the names of the changed fields. A field that is back at its old value still counts while a running save
+   * may store another one.
+   */
   changedFrom(stored: Fields | null): (keyof Fields)[] {
     const { typed } = this.edits;
     const coming: Partial<Fields> = this.sender.unsure.at(-1) ?? {};
@@ -70,7 +76,7 @@ export class DraftEntry<Fields extends object> {
     return namesOf(typed).filter((name) => changed.includes(name) || isOther(name));
   }
 
-  /** For the next page; null when there is nothing. */
+  /** The edits to keep for the next page. Null if there are none. */
   get left(): LeftEdits<Fields> | null {
     const { typed, began } = this.edits;
     const { unsure } = this.sender;
@@ -79,7 +85,7 @@ export class DraftEntry<Fields extends object> {
     return { typed: only(typed, names), began: only(began, names), ...(unsure.length > 0 && { unsure }) };
   }
 
-  /** Takes over what a page before this one has left. */
+  /** Restores the edits that an earlier page left. */
   resume(left: unknown): void {
     if (!isObject(left)) return;
     this.edits = editsOf(left);
@@ -90,7 +96,7 @@ export class DraftEntry<Fields extends object> {
     return this.formsShown > 0;
   }
 
-  /** For a form that shows it from now on. Gives the function that ends that. */
+  /** Registers a form that shows this draft. Returns the function that unregisters it. */
   show(place: DraftPlace | null): () => void {
     this.place = place;
     this.formsShown += 1;
@@ -119,7 +125,7 @@ export class DraftEntry<Fields extends object> {
     this.replace({ ...this.edits, typed, began });
   }
 
-  /** Takes back what was typed, in all fields or in some. */
+  /** Discards what was typed, in all fields or only in some. */
   discard(names: readonly (keyof Fields)[] = namesOf(this.edits.typed)): void {
     if (names.length === 0) return;
     const { typed, began, refused } = this.edits;
@@ -127,15 +133,16 @@ export class DraftEntry<Fields extends object> {
     this.replace({ typed: without(typed, names), began: without(began, names), refused });
   }
 
-  /** What was typed is to take the place of what the field holds by now, since somebody has seen both. */
+  /** Lets the typed value replace what is stored now, because the user has seen both. */
   insist(name: keyof Fields): void {
     if (this.stored)
       this.replace({ ...this.edits, began: { ...this.edits.began, [name]: this.stored[name] } });
   }
 
   /**
-   * For an answer that comes later. Call it when asking, and what it gives with the answer: only fields that are still
-   * as they were take it. Gives those that did.
+   * For a result that arrives later, such as a better text. Call this when requesting it, and the returned function
+   * with the result. Only fields that haven't changed since then take their new value. Returns the names of these
+   * fields.
    */
   awaitAnswer(): (answer: Partial<Fields>) => (keyof Fields)[] {
     const before = this.shown;
@@ -148,8 +155,8 @@ export class DraftEntry<Fields extends object> {
   }
 
   /**
-   * For a form that starts something. Call it when asking, and what it gives once that has begun: the form is empty then,
-   * unless somebody has gone on in it. Gives whether it is.
+   * For a form that starts something. Call this when sending the request, and the returned function once the work has
+   * started. It empties the form, unless the user has changed it since, and returns whether it did.
    */
   awaitStart(): () => boolean {
     const sent = this.edits.typed;
@@ -164,7 +171,7 @@ export class DraftEntry<Fields extends object> {
     return { ...this.stored, ...this.edits.typed };
   }
 
-  /** What was typed meanwhile is still unsaved. */
+  /** Saves the changed fields. What the user types during the save stays unsaved. */
   save(send: Send<Fields>): Promise<void> {
     const saved = this.storeWith(send);
     const saving = saved
@@ -187,7 +194,7 @@ export class DraftEntry<Fields extends object> {
       const names = refusalCause(error, CHANGED_ELSEWHERE)?.fields;
       if (Array.isArray(names)) {
         this.replace({ ...this.edits, refused: refusedFields(names, sent.typed) });
-        // Both are shown, so the page needs what is stored by now.
+        // The form now shows both versions, so the page must read what is stored.
         void queryClient.invalidateQueries();
       }
       throw error;
@@ -197,7 +204,7 @@ export class DraftEntry<Fields extends object> {
       isWhole && Object.hasOwn(sent.typed, name) && isSame(typed[name], sent.typed[name]);
     const stored = namesOf(typed).filter(isStored);
     const left = without(typed, stored);
-    // What was typed since goes on from what was sent.
+    // What was typed since then is a change to the values that were just sent.
     this.replace({
       typed: left,
       began: { ...without(began, stored), ...only(sent.typed, namesOf(left)) },
@@ -205,7 +212,7 @@ export class DraftEntry<Fields extends object> {
     });
   }
 
-  /** What was put back to the old value while a save was on its way is as it was, once that has been refused. */
+  /** After a refused save, a field that the user has put back to its old value is unchanged again. */
   private dropUnchanged(): void {
     const changed = this.changedFrom(this.stored);
     const { typed, began } = this.edits;
@@ -219,7 +226,10 @@ export class DraftEntry<Fields extends object> {
   }
 }
 
-/** A row of a list has a name of its own, which is none of a field: then it may be any of them. */
+/**
+ * Returns the fields that a refusal is about. If it names none of them, for example only a row in a list, it may be
+ * about any.
+ */
 function refusedFields(names: readonly unknown[], typed: object): string[] {
   const fields = Object.keys(typed);
   const isNamed = (field: string) =>
@@ -230,7 +240,7 @@ function refusedFields(names: readonly unknown[], typed: object): string[] {
 
 const NO_EDITS = { typed: Object({}), began: Object({}), refused: [] };
 
-/** Edits as a page before this one left them. */
+/** Reads the edits that an earlier page left. */
 export function editsOf<Fields>(left: unknown): Edits<Fields> {
   if (!isObject(left)) return NO_EDITS;
   return { typed: Object(left.typed), began: Object(left.began), refused: [] };

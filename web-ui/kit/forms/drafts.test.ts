@@ -17,7 +17,7 @@ afterEach(() => {
 });
 
 let kinds = 0;
-/** A form on the page, which shows this. */
+/** Simulates a form on the page that shows this data. */
 function open(stored: Fields = { name: "Shop", text: "" }) {
   kinds += 1;
   const kind = new DraftKind<Fields>(`test-${kinds}`);
@@ -34,7 +34,7 @@ describe("leaving a dialog with drafts", () => {
     return { scope, first, second };
   };
 
-  it("asks nothing about forms that are untouched, saved or switched off", async () => {
+  it("doesn't ask about forms that are untouched, saved or unused", async () => {
     const { scope, first, second } = openDialog();
     first.change({ name: "typed" });
     await first.save(async () => {});
@@ -82,7 +82,7 @@ describe("leaving a dialog with drafts", () => {
   });
 });
 
-it("names the place of what is unsaved, and leads whoever stays there unless they see it", async () => {
+it("names the section with unsaved changes, and opens it if the user stays and can't see it", async () => {
   const scope = new DraftScope();
   const { entry } = open();
   const place = { name: "Cards", open: vi.fn() };
@@ -102,8 +102,8 @@ it("names the place of what is unsaved, and leads whoever stays there unless the
   expect(place.open).toHaveBeenCalledOnce();
 });
 
-describe("what somebody types into a form", () => {
-  it("is the touched fields alone, with what they began from, until they are as they were", () => {
+describe("DraftEntry", () => {
+  it("keeps only the changed fields with their old values, until they are back at what is stored", () => {
     const { entry } = open();
     entry.change({ name: "Sho", text: "" });
     entry.follow({ name: "Bakery", text: "theirs" });
@@ -113,7 +113,7 @@ describe("what somebody types into a form", () => {
     expect(entry.isUnsaved).toBe(false);
   });
 
-  it("goes on during a save from what was sent", async () => {
+  it("treats what is typed during a save as a change to what was sent", async () => {
     const { entry } = open();
     entry.change({ name: "sent", text: "a" });
     const saving = entry.save(async () => {});
@@ -122,7 +122,7 @@ describe("what somebody types into a form", () => {
     expect(entry.edits).toMatchObject({ typed: { text: "ab" }, began: { text: "a" } });
   });
 
-  it("stays when the same was changed elsewhere, and takes its place only once somebody insists", async () => {
+  it("keeps a text that was also changed elsewhere, and overwrites the other one only if the user insists", async () => {
     const { entry } = open();
     entry.change({ name: "mine", text: "mine" });
     const cause = { type: CHANGED_ELSEWHERE, fields: ["name"] };
@@ -138,7 +138,7 @@ describe("what somebody types into a form", () => {
     expect(entry.edits.began.name).toBe("theirs");
   });
 
-  it("is not touched by an answer that comes later", () => {
+  it("keeps what the user typed before a requested result arrived", () => {
     const { entry } = open();
     const answer = entry.awaitAnswer();
     entry.change({ text: "typed since" });
@@ -147,8 +147,8 @@ describe("what somebody types into a form", () => {
   });
 });
 
-describe("what is typed when its page goes", () => {
-  /** As the browser's: what is stored are its own keys. */
+describe("drafts of a closed page", () => {
+  /** Behaves like the browser's storage, whose stored keys are the object's own keys. */
   class Shelf {
     [key: string]: unknown;
     getItem(key: string) {
@@ -168,7 +168,7 @@ describe("what is typed when its page goes", () => {
   });
   afterEach(() => vi.unstubAllGlobals());
 
-  /** A page in a tab, with what that tab has for itself. */
+  /** Loads a page in a tab that has its own session storage. */
   const load = async (tab: Shelf) => {
     const page = new EventTarget();
     vi.stubGlobal("sessionStorage", tab);
@@ -185,12 +185,12 @@ describe("what is typed when its page goes", () => {
   const textOf = ({ kind }: Awaited<ReturnType<typeof load>>, object = "shop/1") =>
     kind.entryOf(object).edits.typed.text;
 
-  it("is there after reloads, and while a page is open lies in no storage", async () => {
+  it("are restored after reloads, and are in no storage while a page is open", async () => {
     const tab = new Shelf();
     const first = await load(tab);
     for (const kind of [first.kind, first.secret]) kind.entryOf("shop/1").change({ text: "an hour's work" });
     first.leave();
-    // This one never opens the form, and hands the text on.
+    // This page never opens the form, and leaves the text for the next one.
     (await load(tab)).leave();
     const last = await load(tab);
     expect([Object.keys(tab), Object.keys(shared)]).toEqual([[], []]);
@@ -199,7 +199,7 @@ describe("what is typed when its page goes", () => {
     }
   });
 
-  it("goes from a closed tab to the first that opens the form, but never a secret", async () => {
+  it("go from a closed tab to the first page that opens the form, unless they are secret", async () => {
     const closed = await load(new Shelf());
     for (const kind of [closed.kind, closed.secret]) kind.entryOf("shop/1").change({ text: "typed" });
     closed.leave();
@@ -207,13 +207,13 @@ describe("what is typed when its page goes", () => {
     const [one, other] = [await load(new Shelf()), await load(new Shelf())];
     expect([textOf(one, "shop/2"), textOf(other), textOf(one)]).toEqual([undefined, "typed", undefined]);
     expect(other.secret.findUnsaved()).toBeNull();
-    // Saved there, it comes back nowhere.
+    // Once saved there, the text must not come back anywhere.
     await other.kind.entryOf("shop/1").save(async () => {});
     for (const page of [one, other]) page.leave();
     expect(textOf(await load(new Shelf()))).toBeUndefined();
   });
 
-  it("is kept of both when two tabs close, and is none once it is stored", async () => {
+  it("are all kept if two tabs close, and are gone once they are stored", async () => {
     const pages = [await load(new Shelf()), await load(new Shelf())];
     pages.map(({ kind }, at) => kind.entryOf("shop/1").change({ text: `text ${at}` }));
     for (const page of pages) page.leave();

@@ -3,12 +3,12 @@ import { DraftEntry, type DraftPlace, editsOf } from "./draft-entry.js";
 import { Drawer, type Left } from "./drawer.js";
 
 const kinds = new Set<{ left(): Left[]; dropUnfit(): boolean }>();
-/** By the names of kind and object. */
+/** Keeps the drafts of closed pages, by the names of their kind and object. */
 const drawer = new Drawer("drafts", () => [...kinds].flatMap((kind) => kind.left()));
 
 /**
- * One kind of form. Its name has to be its own in the whole page, and another one once the fields have another shape:
- * what was typed outlives its page, and so an update.
+ * One kind of form. Its name must be unique in the whole page. Give it another name when its fields change their shape,
+ * because drafts outlive their page, and so an update.
  */
 export class DraftKind<Fields extends object> {
   private readonly entries = new Map<string, DraftEntry<Fields>>();
@@ -16,8 +16,8 @@ export class DraftKind<Fields extends object> {
   constructor(
     private readonly name: string,
     /**
-     * `hasSecret`: a field is for a password or a key, so a closed tab leaves nothing of the form.
-     * `startsSomething`: the form has no Save button. What is typed waits in it until its work starts.
+     * `hasSecret`: a field is for a password or a key, so nothing of the form is kept when its tab closes.
+     * `startsSomething`: the form has no Save button. What the user types stays in it until the work starts.
      */
     readonly rules: { hasSecret?: boolean; startsSomething?: boolean } = {},
   ) {
@@ -27,7 +27,7 @@ export class DraftKind<Fields extends object> {
   entryOf(object: string): DraftEntry<Fields> {
     const entry = this.entries.get(object) ?? new DraftEntry<Fields>();
     this.entries.set(object, entry);
-    // Also for a form that was open before: another tab may have closed since.
+    // Looks even if the form was open before, because another tab may have closed since.
     if (!entry.isShown && !entry.isTyped) {
       entry.resume(drawer.take(this.keyOf(object)));
       entry.isUntried ||= entry.isTyped;
@@ -41,7 +41,7 @@ export class DraftKind<Fields extends object> {
     return unfit.length > 0;
   }
 
-  /** The first form with unsaved words, to be opened again where its place is shown again. */
+  /** Returns the first form with unsaved changes, so that its screen can open it again. Null if there is none. */
   findUnsaved(
     fits: (typed: Partial<Fields>, object: string) => boolean = () => true,
   ): { object: string; typed: Partial<Fields> } | null {
@@ -67,14 +67,15 @@ export class DraftKind<Fields extends object> {
 }
 
 /**
- * For a screen that has failed to draw. Words of an earlier version may have a shape that its form can't take any more:
- * they would keep it from ever opening again. True when there were some.
+ * Call this when a screen has failed to render. A draft from an earlier version may have a shape that its form can't
+ * handle any more, and would keep the form from ever opening again. Discards such drafts, and returns whether there
+ * were any.
  */
 export function dropUnfitDrafts(): boolean {
   return [...kinds].filter((kind) => kind.dropUnfit()).length > 0;
 }
 
-/** Asks before what somebody typed into a form is gone for good. `places` are the names of where that was. */
+/** Asks the user before unsaved changes are lost. `places` are the names of the sections that contain them. */
 export function confirmDiscard(places: readonly string[] = []): Promise<boolean> {
   const where = places.length > 0 ? `in ${places.map((name) => `"${name}"`).join(" and ")}` : "here";
   return confirmDialog(`What you changed ${where} is not saved yet. Leaving discards it.`, {
@@ -85,7 +86,7 @@ export function confirmDiscard(places: readonly string[] = []): Promise<boolean>
   });
 }
 
-/** For a "Cancel" that gives up what was typed. True when the form may close. */
+/** For a "Cancel" button that discards what was typed. Returns whether the form may close. */
 export async function giveUp(draft: { isChanged: boolean; discard(): void }): Promise<boolean> {
   if (draft.isChanged && !(await confirmDiscard())) return false;
   draft.discard();
@@ -100,12 +101,12 @@ interface AnyEntry {
   discard(): void;
 }
 
-/** Whoever leaves waits this long for a save, and is then asked as if there were none. */
+/** How long a closing dialog waits for a running save before it asks about the changes as if they were unsaved. */
 const SAVE_WAIT_MS = 2000;
 
 /**
- * The drafts of a dialog whose changes only count once they are saved, such as the settings: it asks before it closes.
- * Without such a scope, what was typed waits for the form to be opened again.
+ * The drafts of a dialog whose changes only count once they are saved, such as the settings. The dialog asks before it
+ * closes. Without a scope, drafts wait until their form is opened again.
  */
 export class DraftScope {
   private readonly entries = new Set<AnyEntry>();
@@ -115,7 +116,10 @@ export class DraftScope {
     this.entries.add(entry);
   }
 
-  /** Asks before unsaved drafts are lost, and shows them to whoever stays. True when the dialog may close; false also while it is asking already. */
+  /**
+   * Asks before unsaved drafts are lost, and shows them if the user stays. Returns whether the dialog may close, which
+   * is also false while it is already asking.
+   */
   async confirmLeave(): Promise<boolean> {
     if (this.isLeaving) return false;
     this.isLeaving = true;

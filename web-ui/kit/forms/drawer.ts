@@ -3,13 +3,16 @@ import { pageStorage } from "../page-storage.js";
 import { copyForCrash, dropCopy, takeCrashed } from "./open-pages.js";
 import { watchPageEnd } from "./page-end.js";
 
-/** What a page leaves of something that was typed and not saved. */
+/** Something unsaved that a page leaves when it closes. */
 export interface Left {
   name: string;
   value: unknown;
-  /** It may be a password or a key, or is on its way to the server: nobody but this tab gets it. */
+  /** Only this tab may restore it, because it may be a password or a key, or is being sent to the server. */
   isOfTab?: boolean | undefined;
-  /** A page sends it when it closes, but can't when it crashes: then whoever comes next gets it all the same. */
+  /**
+   * A closing page sends it to the server, but a crashing page can't. After a crash, another tab may restore it after
+   * all.
+   */
   isForCrash?: boolean | undefined;
 }
 
@@ -18,22 +21,22 @@ interface Stored extends Left {
 }
 
 const OWN_KEY = "plenara:left";
-/** Each page that has closed has a key of its own, which ends with the time. */
+/** Each closed page has its own key, which ends with the time when it closed. */
 const CLOSED_KEY = "plenara:closed:";
 const CLOSED_KEPT_MS = 60 * 24 * 60 * 60 * 1000;
 
 const drawers = new Map<string, () => readonly Left[]>();
 
-/** What the page before this one left in this tab, until somebody asks for it. */
+/** What the previous page in this tab left, until something asks for it. */
 let own: readonly Stored[] = takeOwn();
 
 /**
- * Where unsaved words lie when their page is gone, until their form is shown again. After a reload the tab has its own.
- * What a closed tab has left goes to the first page that asks for it, and lies nowhere else from then on: a text that
- * was saved in one tab doesn't come back in another. A page that crashed counts as a closed tab.
+ * Keeps unsaved texts after their page has closed, until their form is shown again. After a reload, a tab gets its own
+ * texts back. Those of a closed tab go to the first page that asks for them and are then deleted here, so that a text
+ * saved in one tab doesn't come back in another. A crashed page counts as a closed tab.
  */
 export class Drawer {
-  /** `read` gives what is unsaved when the page closes. */
+  /** `read` returns what is unsaved when the page closes. */
   constructor(
     private readonly id: string,
     read: () => readonly Left[],
@@ -41,12 +44,12 @@ export class Drawer {
     drawers.set(id, read);
   }
 
-  /** Undefined when nothing was left under this name. */
+  /** Removes an item and returns its value. Undefined if there is none with this name. */
   take(name: string): unknown {
     return this.takeFirst((left) => left.name === name)?.value;
   }
 
-  /** All whose names begin so, from closed tabs too. */
+  /** Removes all items whose names start with `beginning`, including those of closed tabs, and returns their values. */
   takeAll(beginning = ""): unknown[] {
     const values: unknown[] = [];
     for (;;) {
@@ -56,14 +59,14 @@ export class Drawer {
     }
   }
 
-  /** What this very tab has left. */
+  /** Removes and returns only what this tab has left. */
   takeOwn(): Left[] {
     const taken = own.filter(({ drawer }) => drawer === this.id);
     own = own.filter((left) => !taken.includes(left));
     return taken;
   }
 
-  /** Leaves everything where it is. */
+  /** Returns the items without removing them. */
   look(beginning = ""): Left[] {
     const all = [...own, ...[...closedPages().values()].flat()];
     return all.filter(({ drawer, name }) => drawer === this.id && name.startsWith(beginning));
@@ -80,7 +83,7 @@ export class Drawer {
 
 let closed: Map<string, Stored[]> | null = null;
 
-/** The newest first. */
+/** Returns what closed pages have left, the newest first. */
 function closedPages(): Map<string, Stored[]> {
   if (closed) return closed;
   const storage = pageStorage();
@@ -100,7 +103,7 @@ function takeFromClosed(fits: (left: Stored) => boolean): Stored | undefined {
   const storage = pageStorage();
   for (const [key, lefts] of closedPages()) {
     if (!lefts.some(fits)) continue;
-    // Another tab may have been faster.
+    // Another tab may have taken it in the meantime.
     const now = listOf(storage?.getItem(key));
     const found = now.find(fits);
     writeClosed(
@@ -112,7 +115,7 @@ function takeFromClosed(fits: (left: Stored) => boolean): Stored | undefined {
   return undefined;
 }
 
-/** False when the browser refuses it. */
+/** Returns false if the browser refuses to store it. */
 function writeClosed(key: string, lefts: readonly Stored[]): boolean {
   closed = null;
   try {
@@ -135,7 +138,7 @@ function unsaved(): Stored[] {
 const isShared = ({ isOfTab }: Left) => !isOfTab;
 
 function leave(): void {
-  // It makes room for what follows.
+  // First, because the copy takes up space that is needed below.
   dropCopy();
   const all = unsaved();
   if (all.length === 0) return;
@@ -146,7 +149,7 @@ function leave(): void {
     const rest = isKept ? all.filter((left) => !isShared(left)) : all;
     sessionStorage.setItem(OWN_KEY, JSON.stringify({ key, lefts: rest }));
   } catch {
-    // Full or forbidden.
+    // The storage is full or forbidden.
   }
 }
 
@@ -168,7 +171,7 @@ function listOf(text: string | null | undefined): Stored[] {
   return leftsOf(parseJson(text ?? ""));
 }
 
-/** Anybody can write into the browser's storage. */
+/** Checks the format, because anything may write into the browser's storage. */
 function leftsOf(value: unknown): Stored[] {
   return Array.isArray(value) ? value.filter(isStored) : [];
 }
@@ -177,7 +180,7 @@ function isStored(value: unknown): value is Stored {
   return isObject(value) && typeof value.drawer === "string" && typeof value.name === "string";
 }
 
-/** Until what crashed pages had is where it is looked for. */
+/** Resolves once the unsaved texts of crashed pages are where their forms look for them. */
 export const crashesRead = takeCrashed().then((copies) => {
   for (const copy of copies) writeClosed(newClosedKey(), listOf(copy));
 });
@@ -187,9 +190,9 @@ if (typeof window !== "undefined") {
     const shared = unsaved().filter((left) => isShared(left) || left.isForCrash);
     return shared.length > 0 ? JSON.stringify(shared) : "";
   });
-  // A full or forbidden storage can keep nothing for the next page.
+  // If the storage is full or forbidden, nothing can be kept for the next page, so the browser must warn the user.
   watchPageEnd({ leave, isAtRisk: () => !copyNow() });
-  // A browser may show the very same page again, which still has everything.
+  // The browser may show the same page again. It still has everything, so delete what it left.
   window.addEventListener("pageshow", ({ persisted }) => persisted && takeOwn());
   window.addEventListener("storage", ({ key }) => {
     if (!key || key.startsWith(CLOSED_KEY)) closed = null;

@@ -1,16 +1,18 @@
 import { pageStorage } from "../page-storage.js";
 
-/** A page that is open keeps a copy of what is unsaved under a key of its own. */
+/** While a page is open, it keeps a copy of its unsaved texts under a key of its own, in case it crashes. */
 const KEY = "plenara:open:";
 const COPY_MS = 2000;
 
 const ownKey = `${KEY}${Math.random().toString(36).slice(2)}`;
 let copied: string | null = null;
-/** Its timer may still run for a moment, and what it left would be there twice. */
+/**
+ * The page has closed and left its texts elsewhere. Its timer may run a moment longer and must not store them again.
+ */
 let hasLeft = false;
 if (typeof window !== "undefined") window.addEventListener("pageshow", () => (hasLeft = false));
 
-/** `text` is empty when nothing is unsaved. False when the browser refuses to keep it. */
+/** Stores the copy; an empty `text` removes it. Returns false if the browser refuses. */
 function copy(text: string): boolean {
   if (hasLeft || text === (copied ?? "")) return true;
   try {
@@ -24,15 +26,16 @@ function copy(text: string): boolean {
   }
 }
 
-/** For a page that goes, and leaves its words elsewhere. */
+/** Removes the copy when the page closes normally, because the texts are then kept elsewhere. */
 export function dropCopy(): void {
   copy("");
   hasLeft = true;
 }
 
 /**
- * For a page that crashes, is killed or loses its power, and so has no time to leave anything. Its browser frees its
- * lock then, by which the next page knows. `read` gives what is unsaved. Returns what makes a copy at once.
+ * Keeps a copy of unsaved texts in case the page crashes, is killed or the power fails. The page also holds a lock,
+ * which the browser releases then, and so the next page knows that the copy is needed. `read` returns what is unsaved.
+ * Returns a function that updates the copy at once.
  */
 export function copyForCrash(read: () => string): () => boolean {
   const copyNow = () => copy(read());
@@ -43,7 +46,7 @@ export function copyForCrash(read: () => string): () => boolean {
   return copyNow;
 }
 
-/** Gives the copies of pages that crashed, and forgets them. */
+/** Removes and returns the copies of pages that have crashed. */
 export async function takeCrashed(): Promise<string[]> {
   const storage = pageStorage();
   const keys = Object.keys(storage ?? {}).filter((key) => key.startsWith(KEY) && key !== ownKey);
@@ -62,7 +65,7 @@ export async function takeCrashed(): Promise<string[]> {
   return copies;
 }
 
-/** Browsers have them only on pages of this machine, or with HTTPS. */
+/** Undefined if the page comes from another machine without HTTPS, because browsers then provide no locks. */
 function locks(): LockManager | undefined {
   return globalThis.navigator?.locks;
 }

@@ -2,7 +2,7 @@ import { type ReactNode, useState } from "react";
 import { DraftScope } from "./drafts.js";
 import { DraftContext } from "./use-draft.js";
 
-/** Keeps the drafts of a dialog apart: the settings behind it keep theirs when it is left. */
+/** Gives a dialog its own drafts. Closing it leaves those of the settings behind it alone. */
 export function OwnDrafts({ children }: { children: (scope: DraftScope) => ReactNode }) {
   const [scope] = useState(() => new DraftScope());
   return <DraftContext value={scope}>{children(scope)}</DraftContext>;

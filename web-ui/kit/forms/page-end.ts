@@ -1,14 +1,14 @@
-/** Something on the page that its user may not have saved yet. */
+/** Something on the page that the user may not have saved yet. */
 interface OpenWork {
-  /** Whether some of it would be gone for good with the page. The browser then asks first. */
+  /** Whether something would be lost if the page closed. The browser then asks the user first. */
   isAtRisk?(): boolean;
-  /** The page goes now: what is sent or stored here gets no answer any more. */
+  /** Called when the page closes. It may still send or store something, but gets no response. */
   leave?(): void;
 }
 
 const works = new Set<OpenWork>();
 
-/** Returns the function that ends it. */
+/** Registers unsaved work for when the page closes. Returns the function that removes it. */
 export function watchPageEnd(work: OpenWork): () => void {
   works.add(work);
   return () => {

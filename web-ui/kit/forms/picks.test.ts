@@ -20,7 +20,7 @@ describe("skills", () => {
     skill("superpowers:brainstorming", "plugin", { plugin: "superpowers" }),
   ];
 
-  it("stand under where they come from, the featured ones first and only once", () => {
+  it("are grouped by their source, after the featured ones, which are listed only once", () => {
     const { featured, sections } = groupSkills(skills);
     expect(featured.map(({ name }) => name)).toEqual(["brainstorming", "writing-plans"]);
     expect(sections.map(({ title, skills: own }) => [title, ...own.map(({ name }) => name)])).toEqual([
@@ -58,13 +58,13 @@ describe("keyword proposals", () => {
     ["all ticked", [update, keep, stale, add], ["react 19", "laravel", "jquery"]],
     ["none ticked", [], ["react 18"]],
     ["one added", [add], ["react 18", "Laravel"]],
-  ])("give the new list: %s", (_, ticked, keywords) => {
+  ])("result in these keywords: %s", (_, ticked, keywords) => {
     expect(applyProposals([update, keep, stale, add], (proposal) => ticked.includes(proposal))).toEqual(
       keywords,
     );
   });
 
-  it("are summed up", () => {
+  it("are summarized", () => {
     const sums = [[add], [keep, add], [keep, stale], [update, stale]].map(summarizeProposals);
     expect(sums).toEqual([
       "No keywords yet.",

@@ -4,12 +4,14 @@ import { showToast } from "../toast-store.js";
 import { useIsShown } from "../use-is-shown.js";
 
 /**
- * For a switch or a select that is saved at once. The control shows the stored value; a refused change leaves the
- * server's sentence in `error` until the next attempt, or in a toast when the control is gone by then.
+ * For a switch or select that saves at once. The control shows the stored value. If the server refuses a change,
+ * `error` has its sentence until the next attempt. If the control is gone by then, a toast shows the sentence.
  *
- *     const browser = useSavedChoice((name: string) => save("linkBrowser", name));
- *     <Field label="Open links in" error={browser.error}>
- *       <Select value={config.linkBrowser} disabled={browser.isSaving} onChange={({ target }) => browser.choose(target.value)}>
+ * ```tsx
+ * const browser = useSavedChoice((name: string) => save("linkBrowser", name));
+ * <Field label="Open links in" error={browser.error}>
+ * <Select value={config.linkBrowser} onChange={({ target }) => browser.choose(target.value)} …>
+ * ```
  */
 export function useSavedChoice<Value>(save: (value: Value) => Promise<unknown>) {
   const [state, setState] = useState<{ error: string | null; isSaving: boolean }>({

@@ -7,18 +7,21 @@ import type { SavedText, SavedTextRules } from "./saved-text.js";
 
 export interface SavedFieldProps extends Omit<FieldProps, "error" | "children"> {
   stored: string;
-  /** Gets the trimmed text, and only a changed one. Resolves when `stored` has the new value. */
+  /** Called with the trimmed text, and only if it has changed. Resolves once `stored` has the new value. */
   onSave: SavedTextRules["save"];
-  /** Enter then begins a new line instead of saving. */
+  /** Enter then starts a new line instead of saving. */
   isMultiline?: boolean;
   placeholder?: string;
   disabled?: boolean;
   type?: "text" | "url" | "email";
-  /** From a `SavedTexts`, by name: what is not stored is there again with the field, after a reload too. */
+  /** The text with this field's name in a `SavedTexts`. It keeps what isn't stored yet, even after a reload. */
   text: SavedText;
 }
 
-/** A text that is saved when its field is left, or with Enter. Shows the server's sentence when it is refused. */
+/**
+ * A text field that saves when the user leaves it or presses Enter. If the server refuses the text, the field shows the
+ * server's sentence.
+ */
 export function SavedField(props: SavedFieldProps) {
   const { stored, onSave, isMultiline, placeholder, disabled, type, text, ...field } = props;
   const { error, clash, control } = useSavedText(stored, onSave, text);
@@ -32,7 +35,7 @@ export function SavedField(props: SavedFieldProps) {
           type={type}
           {...common}
           onKeyDown={(event) => {
-            // Leaving is what saves: one request, not two.
+            // Leaving the field saves it. Saving here as well would send two requests.
             if (event.key === "Enter" && !event.nativeEvent.isComposing) event.currentTarget.blur();
           }}
         />
@@ -49,15 +52,15 @@ export function SavedField(props: SavedFieldProps) {
 }
 
 /**
- * The page draws what it has read in a task of its own. Until then the field would show the text from before the save, and
- * whoever puts that back meanwhile would change nothing.
+ * Waits until the page has rendered what it has read. Until then, the field would show the text from before the save,
+ * and a user who types that text again would change nothing.
  */
 const untilDrawn = () => new Promise((done) => setTimeout(done));
 
 export function useSavedText(stored: string, save: SavedTextRules["save"], text: SavedText) {
   const read = () => text.state;
   const { draft, error, isSaving, isClash } = useSyncExternalStore(text.subscribe, read, read);
-  // Only when it changes: a drawing between the answer of a save and the new value still has the old one.
+  // Only when `stored` changes, because a render between the save's response and the new value still has the old one.
   useLayoutEffect(() => {
     text.stored = stored;
   }, [text, stored]);
@@ -74,14 +77,14 @@ export function useSavedText(stored: string, save: SavedTextRules["save"], text:
   return {
     error,
     isSaving,
-    /** Given when the same words were changed elsewhere, for a `ClashNote`. */
+    /** For a `ClashNote`. Undefined unless the same text was changed elsewhere. */
     clash: isClash ? { stored, onKeep: () => text.insist(), onGiveUp: () => text.takeBack() } : undefined,
-    /** As if typed, and the field left: for a value that was picked. */
+    /** Sets and saves a value that the user has picked instead of typing it. */
     choose(value: string): void {
       text.type(value);
       void text.send();
     },
-    /** Waits until what is typed is stored. False when it was refused. */
+    /** Waits until the typed text is stored. Returns false if it was refused. */
     async send(): Promise<boolean> {
       return (await text.send()) === null;
     },

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, it } from "vitest";
 import { CHANGED_ELSEWHERE } from "../../../common/changed-elsewhere.js";
 import { SavedText, TakenBack } from "./saved-text.js";
 
-/** A server that answers when it is told to. */
+/** The requests to a server that responds only when the test tells it to. */
 let calls: { text: string; answer: (error?: string) => Promise<void> }[];
 let lost: string[];
 let field: SavedText;
@@ -39,7 +39,7 @@ const write = (text: string) => {
 };
 
 describe("a field that saves when it is left", () => {
-  it("sends a changed text once, and then follows what is stored", async () => {
+  it("saves a changed text once, and then shows what is stored", async () => {
     write(" new ");
     field.leave();
     field.leave();
@@ -50,7 +50,7 @@ describe("a field that saves when it is left", () => {
     expect(shown()).toBe("changed in another window");
   });
 
-  it("says what the text began from, and takes the place of another one only once somebody insists", async () => {
+  it("sends the text that the change began from, and overwrites another change only if the user insists", async () => {
     const began: string[] = [];
     const cause = { type: CHANGED_ELSEWHERE, fields: ["text"] };
     const save = async (_: string, from: string) => {
@@ -61,7 +61,7 @@ describe("a field that saves when it is left", () => {
     write("mine");
     field.stored = "theirs";
     expect(await field.send()).toBe("Changed elsewhere.");
-    // Also on the page that comes after a reload.
+    // The same must hold after a reload.
     const next = new SavedText();
     next.rules = field.rules;
     next.stored = "theirs";
@@ -75,7 +75,7 @@ describe("a field that saves when it is left", () => {
   it.each([
     ["sent", "old", ["mine"], false],
     ["shown beside what somebody else has stored since", "theirs", [], true],
-  ])("that was left by a closed tab is %s", (_, stored, expected, isClash) => {
+  ])("a text from a closed tab is %s", (_, stored, expected, isClash) => {
     write("mine");
     const { left } = field;
     const next = new SavedText();
@@ -88,14 +88,14 @@ describe("a field that saves when it is left", () => {
     expect(sent()).toEqual(["mine"]);
   });
 
-  it("sends nothing for blanks around the stored text", () => {
+  it("sends nothing if only surrounding spaces have changed", () => {
     write(" old  ");
     field.leave();
     expect(sent()).toEqual([]);
     expect(shown()).toBe("old");
   });
 
-  it("keeps what is typed while an answer is on its way", async () => {
+  it("keeps what is typed while it waits for a response", async () => {
     write("first");
     field.leave();
     write("second");
@@ -105,14 +105,14 @@ describe("a field that saves when it is left", () => {
     expect(sent()).toEqual(["first", "second"]);
   });
 
-  it("sends nothing when it was only looked at, though the text has changed elsewhere meanwhile", () => {
+  it("sends nothing if the user typed nothing, even if the text was changed elsewhere", () => {
     field.enter();
     field.stored = "changed in another window";
     field.leave();
     expect([sent(), shown()]).toEqual([[], "changed in another window"]);
   });
 
-  it("sends the old text again when another one is on its way", async () => {
+  it("sends the old text again while another one is being saved", async () => {
     write("new");
     field.leave();
     write("old");
@@ -122,7 +122,7 @@ describe("a field that saves when it is left", () => {
     expect([sent(), shown()]).toEqual([["new", "old"], "old"]);
   });
 
-  it("sends the old text again before the page has drawn the new one", async () => {
+  it("sends the old text again before the page has rendered the new one", async () => {
     const saved: string[] = [];
     field.rules = { reportLost: () => {}, save: async (text) => saved.push(text) };
     write("new");
@@ -133,7 +133,7 @@ describe("a field that saves when it is left", () => {
     expect(saved).toEqual(["new", "old"]);
   });
 
-  it("takes over the form in which the server stored a text", async () => {
+  it("shows a text in the form in which the server stored it", async () => {
     write("A, b");
     field.leave();
     field.enter();
@@ -158,7 +158,7 @@ describe("a field that saves when it is left", () => {
     expect([sent(), shown()]).toEqual([["bad", "bad"], "bad"]);
   });
 
-  it("does not let an older refusal replace a newer answer", async () => {
+  it("doesn't let an older refusal replace a newer response", async () => {
     write("first");
     field.leave();
     write("second");
@@ -169,8 +169,8 @@ describe("a field that saves when it is left", () => {
   });
 });
 
-describe("a field that goes while it has the focus", () => {
-  it("is saved, and tells a refusal elsewhere", async () => {
+describe("a field that disappears while it has the focus", () => {
+  it("saves its text, and reports a refusal elsewhere", async () => {
     write("typed at the last moment");
     field.close();
     expect(sent()).toEqual(["typed at the last moment"]);
@@ -178,7 +178,7 @@ describe("a field that goes while it has the focus", () => {
     expect(lost).toEqual(["The server said no."]);
   });
 
-  it("sends neither an untouched text nor one that was refused already", async () => {
+  it("sends neither an untouched text nor one that was already refused", async () => {
     field.enter();
     field.close();
     expect(sent()).toEqual([]);
@@ -190,16 +190,16 @@ describe("a field that goes while it has the focus", () => {
   });
 });
 
-describe("a text that is kept longer than its field", () => {
-  it("is there again with the reason when it was refused, and is tried again by what needs it stored", async () => {
+describe("a text that outlives its field", () => {
+  it("is kept with the reason if it was refused, and is sent again when something needs it stored", async () => {
     write("taken");
     field.close();
-    // The page showed it as stored while it was on its way.
+    // The page already showed the text as stored while it was being saved.
     field.stored = "taken";
     const first = expect(field.store()).rejects.toThrow("That name is taken.");
     await calls[0]?.answer("That name is taken.");
     await first;
-    // Whoever waits tells it.
+    // `store` has already thrown this error to its caller.
     expect(lost).toEqual([]);
     field.open();
     expect([shown(), field.state.error, field.unsent]).toEqual(["taken", "That name is taken.", "taken"]);
@@ -216,7 +216,7 @@ describe("a text that is kept longer than its field", () => {
     expect(calls).toHaveLength(2);
   });
 
-  it("shows what is stored once the user has thought better of it", async () => {
+  it("is replaced by the stored text if the user cancels the save", async () => {
     field.rules = {
       reportLost: (sentence) => lost.push(sentence),
       save: () => Promise.reject(new TakenBack("Nothing was changed.")),
@@ -228,7 +228,7 @@ describe("a text that is kept longer than its field", () => {
     await field.store();
   });
 
-  it("waits until it is complete", async () => {
+  it("isn't saved until it is complete", async () => {
     const halves = new SavedText((text) => text.includes("+"));
     const saved: string[] = [];
     halves.rules = { reportLost: () => {}, save: async (text) => saved.push(text) };
@@ -241,7 +241,7 @@ describe("a text that is kept longer than its field", () => {
   });
 });
 
-it("forgets a secret once it is stored, and takes the same one again", async () => {
+it("forgets a secret once it is stored, and accepts the same one again", async () => {
   const secret = new SavedText(undefined, true);
   const saved: string[] = [];
   secret.rules = { reportLost: () => {}, save: async (text) => saved.push(text) };

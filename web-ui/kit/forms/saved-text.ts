@@ -6,18 +6,21 @@ import { queryClient } from "../rpc.js";
 import { TypedSender } from "./typed-sender.js";
 
 export interface SavedTextRules {
-  /** The text is trimmed. Resolves when `stored` has the new value. `began`: what was stored when the typing began. */
+  /**
+   * Gets the trimmed text, and in `began` what was stored when the user began to type. Resolves once `stored` has the
+   * new value.
+   */
   save: (text: string, began: string) => Promise<unknown>;
-  /** A failure after the field has gone. */
+  /** Reports why a text wasn't saved if its field is gone by then. */
   reportLost: (sentence: string) => void;
 }
 
 export interface SavedTextState {
-  /** Null while the field shows what is stored. */
+  /** The text in the field. Null while the field shows what is stored. */
   draft: string | null;
   error: string | null;
   isSaving: boolean;
-  /** Refused because somebody else has changed the same words. */
+  /** The text was refused because it was also changed elsewhere. */
   isClash: boolean;
 }
 
@@ -26,17 +29,17 @@ export interface LeftText {
   error: string | null;
   isClash: boolean;
   began: string;
-  /** Saves that may have arrived, though no answer has said so. */
+  /** Saves that may have reached the server, although no response has confirmed it. */
   unsure?: readonly { text?: string }[];
 }
 
-/** Thrown by a save that the user has thought better of: the field then shows again what is stored. */
+/** Thrown by a save that the user has cancelled. The field then shows what is stored. */
 export class TakenBack extends Error {}
 
 /**
- * The text of a field that saves when it is left. It belongs to the user from the first key on until it is stored: no
- * answer that comes meanwhile replaces it, and it is sent even when the field goes without being left. Whoever keeps
- * this longer than the field finds a refused text here again, with the reason.
+ * The text of a field that saves when the user leaves it. From the first key until it is stored, no response replaces
+ * the text, and it is sent even if the field disappears. A caller that keeps this object longer than the field finds a
+ * refused text here, with the reason.
  */
 export class SavedText {
   state: SavedTextState = { draft: null, error: null, isSaving: false, isClash: false };
@@ -44,24 +47,26 @@ export class SavedText {
   rules: SavedTextRules | null = null;
   private hasFocus = false;
   private isTyped = false;
-  /** What was stored when the typing began. */
+  /** What was stored when the user began to type. */
   began = "";
-  /** Typed on an earlier page, perhaps days ago, and to be saved without a look at what it began from. */
+  /** The text was typed on an earlier page, perhaps days ago, and saving it would overwrite what was stored since. */
   private isOld = false;
-  /** A project's keywords can show on a card and in the settings in front of it. */
+  /**
+   * Several fields can show the same text: a project's keywords may be on a card and in the settings in front of it.
+   */
   private fieldsShown = 0;
   private isGone = false;
-  /** How many wait for it, and tell a failure themselves. */
+  /** How many calls of `store` are waiting. They report a failure themselves. */
   private waiting = 0;
-  /** What was sent last, and how it went. */
+  /** The text that was sent last, and the result. */
   private sent: { text: string; result: "open" | "stored" | "refused" } | null = null;
   private answer: Promise<string | null> | null = null;
   private sender = new TypedSender<{ text: string }>();
   private readonly listeners = new Listeners();
 
   /**
-   * What is not complete waits in its field, unsaved. A secret never comes back to the page: its field is empty once it
-   * is stored, and what is typed next is new, whatever it is.
+   * An incomplete text stays in its field and isn't saved. A secret never comes back to the page: its field is empty
+   * once it is stored, and whatever the user types next is new.
    */
   constructor(
     private readonly isComplete: (text: string) => boolean = () => true,
@@ -87,7 +92,7 @@ export class SavedText {
     void this.send();
   }
 
-  /** Sends what was typed last: a field that is taken away while it has the focus is never left. */
+  /** Sends what was typed last, because a field that is removed while it has the focus is never left. */
   close(): void {
     this.fieldsShown = Math.max(0, this.fieldsShown - 1);
     this.isGone = this.fieldsShown === 0;
@@ -95,7 +100,7 @@ export class SavedText {
     if (!this.isRefused) void this.send();
   }
 
-  /** What the page before this one left is sent now, unless that would take the place of what came later. */
+  /** Sends what an earlier page left, unless that would overwrite a later change. */
   open(): void {
     this.fieldsShown += 1;
     this.isGone = false;
@@ -110,7 +115,7 @@ export class SavedText {
     if (!this.hasFocus && !this.isRefused) void this.send();
   }
 
-  /** What is stored once the save under way is through. Null where a lost answer leaves that open. */
+  /** What will be stored once the running save has ended. Null if that is uncertain because a response got lost. */
   private get coming(): string | null {
     const text = this.sender.unsure.at(-1)?.text;
     if (text === undefined) return this.stored.trim();
@@ -121,7 +126,10 @@ export class SavedText {
     return this.sent?.result === "refused" && this.sent.text.trim() === this.state.draft?.trim();
   }
 
-  /** What has been typed and is not stored; null when there is nothing. A page that closes takes its requests along. */
+  /**
+   * What was typed and isn't stored. Null if there is nothing. A text that is being saved counts too, because closing
+   * the page cancels its request.
+   */
   get unsent(): string | null {
     const { draft } = this.state;
     if (draft === null || !this.isTyped || !this.isComplete(draft)) return null;
@@ -130,7 +138,7 @@ export class SavedText {
     return isStored && !this.isRefused ? null : draft.trim();
   }
 
-  /** What is not stored, for the next page. */
+  /** What to keep for the next page because it isn't stored. Null if there is nothing. */
   get left(): LeftText | null {
     const { draft, error, isClash } = this.state;
     const { unsure } = this.sender;
@@ -140,7 +148,7 @@ export class SavedText {
       : null;
   }
 
-  /** For a page that closes, and so gets no answer any more. */
+  /** Sends the unsaved text when the page closes. There will be no response. */
   sendLast(send: (text: string, began: string) => void): void {
     const { unsent: text } = this;
     if (text === null) return;
@@ -148,7 +156,7 @@ export class SavedText {
     send(text, began);
   }
 
-  /** Goes on with what the page before this one left. `isMerged`: its save goes by what the text began from. */
+  /** Restores what an earlier page left. `isMerged` means that saving merges the text with changes from elsewhere. */
   resume({ began, unsure, ...state }: LeftText, isMerged = false): void {
     if (unsure) this.sender.resume(unsure, { text: began });
     this.isOld = !isMerged;
@@ -158,14 +166,15 @@ export class SavedText {
     this.change(state);
   }
 
-  /** Ends with the answer to what was typed last: why it is not stored, or null. */
+  /** Saves the text if needed. Returns why the last typed text isn't stored, or null if it is. */
   async send(): Promise<string | null> {
     const { draft } = this.state;
     if (draft === null || !this.isComplete(draft)) return this.answer;
     const { text, result } = this.sent ?? {};
-    // The server may have put a stored text into another form.
+    // The server may have stored the text in a slightly different form.
     const isStored = draft.trim() === this.coming || (result === "stored" && text === draft);
-    // The page may show a change as stored for as long as its answer takes, and the field may go meanwhile.
+    // The page may already show a change as stored while it is being saved, and the field may disappear in the
+    // meantime.
     if (!this.isTyped || (isStored && !this.isRefused)) {
       if (result !== "open") this.follow();
       return this.answer;
@@ -177,7 +186,7 @@ export class SavedText {
     return answer;
   }
 
-  /** For what goes on only once the text is stored. */
+  /** For a caller that can only go on once the text is stored. Throws if it is refused. */
   async store(): Promise<void> {
     this.waiting += 1;
     const error = await this.send();
@@ -201,13 +210,13 @@ export class SavedText {
       sent.result = "refused";
       reason = failure;
     }
-    // Only the newest call's answer counts.
+    // Only the response to the newest request counts.
     if (this.sent !== sent) return null;
     const error = sent.result === "refused" ? errorSentence(reason) : null;
     if (reason instanceof TakenBack) this.takeBack();
     else if (error !== null) this.refuse(error, refusalCause(reason, CHANGED_ELSEWHERE) !== null);
     else {
-      // Where the page has read nothing new yet, the next text may be typed before it does.
+      // If the page hasn't read the new value yet, the user may type the next text before it does.
       if (this.isSecret) this.stored = "";
       else if (this.stored === before) this.stored = draft.trim();
       this.began = this.stored;
@@ -217,7 +226,7 @@ export class SavedText {
     return error;
   }
 
-  /** What was typed takes the place of what is stored by now, since the user has seen both. */
+  /** Saves the typed text over what is stored now, because the user has seen both. */
   insist(): void {
     this.began = this.stored;
     void this.send();
@@ -225,12 +234,12 @@ export class SavedText {
 
   private refuse(error: string, isClash: boolean): void {
     this.change({ error, isSaving: false, isClash });
-    // Both are shown, so the page needs what is stored by now.
+    // The field now shows both versions, so the page must read what is stored.
     if (isClash) void queryClient.invalidateQueries();
     if (this.isGone && this.waiting === 0) this.rules?.reportLost(error);
   }
 
-  /** The field shows what is stored. */
+  /** Discards what was typed. The field shows what is stored. */
   takeBack(): void {
     this.sent = null;
     this.sender = new TypedSender();

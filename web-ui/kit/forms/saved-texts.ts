@@ -3,17 +3,20 @@ import { watchPageEnd } from "./page-end.js";
 import { SavedText } from "./saved-text.js";
 
 export interface SavedTextsRules {
-  /** What is not complete waits in its field, unsaved. */
+  /** An incomplete text stays in its field and isn't saved. */
   isComplete?: (text: string) => boolean;
-  /** A part of it is a password or a key. */
+  /** A part of the text is a password or a key. */
   hasSecret?: boolean;
-  /** For a page that closes, and gets no answer any more: so it has mostly arrived when another tab looks. */
+  /**
+   * Sends the text when the page closes, without waiting for a response. It is then usually stored before another tab
+   * reads it.
+   */
   sendLast?: (text: string, began: string) => void;
-  /** What is not whole, such as half an address, isn't sent then, and waits in its field. */
+  /** Returns false for a text such as half an address. It isn't sent when the page closes, and stays in its field. */
   isWhole?: (text: string) => boolean;
-  /** Whoever asks for it sends it then, since something else has to leave before it. */
+  /** The caller sends the text itself when the page closes, because something else has to be sent first. */
   isSentLast?: boolean;
-  /** Its save brings it together with what others have made of it. So it may come late, after a crash. */
+  /** Saving merges the text with changes from elsewhere. So it can still be saved late, after a crash. */
   isMerged?: boolean;
 }
 
@@ -37,8 +40,8 @@ watchPageEnd({
 });
 
 /**
- * Texts that save when their field is left, by a name that has the object in it: "shop/e2eProductionUrl". What is not
- * stored is there again with its field.
+ * Texts that save when their field is left. Each has a name that contains its object, such as "shop/e2eProductionUrl".
+ * A text that isn't stored yet comes back with its field.
  */
 export class SavedTexts {
   private readonly all = new Map<string, Kept>();
@@ -50,7 +53,8 @@ export class SavedTexts {
         const { left } = kept.text;
         const { rules } = kept;
         const isSent = (rules.isSentLast || rules.sendLast) && left?.error === null && isWhole(kept);
-        // One that is merged may come twice, and the server may refuse what a closed page has sent.
+        // Other tabs may restore a merged text even if it was sent: saving it twice does no harm, and the server may
+        // refuse what a closing page sends.
         const isOfTab = rules.hasSecret || (isSent && !rules.isMerged);
         return left
           ? [{ name: key, value: left, isOfTab, isForCrash: rules.isMerged && !rules.hasSecret }]
@@ -59,7 +63,7 @@ export class SavedTexts {
     );
   }
 
-  /** `onMade` hears of a text when its field shows for the first time. */
+  /** Calls `onMade` with the text when its field is shown for the first time. */
   textOf(key: string, rules: SavedTextsRules = {}, onMade: (text: SavedText) => void = () => {}): SavedText {
     const known = this.all.get(key);
     if (known) return known.text;

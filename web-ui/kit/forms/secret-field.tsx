@@ -7,18 +7,21 @@ import { useSavedText } from "./saved-field.js";
 import { SavedText } from "./saved-text.js";
 
 export interface SecretFieldProps extends Omit<FieldProps, "error" | "children"> {
-  /** Whether this machine has one. */
+  /** Whether this machine has the secret. */
   isHeld: boolean;
   placeholder?: string;
-  /** In its place while there is one. */
+  /** The placeholder while there is a secret. */
   heldPlaceholder?: string;
   disabled?: boolean;
-  /** Gets the trimmed text, never an empty one. */
+  /** Called with the trimmed text, never with an empty one. */
   onSave(secret: string): Promise<unknown>;
   onRemove(): Promise<unknown>;
 }
 
-/** A secret, which never comes to the page. Saved when its field is left, or with Enter; left blank, nothing is sent. */
+/**
+ * A field for a secret, which the server never sends to the page. Saved when the user leaves the field or presses
+ * Enter. An empty field sends nothing.
+ */
 export function SecretField(props: SecretFieldProps) {
   const { isHeld, placeholder, heldPlaceholder = "Saved on this machine", disabled, ...rest } = props;
   const { onSave, onRemove, ...field } = rest;

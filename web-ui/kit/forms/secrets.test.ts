@@ -4,8 +4,8 @@ import { expect, it } from "vitest";
 
 const PAGE = join(import.meta.dirname, "../..");
 
-/** A closed tab leaves what was typed in the browser's storage, for as long as nobody asks for it. */
-it("keeps forms with a password out of what a closed tab leaves", () => {
+/** When a tab closes, what was typed stays in the browser's storage until a page asks for it. */
+it("stores no form with a password when its tab closes", () => {
   const files = readdirSync(PAGE, { recursive: true, encoding: "utf8" })
     .filter((name) => /\.tsx?$/.test(name) && !name.includes(".test."))
     .map((name) => ({ name, text: readFileSync(join(PAGE, name), "utf8") }));

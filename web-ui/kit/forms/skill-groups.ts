@@ -3,7 +3,7 @@ export interface Skill {
   id: string;
   name: string;
   source: string;
-  /** Of the plugin that brings it. */
+  /** The plugin that the skill comes from. */
   plugin?: string | null;
   description?: string | null;
 }
@@ -21,7 +21,7 @@ const FEATURED = [
   "superpowers:verification-before-completion",
 ];
 
-/** The skills whose name, description, plugin or id holds the text. */
+/** Returns the skills whose name, description, plugin or id contains the text. */
 export function filterSkills(skills: readonly Skill[], search: string): readonly Skill[] {
   const text = search.trim().toLowerCase();
   if (!text) return skills;
@@ -30,7 +30,7 @@ export function filterSkills(skills: readonly Skill[], search: string): readonly
   );
 }
 
-/** The few that most people want stand first, the others under where they come from. */
+/** Returns the few skills that most people need, and all others grouped by their source. */
 export function groupSkills(skills: readonly Skill[]): { featured: Skill[]; sections: SkillSection[] } {
   const sections = new Map<string, SkillSection & { order: number }>();
   for (const skill of skills) {

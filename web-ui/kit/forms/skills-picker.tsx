@@ -9,7 +9,7 @@ import { filterSkills, groupSkills, type Skill } from "./skill-groups.js";
 export interface SkillsPickerProps {
   skills: readonly Skill[];
   loading?: boolean;
-  /** Of reading them, when there are none to show. */
+  /** Why the skills couldn't be read. Shown if there are none. */
   error?: unknown;
   search: string;
   onSearchChange: (text: string) => void;

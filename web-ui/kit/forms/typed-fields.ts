@@ -1,4 +1,4 @@
-/** What was typed and is stored all the same, as by another tab, is no change. */
+/** Returns the typed fields that differ from what is stored. What another tab has already stored is no change. */
 export function changedNames<Fields extends object>(
   typed: Partial<Fields>,
   stored: Partial<Fields> | null,

@@ -4,7 +4,7 @@ import { queryClient } from "../rpc.js";
 import { isServerRefusal } from "../rpc-links.js";
 import { isSame, namesOf, only } from "./typed-fields.js";
 
-/** Sends fields, with what each of them held when its editing began. */
+/** Saves fields; `began` has the values that they had before the user changed them. */
 type Save<Fields, Answer> = (fields: Partial<Fields>, began: Partial<Fields>) => Promise<Answer>;
 
 interface Sent<Fields> {
@@ -14,25 +14,26 @@ interface Sent<Fields> {
 }
 
 /**
- * Sends what somebody types, for all that keep it until it is stored. A save may have arrived though its answer got lost,
- * as when the computer sleeps. What was typed since would then be refused as a change from elsewhere, and shown beside
- * the user's own words. So the lost save is sent once more: where it has arrived that changes nothing, and the newer one
- * goes on from it. What somebody else has changed is still refused.
+ * Sends what the user types, for everything that keeps it until it is stored. If a response gets lost, for example
+ * because the computer went to sleep, the save may have arrived anyway. The server would then refuse the next save,
+ * because it holds another text than that one began from, and the user's own words would look like a change from
+ * elsewhere. So the lost save is sent again first: if it has arrived, this changes nothing, and the next save continues
+ * from it. What somebody else has changed is still refused.
  */
 export class TypedSender<Fields extends object> {
   private unanswered: readonly Sent<Fields>[] = [];
 
-  /** What may be stored although no answer has said so. The newest is the last. */
+  /** The fields that may be stored although no response has confirmed it, the newest last. */
   get unsure(): Partial<Fields>[] {
     return this.unanswered.map(({ fields }) => fields);
   }
 
-  /** Goes on with what the page before this one was unsure of. */
+  /** Restores the unconfirmed saves of an earlier page. */
   resume(unsure: readonly Partial<Fields>[], began: Partial<Fields>): void {
     this.unanswered = unsure.map((fields) => ({ fields, began, isUnderWay: false }));
   }
 
-  /** What the server will hold when these fields arrive. `stored`: as it was last read. */
+  /** Returns what the server will hold when these fields arrive. `stored` is what was last read. */
   beganBy(
     fields: Partial<Fields>,
     began: Partial<Fields>,
@@ -43,7 +44,7 @@ export class TypedSender<Fields extends object> {
     const hasArrived = (name: keyof Fields) =>
       stored !== null &&
       this.unsure.some((sent) => Object.hasOwn(sent, name) && isSame(sent[name], stored[name]));
-    // What was put back to the old value is a change to what may be stored by now.
+    // A field that is back at its old value is still a change to what may be stored by now.
     const isPutBack = (name: keyof Fields) => isSame(fields[name], began[name]);
     const names = namesOf(began);
     const arrived = stored && !last.isUnderWay ? only(stored, names.filter(hasArrived)) : {};
@@ -75,7 +76,7 @@ export class TypedSender<Fields extends object> {
       if (isRefused || earlier.some((each) => isSame(each.fields, fields))) {
         this.unanswered = this.unanswered.filter((each) => each !== sent);
       }
-      // What is stored by now tells most of it.
+      // Reading the stored data usually shows whether the save has arrived.
       if (!isRefused) void queryClient.invalidateQueries();
       throw error;
     }

@@ -6,13 +6,14 @@ import type { Draft } from "./use-draft.js";
 
 export interface UnsavedMarkProps<Fields extends object> {
   draft: Pick<Draft<Fields>, "isChanged" | "startsSomething" | "clashes" | "discard" | "insist">;
-  /** What a field is called, where that is not its name in the code. */
+  /** The fields' labels, if they differ from their names in the code. */
   labels?: { [Name in keyof Fields]?: string };
 }
 
 /**
- * Stands in the line of the Save button: that the form holds something unsaved, a way to be rid of it, and what
- * somebody else has made of the same fields. A form that starts something has nothing to save, only "Reset".
+ * Goes next to the Save button. While the form has unsaved changes, it says so and lets the user discard them. It also
+ * shows what was changed elsewhere in the same fields. A form that starts something has nothing to save, so it only
+ * gets a "Reset" button.
  */
 export function UnsavedMark<Fields extends object>({ draft, labels = {} }: UnsavedMarkProps<Fields>) {
   if (!draft.isChanged) return null;
@@ -54,7 +55,7 @@ function ResetButton<Fields extends object>({ draft }: Pick<UnsavedMarkProps<Fie
   );
 }
 
-/** "skipPermissions" is "Skip permissions". */
+/** Turns "skipPermissions" into "Skip permissions". */
 function wordsOf(name: string): string {
   const words = name.replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
   return words.charAt(0).toUpperCase() + words.slice(1);

@@ -3,18 +3,22 @@ import type { DraftEntry, DraftPlace } from "./draft-entry.js";
 import type { DraftKind, DraftScope } from "./drafts.js";
 import { isSame, namesOf } from "./typed-fields.js";
 
-/** Given by a dialog that asks before it closes: `<DraftContext value={scope}>` with `useState(() => new DraftScope())`. */
+/**
+ * Set by a dialog that asks before it closes: `<DraftContext value={scope}>` with `useState(() => new DraftScope())`.
+ */
 export const DraftContext = createContext<DraftScope | null>(null);
 
 /**
- * Given around each place of such a dialog, and the same object while it stands. Who stays, when asked about unsaved
- * words, is led to where they are.
+ * Set around each section of such a dialog, with the same object on every render. If the user stays because of unsaved
+ * changes, the dialog opens their section.
  */
 export const DraftPlaceContext = createContext<DraftPlace | null>(null);
 
 const always = () => true;
 
-/** `whole` has all fields, as they are to be and as the editing began: for a server that takes no part of a record. */
+/**
+ * `whole` has all fields, as they will be and as they were before. It is for a server that only saves whole records.
+ */
 type SendWhole<Fields> = (
   changes: Partial<Fields>,
   began: Partial<Fields>,
@@ -23,45 +27,44 @@ type SendWhole<Fields> = (
 
 export interface Draft<Fields extends object>
   extends Pick<DraftEntry<Fields>, "change" | "discard" | "insist" | "awaitAnswer" | "awaitStart"> {
-  /** What the form shows: what was typed, over what the data says now. */
+  /** What the form shows: the current data with the typed fields. */
   value: Fields;
-  /** What the editing began from, all fields of it. */
+  /** All fields, as they were before the user changed them. */
   began: Fields;
-  /** `send` may be called again with other words: what it stores is what it is given. */
+  /** `send` must save its own parameters, because it may be called again with other values. */
   save(send: SendWhole<Fields>): Promise<void>;
   isChanged: boolean;
   startsSomething: boolean;
-  /** Fields that the server refused because somebody else changed them too, with what they hold by now. */
+  /** The fields that were refused because they were also changed elsewhere, with what is stored now. */
   clashes: Partial<Fields>;
 }
 
 /**
- * What somebody types into a form. It belongs to the kind of form and the object that the form is about, and is there
- * again after Escape, after a reload, and in the next tab when its own was closed. Only touched fields are kept, and lie
- * over whatever the data says by now:
+ * Keeps what the user types into a form. The draft belongs to the kind of form and the object that the form is about.
+ * It is restored after Escape, after a reload, and in another tab if its own was closed. It has only the changed
+ * fields, which the form shows on top of the current data:
  *
- *     const siteDrafts = new DraftKind<SiteFields>("site");
+ * ```tsx
+ * const siteDrafts = new DraftKind<SiteFields>("site");
+ * const draft = useDraft(siteDrafts, site.id, fieldsOf(site));
+ * const save = () => draft.save((changes, began) => updateSite({ id: site.id, ...changes, began }));
  *
- *     const draft = useDraft(siteDrafts, site.id, fieldsOf(site));
- *     <Input value={draft.value.name} onChange={({ target }) => draft.change({ name: target.value })} />
- *     <UnsavedMark draft={draft} />
- *     <Button disabled={!draft.isChanged} onClick={() => void save()}>Save</Button>
+ * <Input value={draft.value.name} onChange={({ target }) => draft.change({ name: target.value })} />
+ * <UnsavedMark draft={draft} />
+ * <Button disabled={!draft.isChanged} onClick={() => void save()}>Save</Button>
+ * ```
  *
- *     const save = () =>
- *       draft.save(async (changes, began) => {
- *         await server.sites.update.mutate({ id: site.id, ...changes, began });
- *         await pageCache.sites.list.invalidate();
- *       });
- *
- * - The third value is always what holds now, also what the program fills in. Never a copy from when the form opened.
- * - The server's half is `mergeEdits` (`server/lib/edits/`): what others changed stays, and what can't be merged comes
- *   back as a refusal, for which `UnsavedMark` shows both.
+ * - `stored` must always be the current data, including what the program fills in, and never a copy from when the form
+ * opened.
+ * - The function that saves must not resolve before the page has read the new data.
+ * - On the server, `mergeEdits` (`server/lib/edits/`) keeps what others have changed. It refuses what it can't merge,
+ * and `UnsavedMark` then shows both versions.
  * - A list or a single text is one field: `DraftKind<{ rows: Row[] }>`.
- * - A form with a password or a key says so: `new DraftKind("site", { hasSecret: true })`.
- * - So does a form that starts something, such as a new design: `{ startsSomething: true }`.
- * - `isUsed` says whether anybody would miss what is typed: not that of an override which is switched off.
- * - An answer that comes later, such as a better text, goes through `awaitAnswer`.
- * - A form that starts something ends with `awaitStart`: in Cowork, `startWork` does it.
+ * - A form with a password or a key needs `new DraftKind("site", { hasSecret: true })`.
+ * - A form that starts something, such as a new design, needs `{ startsSomething: true }`, and `awaitStart` when it is
+ * sent. In Cowork, `startWork` does that.
+ * - `isUsed` returns false if the typed values don't matter, such as those of an override that is switched off.
+ * - A result that arrives later, such as a better text, goes through `awaitAnswer`.
  */
 export function useDraft<Fields extends object>(
   kind: DraftKind<Fields>,
@@ -105,7 +108,10 @@ export function useDraft<Fields extends object>(
   };
 }
 
-/** What is typed into one field, for a form whose other fields follow it. Undefined while nobody has typed it. */
+/**
+ * Returns what the user has typed into one field, for a form whose other fields depend on it. Undefined if they have
+ * typed nothing.
+ */
 export function useTypedField<Fields extends object, Name extends keyof Fields>(
   entry: DraftEntry<Fields>,
   name: Name,
