@@ -1,9 +1,9 @@
 import { isFeatureEnabled } from "../kit/feature-enabled.js";
 
-/** "page:<id>" is a page of the organization's own. */
+/** `page:<id>` is one of the organization's own pages. */
 export type AppMode = "dev" | "coworker" | "focus" | "lab" | "studio" | "sites" | `page:${string}`;
 
-/** Where an entry stands: in the bar itself or under "More". */
+/** Whether an entry is in the bar itself or under "More". */
 export type NavPlacement = "row" | "more";
 
 export interface AppModeRow {
@@ -13,7 +13,7 @@ export interface AppModeRow {
   placement: NavPlacement;
 }
 
-/** In their fixed order, each with the feature that must be on. */
+/** In display order, each with the feature that must be switched on. */
 export const appModeRows: readonly (AppModeRow & { feature: string | null })[] = [
   { mode: "dev", feature: "page-voxbury", label: "Voxbury", title: "The project board", placement: "row" },
   {
@@ -53,7 +53,7 @@ export const appModeRows: readonly (AppModeRow & { feature: string | null })[] =
   },
 ];
 
-/** Features of the group "page" that are screens of this program, not pages of the organization. */
+/** Features of the group "page" that belong to Plenara's own screens. All others are pages of the organization. */
 export const knownPageFeatures: ReadonlySet<string> = new Set([
   "page-voxbury",
   "page-cowork",
@@ -72,7 +72,7 @@ export interface PageFeature {
   description?: string | null;
 }
 
-/** The modes that the features allow: the program's own, then the organization's pages. */
+/** Returns the modes that the features allow: Plenara's own screens, then the organization's pages. */
 export function availableAppModes(features: readonly PageFeature[] | null | undefined): AppModeRow[] {
   const own = appModeRows
     .filter(({ feature }) => feature === null || isFeatureEnabled(features, feature))
@@ -90,7 +90,7 @@ export function availableAppModes(features: readonly PageFeature[] | null | unde
   return [...own, ...pages];
 }
 
-/** The name of a screen that the features switch off; null for one that is there, and while nobody knows. */
+/** Returns the name of a screen that is switched off. Null if it is available, or while the features aren't known. */
 export function switchedOffScreen(
   features: readonly PageFeature[] | null | undefined,
   mode: AppMode,
@@ -99,7 +99,7 @@ export function switchedOffScreen(
   return appModeRows.find((row) => row.mode === mode)?.label ?? "This page";
 }
 
-/** Reads a stored mode. What is unknown is the board. */
+/** Parses a stored mode. Defaults to the board. */
 export function normalizeAppMode(value: string | null | undefined): AppMode {
   const row = appModeRows.find(({ mode }) => mode === value);
   if (row) return row.mode;
@@ -111,7 +111,7 @@ export function pageIdOfMode(mode: AppMode): string | null {
   return mode.startsWith("page:") ? mode.slice("page:".length) : null;
 }
 
-/** The address of an organization's page. The note signs the user in there. */
+/** Returns the address of an organization's page. `note` signs the user in there. */
 export function orgPageUrl(
   base: string,
   featureId: string,

@@ -1,16 +1,16 @@
 import { ownerSubject } from "../../common/owner-subject.js";
 
-/** As much of a card as tells whose it is. */
+/** The fields of a card that say who owns it. */
 export interface OwnedCard {
   primaryAssigneeName?: string | null;
   assignee?: string | null;
-  /** The owner at the identity service. */
+  /** The owner's id at the identity service. */
   primaryAssigneeSub?: string | null;
-  /** The owner at Teamwork. */
+  /** The owner's id at Teamwork. */
   primaryAssigneeUserId?: string | number | null;
 }
 
-/** The user, as far as the connected services know them. */
+/** The user's name and ids, as far as the connected services know them. */
 export interface Me {
   teamworkId: number | null;
   name: string;
@@ -34,7 +34,7 @@ export function isMeKnown(me: Me): boolean {
 }
 
 export function cardMatchesMe(card: OwnedCard, me: Me): boolean {
-  // The identity service is sure; names are only a guess.
+  // The ids of the identity service are reliable, names are only a guess.
   const subject = ownerSubject(card);
   if (me.sub && subject) return me.sub === subject;
   const teamworkId = card.primaryAssigneeUserId ?? "";
@@ -48,7 +48,7 @@ export function anyCardMatchesMe(cards: readonly OwnedCard[], me: Me): boolean {
   return cards.some((card) => cardMatchesMe(card, me));
 }
 
-/** Each once, whatever its letter case; written as it was met first. */
+/** Lists each owner once, whatever the letter case. The first spelling is kept. */
 export function ownerNames(cards: readonly OwnedCard[]): string[] {
   const names = new Map<string, string>();
   for (const card of cards) {
@@ -58,7 +58,7 @@ export function ownerNames(cards: readonly OwnedCard[]): string[] {
   return [...names.values()].sort((a, b) => a.localeCompare(b));
 }
 
-/** Who has most stands first. */
+/** The owner with the most cards comes first. */
 export function ownerCounts<Card extends OwnedCard>(
   cards: readonly Card[],
   nameOf: (card: Card) => string | null = cardOwnerName,
@@ -95,19 +95,22 @@ export function cardMatchesOwnerFilter<Card extends OwnedCard>(
   }
 }
 
-/** The text under which a board keeps its filter. */
+/** Returns the text with which a board's filter is stored. */
 export function ownerFilterKey(filter: OwnerFilter): string {
   return filter.kind === "person" ? `person:${filter.name}` : filter.kind;
 }
 
-/** A board begins with everybody's cards: whoever sees too few of them can't know why. */
+/** Defaults to everybody's cards, because a user who sees too few cards can't know why. */
 export function parseOwnerFilter(text: string | null | undefined): OwnerFilter {
   if (text === "mine" || text === "unassigned") return { kind: text };
   if (text?.startsWith("person:")) return { kind: "person", name: text.slice("person:".length) };
   return { kind: "everyone" };
 }
 
-/** A person without a card can't be chosen, so a filter for them would hide the board for good. */
+/**
+ * Resets a filter for a person who no longer has cards. The menu doesn't offer that person, so the filter would hide
+ * all cards for good.
+ */
 export function ownerFilterOrEveryone(filter: OwnerFilter, counts: readonly OwnerCount[]): OwnerFilter {
   const isGone = filter.kind === "person" && !counts.some(({ name }) => name === filter.name);
   return isGone ? { kind: "everyone" } : filter;

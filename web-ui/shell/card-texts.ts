@@ -9,7 +9,7 @@ export function startFailureMessage(error: unknown): string {
     : "Could not start this task, and no reason came back.";
 }
 
-/** "5m ago"; empty for what is no time. */
+/** Returns an age such as "5m ago". Empty if the text isn't a time. */
 export function timeAgo(iso: string, now: number = Date.now()): string {
   const minutes = Math.floor((now - Date.parse(iso)) / MINUTE_MS);
   if (Number.isNaN(minutes)) return "";
@@ -19,7 +19,7 @@ export function timeAgo(iso: string, now: number = Date.now()): string {
   return hours < 24 ? `${hours}h ago` : `${Math.floor(hours / 24)}d ago`;
 }
 
-/** "Never" for nothing, and other texts as they are. */
+/** Returns "Never" if there is no time. A text that isn't a time stays as it is. */
 export function formatDateOrNever(time: string | number | null | undefined): string {
   return time ? dayText(time) || String(time) : "Never";
 }

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from "react";
 
-/** What it tells is exact to the minute. */
+/** Ages are shown in minutes, so this is exact enough. */
 const TICK_MS = 15_000;
 
 let now = Date.now();
@@ -8,14 +8,14 @@ let timer: ReturnType<typeof setInterval> | undefined;
 const listeners = new Set<() => void>();
 
 /**
- * One clock for all that shows an age: polls that bring nothing new draw nothing, and ages would stand still. The
- * component is drawn again only when its own text changes.
+ * Returns a text that contains an age, and keeps it current. All callers share one clock, because a poll without
+ * changes causes no render, and the age would stay the same. The component only renders when its own text changes.
  */
 export function useAge(textAt: (now: number) => string): string {
   return useSyncExternalStore(subscribe, () => textAt(now));
 }
 
-/** The time itself, for lists that go by it. */
+/** Returns the current time, for lists that depend on it. */
 export function useNow(): number {
   return useSyncExternalStore(subscribe, () => now);
 }

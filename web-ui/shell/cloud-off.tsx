@@ -2,7 +2,10 @@ import { TOKEN_NEEDED } from "../../common/cloud-token.js";
 import { rpc } from "../kit/rpc.js";
 import { TextWithPlaces } from "../kit/text-with-places.js";
 
-/** What a screen says while there is no team cloud. Where only the token is missing, to turn it on leads nowhere. */
+/**
+ * What a screen says without the team cloud. If the cloud is on and only lacks its token, shows that instead of
+ * `children`.
+ */
 export function CloudOff({ children }: { children: string }) {
   const { cloud, cloudToken } = rpc.config.get.useQuery().data ?? {};
   const lacksToken = cloud?.enabled && cloud.workersUrl?.trim() && cloudToken?.state === "missing";

@@ -2,17 +2,17 @@ import { cloudRead, rpc } from "../kit/rpc.js";
 
 const FRESH_MS = 60_000;
 
-/** Who the team cloud says that the user is. One answer for the whole page. */
+/** Returns who the user is according to the team cloud. All callers share one response. */
 export function useWhoami() {
   return rpc.project.cloudWhoami.useQuery(undefined, { ...cloudRead, staleTime: FRESH_MS });
 }
 
-/** Empty while it is not known. */
+/** Empty if it isn't known. */
 export function useMyCloudName(): string {
   return useWhoami().data?.name.trim() ?? "";
 }
 
-/** The user's subject at the identity service. */
+/** Returns the user's id at the identity service. Null if it isn't known. */
 export function useMyIdentitySub(): string | null {
   return useWhoami().data?.quellanSub ?? null;
 }

@@ -2,11 +2,11 @@ import { rpc } from "../kit/rpc.js";
 
 const POLL_MS = 60_000;
 
-/** Projects of this machine that no list has, since their file can't be read. */
+/** Returns the projects of this machine whose file can't be read. They are missing from all lists. */
 export function useDamagedProjects() {
   const { data = [], refetch } = rpc.project.damaged.useQuery(undefined, { refetchInterval: POLL_MS });
   return {
-    /** Why they are missing; null where none is. */
+    /** Explains why they are missing. Null if there are none. */
     text: data.map(({ sentence }) => sentence).join(" ") || null,
     textOf: (slug: string) => data.find((project) => project.slug === slug)?.sentence ?? null,
     readAgain: refetch,

@@ -1,16 +1,16 @@
 type Moment = string | number | Date | null | undefined;
 
-/** A day without a time is the same one everywhere. */
+/** A day without a time. It must be the same in every time zone. */
 const PLAIN_DAY = /^\d{4}-\d{2}-\d{2}$/;
 const DAY = { year: "numeric", month: "short", day: "numeric" } as const;
 
-/** "Dec 31, 2026", as the user's country writes it; nothing for what is no time. */
+/** Returns a day such as "Dec 31, 2026", in the format of the user's country. Empty if the value isn't a time. */
 export function dayText(moment: Moment): string {
   const isPlain = typeof moment === "string" && PLAIN_DAY.test(moment);
   return format(moment, isPlain ? { ...DAY, timeZone: "UTC" } : DAY);
 }
 
-/** "Dec 31, 2026, 2:05 PM". */
+/** Returns a day and time such as "Dec 31, 2026, 2:05 PM". */
 export function dayTimeText(moment: Moment): string {
   return format(moment, { ...DAY, hour: "numeric", minute: "2-digit" });
 }

@@ -1,9 +1,9 @@
 import { rpc } from "../kit/rpc.js";
 
-/** Right after a start, the server is still looking. */
+/** Right after its start, the server is still checking the tools. */
 const PENDING_POLL_MS = 5000;
 
-/** Which tools this machine lacks: read once, as soon as the server knows. */
+/** Returns which tools are missing on this machine. Loaded only once, as soon as the server knows. */
 export function useDependencyStatus() {
   return rpc.dependencies.status.useQuery(undefined, {
     staleTime: Number.POSITIVE_INFINITY,

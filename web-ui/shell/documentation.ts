@@ -2,14 +2,14 @@ import { useSyncExternalStore } from "react";
 import { Listeners } from "../kit/listeners.js";
 
 interface OpenDocumentation {
-  /** A page, or page and section. Without one, the first guide opens. */
+  /** A page, or a page and a section. If it is missing, the first guide opens. */
   ref?: string;
 }
 
 let open: OpenDocumentation | null = null;
 const listeners = new Listeners();
 
-/** For every screen; the app root draws it. Takes a page, or page and section: "home#filters". */
+/** Opens the documentation from any screen. Takes a page, or a page and a section such as "home#filters". */
 export function openDocumentation(ref?: string): void {
   show({ ref });
 }

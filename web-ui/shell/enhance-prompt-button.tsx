@@ -7,7 +7,7 @@ import { showToast } from "../kit/toast-store.js";
 import { useRewriting } from "./rewriting.js";
 
 export interface EnhancePromptButtonProps {
-  /** See `useRewriting`. */
+  /** The field's name for `useRewriting`. */
   field: string;
   value: string;
   onChange: (text: string) => void;
@@ -15,7 +15,7 @@ export interface EnhancePromptButtonProps {
   disabled?: boolean;
 }
 
-/** Has an agent rewrite the text of a prompt field, and takes that back. */
+/** Lets an agent rewrite the text of a prompt field. The user can undo that. */
 export function EnhancePromptButton({ field, value, onChange, kind, disabled }: EnhancePromptButtonProps) {
   const { isUnderWay, ask, undo } = useRewriting(field, value, onChange);
   const enhance = () => {

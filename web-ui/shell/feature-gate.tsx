@@ -3,17 +3,17 @@ import { rpc } from "../kit/rpc.js";
 
 const FRESH_MS = 60_000;
 
-/** Whether something works with the organization's connections. */
+/** Whether the organization has the connections that something needs. */
 export interface FeatureGate {
   on: boolean;
-  /** Why it is off, when the server says so. */
+  /** Why it is off, if the server gives a reason. */
   reason?: string;
   loading: boolean;
 }
 
 export type FeatureGates = Record<string, { on: boolean; reason?: string | null }>;
 
-/** Unlike a feature, a gate that the server doesn't name is off. */
+/** A gate that the server doesn't list is off, unlike a feature. */
 export function featureGateOf(
   gates: FeatureGates | undefined,
   isLoading: boolean,
@@ -25,7 +25,7 @@ export function featureGateOf(
   return { on: false, loading: false, ...(entry.reason && { reason: entry.reason }) };
 }
 
-/** "email", "fennick", "reviewLinks" or "designPublishing". */
+/** `gate` is "email", "fennick", "reviewLinks" or "designPublishing". */
 export function useFeatureGate(gate: string): FeatureGate {
   const { data, isLoading } = rpc.connections.gates.useQuery(undefined, { staleTime: FRESH_MS });
   return featureGateOf(data?.gates, isLoading, gate);
@@ -33,7 +33,7 @@ export function useFeatureGate(gate: string): FeatureGate {
 
 interface FeatureGateReasonProps {
   reason?: string;
-  /** What doesn't work, where nothing around it says so. */
+  /** What doesn't work, if nothing around it says so. */
   subject?: string;
   className?: string;
 }

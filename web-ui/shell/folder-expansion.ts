@@ -3,19 +3,19 @@ import { onStored, readStored, recordOf, tellStored } from "./stored.js";
 
 const KEY = "voxbury:folderExpanded";
 
-/** By a group's id; open only when exactly true. */
+/** By group id. A group is only open if its value is exactly true. */
 export type FolderExpansion = Readonly<Record<string, unknown>>;
 
 let known: { text: string | null; map: FolderExpansion } = { text: null, map: recordOf(null) };
 
-/** The same object until the stored text changes. */
+/** Returns the same object until the stored text changes. */
 export function readFolderExpansion(): FolderExpansion {
   const text = readStored(KEY);
   if (text !== known.text) known = { text, map: recordOf(text) };
   return known.map;
 }
 
-/** Throws when the browser can't store it. */
+/** Throws if the browser can't store it. */
 export function writeFolderExpansion(map: FolderExpansion): void {
   localStorage.setItem(KEY, JSON.stringify(map));
   tellStored(KEY);

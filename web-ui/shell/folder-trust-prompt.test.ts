@@ -7,7 +7,7 @@ import {
 } from "./folder-trust-prompt.js";
 import { folderNotTrustedCause } from "./refusal.js";
 
-it("shows one folder at a time, to everybody who listens", () => {
+it("shows one folder at a time to all listeners", () => {
   const seen: (FolderTrustPrompt | null)[] = [];
   showFolderTrustPrompt("/a");
   const stop = subscribeFolderTrustPrompt((prompt) => seen.push(prompt));

@@ -1,15 +1,15 @@
 import { Listeners } from "../kit/listeners.js";
-/** Asks the user to look at the programs that a folder would run. */
+/** Asks the user to check the programs that a folder would run. */
 export interface FolderTrustPrompt {
   folder: string;
-  /** It was opened because something was refused, not because the user wanted to look. */
+  /** Whether it was opened because an action was refused, and not because the user asked for it. */
   refused: boolean;
 }
 
 let current: FolderTrustPrompt | null = null;
 const listeners = new Listeners<[prompt: FolderTrustPrompt | null]>();
 
-/** Opens the folder-trust dialog, in place of one that is open. */
+/** Opens the folder trust dialog. Replaces one that is already open. */
 export function showFolderTrustPrompt(folder: string, { refused = false } = {}): void {
   replacePrompt({ folder, refused });
 }
@@ -18,7 +18,7 @@ export function clearFolderTrustPrompt(): void {
   replacePrompt(null);
 }
 
-/** Calls the listener at once and after every change. Returns the function that ends it. */
+/** Calls the listener at once and after every change. Returns the function that removes it. */
 export function subscribeFolderTrustPrompt(listener: (prompt: FolderTrustPrompt | null) => void): () => void {
   listener(current);
   return listeners.add(listener);

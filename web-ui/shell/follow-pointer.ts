@@ -1,8 +1,8 @@
 import type { PointerEvent } from "react";
 
 /**
- * Follows the pointer from a press of its main button until it is let go, wherever it is by then. `onMove` gets how far
- * it is from where it was pressed.
+ * Follows the pointer from a press of its main button until its release, wherever that happens. `onMove` gets the
+ * distance from the start, in pixels.
  */
 export function followPointer(
   event: PointerEvent<HTMLElement>,
@@ -10,7 +10,7 @@ export function followPointer(
   onEnd?: () => void,
 ): void {
   if (event.button !== 0) return;
-  // Or the drag would select text.
+  // Otherwise the drag would select text.
   event.preventDefault();
   const { currentTarget: element, pointerId, clientX: startX, clientY: startY } = event;
   element.setPointerCapture(pointerId);

@@ -12,14 +12,15 @@ const SIGN_IN_LIMIT_MS = 10 * 60_000;
 const ADDRESS_LIMIT_MS = 60_000;
 
 /**
- * An empty window that gets its address later: the browser lets a page open one only while the user's press is fresh.
- * It stays tied to this page, or there would be nothing to send anywhere. Null when the browser blocks it.
+ * Opens an empty window that gets its address later, because the browser only lets a page open a window right after a
+ * click. The window stays linked to this page, otherwise the page couldn't send it to an address. Null if the browser
+ * blocks it.
  */
 export function openPendingPopup(): Window | null {
   return window.open("", "_blank", "width=520,height=640,menubar=no,toolbar=no,location=yes");
 }
 
-/** Connects the Google account, and follows what becomes of it at Google's own page. */
+/** Connects the user's Google account, and polls for the result of the sign-in on Google's own page. */
 export function useGoogleSignIn() {
   const [fallbackUrl, setFallbackUrl] = useState<string | null>(null);
   const [started, setStarted] = useState<{ before: GoogleStatus | undefined; atMs: number } | null>(null);
@@ -31,7 +32,7 @@ export function useGoogleSignIn() {
 
   function isWaiting(data: GoogleStatus | undefined): boolean {
     const now = Date.now();
-    // The cache hands out the same object for as long as the answer is the same.
+    // The cache returns the same object as long as the response doesn't change.
     if (started && started.before === data && now - started.atMs < SIGN_IN_LIMIT_MS) return true;
     if (!data?.connected || data.email) {
       namelessSinceMs.current = null;

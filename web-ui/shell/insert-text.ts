@@ -11,18 +11,18 @@ export function insertAtRange(
 }
 
 /**
- * The field's text with something inserted behind what is selected, for the caller to set. Nothing is removed, and
- * somebody who types elsewhere by now keeps the focus: what is inserted may come from an upload that took a while.
+ * Inserts a text after the selection, and returns the field's new text for the caller to set. Removes nothing. A user
+ * who is typing elsewhere keeps the focus, because the text may come from an upload that took a while.
  */
 export function insertAtCursor(field: HTMLTextAreaElement, insert: string): string {
   const at = field.selectionEnd ?? field.value.length;
   const { value, cursor } = insertAtRange(field.value, at, at, insert);
   const mayFocus = isFocusFree() || document.activeElement === field;
-  // Once the caller has set the new text.
+  // Runs after the caller has set the new text.
   setTimeout(() => {
     if (!field.isConnected) return;
     if (mayFocus) field.focus();
-    // Also where somebody else has the focus: the next file is named behind this one.
+    // Also without the focus, so that the next file is inserted after this one.
     field.setSelectionRange(cursor, cursor);
   });
   return value;

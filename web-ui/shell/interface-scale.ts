@@ -1,6 +1,6 @@
 const REM_PX = 16;
 
-/** How much larger than normal the interface is drawn. */
+/** Returns how much larger than normal the interface is shown. */
 export function interfaceScale(): number {
   return Number.parseFloat(getComputedStyle(document.documentElement).fontSize) / REM_PX || 1;
 }

@@ -10,7 +10,10 @@ interface JoinProjectButtonProps {
   onJoined: () => void;
 }
 
-/** Only to browse its board: without a folder, and without a clone. The app keeps the folder of the designs itself. */
+/**
+ * Joins a shared project only to browse its board, without a folder or a clone. The designs project is an exception,
+ * because Plenara manages its folder itself.
+ */
 export function JoinProjectButton({ slug, name, onJoined }: JoinProjectButtonProps) {
   const join = useAction(rpc.project.joinProject, { trpc: longCall, onDone: onJoined });
   const { data: projects = [] } = rpc.project.list.useQuery();

@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from "react";
 import { Listeners } from "../kit/listeners.js";
 
-/** State that outlives the components that show it: answers may come when those have gone. */
+/** State that outlives the components that show it, because a response may arrive after they are gone. */
 export class KeptState<State extends object> {
   private readonly listeners = new Listeners();
 
@@ -17,7 +17,7 @@ export class KeptState<State extends object> {
   readonly subscribe = this.listeners.add;
 }
 
-/** Draws again when what is picked changes. */
+/** Renders again when the picked value changes. */
 export function useKeptState<State extends object, Part>(
   kept: KeptState<State>,
   pick: (state: State) => Part,

@@ -2,13 +2,13 @@ import { useLayoutEffect } from "react";
 import { Drawer } from "../kit/forms/drawer.js";
 import { KeptState, useKeptState } from "./kept-state.js";
 
-/** By place. */
+/** By place, which is the name of the field that a text was typed in. */
 type Texts = Record<string, string | undefined>;
 
-/** At the end of a place whose text may be a password or a key: a closed tab leaves nothing of it. */
+/** Ends the place of a text that may be a password or a key. That text is lost when the tab is closed. */
 export const SECRET = " (secret)";
 
-/** Texts that belong to a place and outlive their page. */
+/** Texts that the user has typed somewhere. They outlive the page. */
 export class KeptTexts extends KeptState<Texts> {
   private readonly drawer: Drawer;
 
@@ -22,12 +22,12 @@ export class KeptTexts extends KeptState<Texts> {
     for (const { name: place, value } of this.drawer.takeOwn()) this.keep(place, value);
   }
 
-  /** For a field that shows: an empty one goes on with what a closed tab has left there. */
+  /** Call this when a field shows. An empty field gets the text that a closed tab has left there. */
   readonly resume = (place: string): void => {
     if (!this.get()[place]) this.keep(place, this.drawer.take(place));
   };
 
-  /** Whether anything waits at the places whose names begin so. */
+  /** Checks whether there is a text at any place that starts with `beginning`. */
   hasText(beginning: string): boolean {
     const left = this.drawer.look(beginning).map(({ name, value }): [string, unknown] => [name, value]);
     return [...Object.entries(this.get()), ...left].some(
@@ -46,7 +46,7 @@ export class KeptTexts extends KeptState<Texts> {
   }
 }
 
-/** Undefined where nothing was typed. */
+/** Undefined if nothing was typed. */
 export function useKeptText(texts: KeptTexts, place: string): string | undefined {
   useLayoutEffect(() => texts.resume(place), [texts, place]);
   return useKeptState(texts, (all) => all[place]);

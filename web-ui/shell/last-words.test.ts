@@ -3,7 +3,7 @@ import { sendLastWords } from "./last-words.js";
 
 afterEach(() => vi.unstubAllGlobals());
 
-it("lets as much outlive the page as a browser allows, all callers together, and sends the rest too", async () => {
+it("lets requests outlive the page up to the browser's limit for all callers together, and sends the others too", async () => {
   const sent: RequestInit[] = [];
   let answer = () => {};
   const answered = new Promise<void>((resolve) => (answer = resolve));
@@ -13,12 +13,12 @@ it("lets as much outlive the page as a browser allows, all callers together, and
   });
   const send = (notes: string) =>
     sendLastWords("board", "updateCard", { slug: "shop", cardId: "c1", updates: { notes } });
-  // Two bytes each.
+  // Each character has two bytes.
   for (const length of [20_000, 20_000, 5_000]) send("é".repeat(length));
   expect(sent.map(({ keepalive }) => keepalive)).toEqual([true, false, true]);
   expect(sent.map(({ body }) => typeof body)).toEqual(["string", "string", "string"]);
 
-  // A page can come back.
+  // Requests that have ended no longer count, because the browser may show the page again.
   answer();
   await vi.waitFor(() => {
     send("é".repeat(20_000));

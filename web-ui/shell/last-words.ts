@@ -1,20 +1,20 @@
 import type { RpcInputs } from "../kit/rpc.js";
 
-/** Browsers let only so much outlive its page, all requests together. */
+/** Browsers limit how much a page may still send after it has closed. All of its requests share this limit. */
 const MAX_OUTLIVING_BYTES = 60_000;
 
 let outlivingBytes = 0;
 
 /**
- * A call from a page that closes ("pagehide"): nobody will be there for its answer. What is longer than a browser lets
- * outlive its page is sent all the same, and mostly arrives, since the server is near. So the body is a string: a
- * `Blob` would be read only when the page is gone.
+ * Sends a request from a page that is closing ("pagehide"), without waiting for the response. A request above the
+ * browser's limit is sent anyway and usually arrives, because the server is near. The body is a string, since a `Blob`
+ * would only be read after the page is gone.
  */
 export function sendLastWords<Router extends keyof RpcInputs, Name extends keyof RpcInputs[Router]>(
   router: Router,
   name: Name,
   input: RpcInputs[Router][Name],
-  /** Goes in its place where it is too long to outlive the page. */
+  /** Sent instead if `input` is too long to outlive the page. */
   shorter = input,
 ): void {
   const isTooLong = (text: string) => outlivingBytes + bytesOf(text) >= MAX_OUTLIVING_BYTES;

@@ -1,9 +1,9 @@
-/** Judged by what the browser tells: the page may be open on another machine than the server's. */
+/** Uses what the browser reports, because the page may be open on another machine than the server's. */
 export function isMacPlatform({ platform, userAgent } = globalThis.navigator): boolean {
   return /^(Mac|iPhone|iPad|iPod)/.test(platform) || userAgent.includes("Macintosh");
 }
 
-/** The key that goes with others in what the page does, as this machine's keyboard names it. */
+/** Returns the name of the modifier key for shortcuts on this machine's keyboard. */
 export function commandKey(isMac = isMacPlatform()): string {
   return isMac ? "⌘" : "Ctrl";
 }

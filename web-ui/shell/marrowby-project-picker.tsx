@@ -12,15 +12,15 @@ const FRESH_MS = 30_000;
 const MAX_SEARCH_LENGTH = 100;
 
 export interface PinnedProject extends MarrowbyProject {
-  /** Why it stands first. */
+  /** Why the project is at the top. */
   note?: string;
 }
 
 export interface MarrowbyProjectPickerProps {
-  /** A project's key. */
+  /** The key of the selected project. */
   value: string | null;
   onChange: (project: MarrowbyProject | null) => void;
-  /** Offered before all that the service finds. */
+  /** Listed before the projects that the service finds. */
   pinned?: readonly PinnedProject[];
   placeholder?: string;
   id?: string;
@@ -29,7 +29,7 @@ export interface MarrowbyProjectPickerProps {
   className?: string;
 }
 
-/** Chooses a project of the ticket service. */
+/** Selects a project of Marrowby, the ticket service. */
 export function MarrowbyProjectPicker(props: MarrowbyProjectPickerProps) {
   const {
     value,
@@ -45,7 +45,7 @@ export function MarrowbyProjectPicker(props: MarrowbyProjectPickerProps) {
     staleTime: FRESH_MS,
     placeholderData: keepPreviousData,
   });
-  // Grows with every answer, so that a choice keeps its name when the search moves on.
+  // Collects the projects of all responses, so that the selected one keeps its name when the search changes.
   const [known] = useState(() => new Map<string, MarrowbyProject>());
   for (const project of [...pinned, ...(data ?? [])]) {
     known.set(project.key, mergeProject(known.get(project.key), project));
@@ -75,7 +75,7 @@ export function MarrowbyProjectPicker(props: MarrowbyProjectPickerProps) {
   );
 }
 
-/** The pinned ones that fit the search, then what the service found, each once. */
+/** Returns the pinned projects that match the search, then those that the service found. Lists each project once. */
 function projectsToOffer(
   pinned: readonly PinnedProject[],
   found: readonly MarrowbyProject[],
@@ -87,7 +87,7 @@ function projectsToOffer(
   return all.filter(({ key }, index) => all.findIndex((other) => other.key === key) === index);
 }
 
-/** One list has the name, another the account. */
+/** One list has a project's name, another its account. Combines both. */
 function mergeProject(before: MarrowbyProject | undefined, next: MarrowbyProject): MarrowbyProject {
   const { key, name, account } = next;
   return { key, name: name || (before?.name ?? ""), account: account || (before?.account ?? null) };

@@ -12,7 +12,7 @@ const MAX_RECENT = 5;
 
 const storageKey = (boardSlug: string) => `marrowby:recentProjects:${boardSlug}`;
 
-/** The projects last used on a board, the newest first. */
+/** Returns the projects that were last used on a board, newest first. */
 export function recentMarrowbyProjects(boardSlug: string): MarrowbyProject[] {
   const stored = readStoredJson(storageKey(boardSlug));
   return (Array.isArray(stored) ? stored : [])

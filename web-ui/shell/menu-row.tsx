@@ -9,9 +9,9 @@ import { ownEvent } from "../kit/own-events.js";
 interface MenuRowProps {
   menuLabel: string;
   items: readonly MenuEntry[];
-  /** A right click anywhere on the row does the same as its button. */
+  /** Whether a right click anywhere on the row opens the menu too. */
   opensOnRightClick?: boolean;
-  /** The row's own button. It can't contain that of the menu, so the two stand side by side. */
+  /** The row's own button. It can't contain the menu's button, so that one is next to it. */
   children: ReactNode;
 }
 
@@ -57,7 +57,7 @@ export function MenuRow({ menuLabel, items, opensOnRightClick = false, children 
 }
 
 interface RowMenuProps {
-  /** All of it counts as inside the menu: a second right click would else close it and open it again. */
+  /** The whole row counts as inside the menu. Otherwise a second right click would close the menu and open it again. */
   row: RefObject<HTMLElement | null>;
   button: RefObject<HTMLElement | null>;
   items: readonly MenuEntry[];

@@ -1,12 +1,12 @@
 const MAX_SHOWN = 99;
 
-/** "3", "99+"; null for what is no count, or none to speak of. */
+/** Returns a text such as "3" or "99+". Null if there is nothing to count. */
 export function formatNavCount(count: number | null | undefined): string | null {
   if (count == null || !Number.isFinite(count) || count <= 0) return null;
   return count > MAX_SHOWN ? `${MAX_SHOWN}+` : String(Math.trunc(count));
 }
 
-/** How much waits behind an entry. Nothing when nothing does. */
+/** Shows how many things wait behind an entry. Shows nothing if there are none. */
 export function NavCountBadge({ count }: { count: number | null | undefined }) {
   const text = formatNavCount(count);
   if (text === null) return null;

@@ -29,11 +29,11 @@ describe("app modes", () => {
     [null, "dev"],
   ])("reads a stored %j as %s", (stored, mode) => expect(normalizeAppMode(stored)).toBe(mode));
 
-  it("knows which of them are pages of the organization", () => {
+  it("recognizes the organization's pages", () => {
     expect(["page:brand" as const, "focus" as const].map(pageIdOfMode)).toEqual(["brand", null]);
   });
 
-  it("offers what the features allow, then the organization's pages", () => {
+  it("offers the screens that the features allow, then the organization's pages", () => {
     const feature = (id: string, more: Partial<PageFeature> = {}): PageFeature => ({
       id,
       groupId: "page",
@@ -66,7 +66,7 @@ describe("app modes", () => {
 it.each([
   ["only a note", [null, "n&1", false], "https://pages.test/a%20b?note=n%261"],
   ["all", ["Design", "n", true], "https://pages.test/a%20b?department=Design&theme=light&note=n"],
-] as const)("addresses an organization's page with %s", (_, [department, note, light], url) => {
+] as const)("builds the address of an organization's page with %s", (_, [department, note, light], url) => {
   expect(orgPageUrl("https://pages.test", "a b", department, note, light)).toBe(url);
 });
 
@@ -80,13 +80,13 @@ describe("the design in an address", () => {
     ["", null],
   ])("%s", (hash, id) => expect(studioDesignFromHash(hash)).toBe(id));
 
-  it("comes back as it went in", () => {
+  it("is the same after writing and reading it", () => {
     expect(studioDesignFromHash(studioDesignHash("a/b ?#ü"))).toBe("a/b ?#ü");
   });
 });
 
 describe("window events", () => {
-  it("arrive before the sender returns, until nobody listens any more", () => {
+  it("arrive before the sender returns, until the listener is removed", () => {
     const target = new EventTarget();
     const seen: unknown[] = [];
     const stop = onWindowEvent("voxbury:open-board-card", (detail) => seen.push(detail), target);
@@ -97,7 +97,7 @@ describe("window events", () => {
     expect(seen).toHaveLength(1);
   });
 
-  it("opens Focus with its session, and also when nothing can be stored", () => {
+  it("opens Focus with the given session, even if nothing can be stored", () => {
     onTestFinished(() => void vi.unstubAllGlobals());
     const target = new EventTarget();
     const stored: string[] = [];
@@ -107,7 +107,7 @@ describe("window events", () => {
     vi.stubGlobal("localStorage", storage);
     vi.stubGlobal("sessionStorage", storage);
     openFocusSession("s1", target);
-    // Once for this window, and once for new ones.
+    // Stored once for this window and once for new ones.
     expect([stored, opened]).toEqual([Array(2).fill(`${LAST_FOCUS_SESSION_KEY}=s1`), 2]);
     storage.setItem = () => {
       throw new Error("quota");
@@ -166,12 +166,12 @@ it.each([
   ],
   ["one that nobody names", undefined, false, { on: false, loading: false }],
   ["an answer that is still to come", undefined, true, { on: false, loading: true }],
-])("judges %s", (_, entry, isLoading, gate) => {
+])("evaluates %s", (_, entry, isLoading, gate) => {
   expect(featureGateOf(entry && { email: entry }, isLoading, "email")).toEqual(gate);
 });
 
 describe("coworkItemStatus", () => {
-  it("has a run that ended wait until somebody has looked at it", () => {
+  it("waits for the user after a run has ended, until they have seen it", () => {
     expect(coworkItemStatus({ status: "done", isUnseen: true })).toBe("needs-you");
   });
   it.each([
@@ -189,14 +189,14 @@ describe("coworkItemStatus", () => {
   ])("%s with the card %j", (status, card, result) => {
     expect(coworkItemStatus({ status }, card)).toBe(result);
   });
-  it("tells of a refused start until somebody has made up for it", () => {
+  it("reports a refused start until somebody starts or closes the card", () => {
     const item = { status: "failed", links: { boardProjectSlug: "shop", boardCardId: "a" } };
     const statusWith = (card: CardStatuses[string]) => statusOfItem(item, { a: card });
     expect(statusWith({ columnId: "backlog" })).toBe("failed");
     expect(statusWith({ columnId: "in-progress", sessionState: "running" })).toBe("running");
     expect(statusWith({ columnId: "done" })).toBe("done");
   });
-  it("has a proposal wait for the person who types it", () => {
+  it("lets a proposal wait for the user who is typing it", () => {
     expect(statusOfItem({ status: "working", links: { intakeKey: "a" } }, {})).toBe("needs-you");
     expect(statusOfItem({ status: "working" }, {})).toBe("running");
   });
@@ -204,7 +204,7 @@ describe("coworkItemStatus", () => {
     ["backlog", "running"],
     ["review", "running"],
     ["done", "done"],
-  ])("has nobody wait for themselves who asked the developers, whose card is in %s", (columnId, result) => {
+  ])("doesn't wait for the user who asked the developers, while their card is in %s", (columnId, result) => {
     expect(coworkItemStatus({ type: "dev", status: "handed-off" }, { columnId })).toBe(result);
   });
 });

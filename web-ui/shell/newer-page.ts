@@ -1,11 +1,11 @@
 import { showToast } from "../kit/toast-store.js";
 
-/** A built page names its main script by what is in it. */
+/** The build names the main script after its content. */
 const MAIN_SCRIPT = 'script[type="module"][src^="/assets/"]';
 
 /**
- * Whether the server has another page by now than this one. A file that is missing proves nothing, since the server may
- * just be gone.
+ * Checks whether the server now has a newer version of this page. A missing file wouldn't prove that, because the
+ * server may just be down.
  */
 export async function isPageOutdated(): Promise<boolean> {
   const own = mainScriptOf(document);
@@ -22,7 +22,7 @@ export async function isPageOutdated(): Promise<boolean> {
 
 const mainScriptOf = (page: Document) => page.querySelector(MAIN_SCRIPT)?.getAttribute("src") ?? null;
 
-/** Asked when somebody comes back to the window: an update ends the server, and with it what they did here. */
+/** Offers to reload the page after an update of Plenara. Checks for one when the user returns to the window. */
 export function tellOfUpdates(): void {
   const told = new AbortController();
   const look = async () => {

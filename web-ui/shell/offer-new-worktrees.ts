@@ -6,13 +6,13 @@ import { showToast } from "../kit/toast-store.js";
 import { onceAtATime } from "./under-way.js";
 
 /**
- * For each change that was refused because the worktrees are away. Mostly a disk isn't connected; whoever has deleted
- * their folder on purpose can say so here, and press again.
+ * Call this for each failed change. If it failed because the worktrees folder is missing, asks the user about that.
+ * Usually its disk isn't connected. A user who has deleted the folder can start over from the branches.
  */
 export async function offerNewWorktrees(error: unknown): Promise<void> {
   const folder = refusalCause(error, "WORKTREES_AWAY")?.folder;
   if (typeof folder !== "string") return;
-  // One question answers for all cards.
+  // One answer covers all cards.
   await onceAtATime("ask for new worktrees", async () => {
     const isDeleted = await confirmDialog(
       `${folder} is not the folder that your tasks' copies of the code lie in. If it is on another disk, connect that, ` +

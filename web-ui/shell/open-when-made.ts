@@ -2,8 +2,9 @@ import { showToast } from "../kit/toast-store.js";
 import { untilNextPress } from "../kit/until-next-press.js";
 
 /**
- * For what takes a while to make. Call it when beginning, and what it gives with the way to the result: whoever still
- * waits is led there, and whoever has gone on with something else is offered it.
+ * For results that take a while to create. Call this at the start, and call the returned function with a way to open
+ * the result. If the user is still waiting, the result opens at once. If they are busy with something else, a notice
+ * offers to open it.
  */
 export function openWhenMade(doneText: string): (open: () => void) => void {
   const isWaiting = untilNextPress();

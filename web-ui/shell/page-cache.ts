@@ -2,7 +2,7 @@ import { createTRPCQueryUtils } from "@trpc/react-query";
 import { queryClient, server } from "../kit/rpc.js";
 
 /**
- * The page's cache outside of components, for what follows an answer that may come when the component that asked has
- * gone: `pageCache.session.list.invalidate()`. Components use `rpc.useUtils()`.
+ * The page's cache for use outside of components, because a response may arrive after its component is gone:
+ * `pageCache.session.list.invalidate()`. Components use `rpc.useUtils()`.
  */
 export const pageCache = createTRPCQueryUtils({ queryClient, client: server });

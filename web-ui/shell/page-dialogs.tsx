@@ -11,10 +11,10 @@ let dialogs: readonly AskedDialog[] = [];
 const listeners = new Listeners();
 
 /**
- * Shows a dialog that belongs to no screen, and waits for its answer: what a call asks back after minutes must reach
- * the user wherever they are by then.
+ * Shows a dialog that belongs to no screen, and waits for the answer. For questions that follow a long call, when the
+ * user may be on any screen.
  *
- *     const isTaken = await askInDialog<boolean>((answer) => <TakeOverDialog onResolved={() => answer(true)} … />);
+ * `const isTaken = await askInDialog<boolean>((answer) => <TakeOverDialog onResolved={() => answer(true)} … />);`
  */
 export function askInDialog<Answer>(draw: (answer: (value: Answer) => void) => ReactNode): Promise<Answer> {
   return new Promise((resolve) => {
@@ -28,7 +28,7 @@ export function askInDialog<Answer>(draw: (answer: (value: Answer) => void) => R
   });
 }
 
-/** Shows them one after the other. Mounted once for the page. */
+/** Shows the dialogs one after another. Must be mounted only once. */
 export function PageDialogHost() {
   const dialog = useSyncExternalStore(listeners.add, () => dialogs[0]);
   return dialog ? <Fragment key={dialog.id}>{dialog.element}</Fragment> : null;

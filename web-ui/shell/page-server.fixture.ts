@@ -3,14 +3,14 @@ import { fetchRequestHandler } from "@trpc/server/adapters/fetch";
 import { vi } from "vitest";
 
 const t = initTRPC.create({
-  // As the server does it: what the page acts on travels beside the sentence.
+  // Like the server, sends the cause of an error in addition to its message.
   errorFormatter: ({ shape, error }) => ({
     ...shape,
     data: { ...shape.data, cause: error.cause instanceof Refusal ? error.cause.details : undefined },
   }),
 });
 
-/** What an answer throws to refuse with a cause. */
+/** Thrown by a test's answer to refuse a call with a cause. */
 export class Refusal extends Error {
   constructor(
     message: string,
@@ -22,7 +22,9 @@ export class Refusal extends Error {
 
 type Answers = Record<string, (input: never) => unknown>;
 
-/** Answers the page's calls in the server's place, by path: `{ "board.getCards": () => [] }`. Others are refused. */
+/**
+ * Answers the page's calls instead of the server, by path: `{ "board.getCards": () => [] }`. Refuses all other calls.
+ */
 export function answerCalls(answers: Answers): void {
   const origin = "http://page.test";
   vi.stubGlobal("fetch", (address: string, init: RequestInit) =>
@@ -46,7 +48,7 @@ function routerOf(answers: Answers) {
 }
 
 function procedureOf(answer: (input: never) => unknown) {
-  // The page posts its queries too, so there is no telling them apart.
+  // The page also sends its queries as POST requests, so they can't be told apart from changes.
   return t.procedure
     .input((input: unknown) => input)
     .mutation(async ({ input }) => {
@@ -59,7 +61,7 @@ function procedureOf(answer: (input: never) => unknown) {
     });
 }
 
-/** Long calls go by a socket of their own. */
+/** Long calls use a socket of their own. */
 function socketTo(answers: Answers) {
   return class extends EventTarget {
     constructor() {

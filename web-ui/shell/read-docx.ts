@@ -1,6 +1,6 @@
 import { wordFileText } from "../../common/documents/word-file.js";
 
-/** The text of a Word file. */
+/** Returns the text of a Word file. */
 export async function readDocxText(file: Blob): Promise<string> {
   return wordFileText(new Uint8Array(await file.arrayBuffer()));
 }

@@ -1,7 +1,10 @@
 import { isReadOnlySite, type ListedWordpressSite } from "../../common/records/wordpress-site.js";
 import { TextWithPlaces } from "../kit/text-with-places.js";
 
-/** For whoever sends an agent to a WordPress site. It may go there all the same: some are built over SSH alone. */
+/**
+ * Warns a user who sends an agent to a WordPress site that only allows reading. They can still do it, because some
+ * sites are built over SSH alone.
+ */
 export function ReadOnlySiteNote({ site }: { site: ListedWordpressSite | undefined }) {
   if (!site || !isReadOnlySite(site)) return null;
   return (

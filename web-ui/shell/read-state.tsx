@@ -10,18 +10,18 @@ import { refusalCode } from "./refusal.js";
 
 interface ReadStateProps<Data> {
   query: Pick<UseQueryResult<Data, unknown>, "data" | "status" | "error" | "errorUpdateCount" | "refetch">;
-  /** Beside the spinner. */
+  /** Shown next to the spinner. */
   waiting?: string;
-  /** Puts the server's sentence into one that says what could not be read. */
+  /** Adds to the server's message what couldn't be loaded. */
   failure?: (sentence: string) => string;
-  /** Reads what else could not be read for the same reason. */
+  /** Loads other data again that failed for the same reason. */
   onRetry?: (() => void) | undefined;
   children: (data: Data) => ReactNode;
 }
 
 /**
- * Draws what was read. What is loading or could not be read must not look empty: somebody would save over it. So
- * until then a spinner stands here, after a failure its sentence and "Try again"; older data stays.
+ * Shows data once it is loaded. Data that is loading or has failed must not look empty, otherwise the user might save
+ * over it. So this shows a spinner first, and after a failure its reason with "Try again". Older data stays.
  */
 export function ReadState<Data>({ query, waiting, failure, onRetry, children }: ReadStateProps<Data>) {
   const reason = useReadFailure(query);
@@ -56,7 +56,7 @@ export function ReadState<Data>({ query, waiting, failure, onRetry, children }: 
   );
 }
 
-/** Most people have no team cloud: for them nothing has failed, and trying again would not help. */
+/** Most users have no team cloud. For them nothing has failed, and trying again wouldn't help. */
 function isNotSetUp(error: unknown): boolean {
   return (
     refusalCode(error) === "PRECONDITION_FAILED" || errorSentence(error) === "The brain is not connected."
@@ -65,7 +65,7 @@ function isNotSetUp(error: unknown): boolean {
 
 function Waiting({ text }: { text: string | undefined }) {
   return (
-    // Keeps its place from the start, so that the spinner moves nothing.
+    // Has its full height from the start, so that the spinner doesn't move the content.
     <p className="flex min-h-8 items-center gap-2 text-muted">
       <Delayed>
         <Spinner /> {text}

@@ -5,12 +5,12 @@ import { showFolderTrustPrompt } from "./folder-trust-prompt.js";
 
 export { refusalCause } from "../kit/refusal-cause.js";
 
-/** The kind of a procedure's refusal, such as "NOT_FOUND"; undefined for failures of other kinds. */
+/** Returns the code of a procedure's refusal, such as "NOT_FOUND". Undefined for other failures. */
 export function refusalCode(error: unknown): unknown {
   return property(property(error, "data"), "code");
 }
 
-/** The folder that a remote procedure refused to work in; null for every other error. */
+/** Returns the folder in which a procedure refused to work. Null for every other error. */
 export function folderNotTrustedCause(error: unknown): { folder: string; displayName: string } | null {
   const cause = refusalCause(error, "FOLDER_NOT_TRUSTED");
   const folder = cause?.folder;
@@ -19,22 +19,22 @@ export function folderNotTrustedCause(error: unknown): { folder: string; display
   return { folder, displayName: typeof name === "string" ? name : folder };
 }
 
-/** By folder, what was said of it when something was refused there. */
+/** The texts of the notices about refused actions, by folder. */
 const refusals = new Map<string, Set<string>>();
 
-/** For each failed change, whoever made it: the user can allow the folder and press again. */
+/** Call this for each failed change, so that the user can allow the folder and try again. */
 export function offerFolderTrust(error: unknown): void {
   const cause = folderNotTrustedCause(error);
   if (cause) askToAllow(cause.folder, errorSentence(error));
 }
 
-/** Asks for a folder, of which a notice has just said this. */
+/** Asks the user to allow a folder. `said` is the text of the notice about the refused action. */
 export function askToAllow(folder: string, said: string): void {
   refusals.set(folder, (refusals.get(folder) ?? new Set()).add(said));
   showFolderTrustPrompt(folder, { refused: true });
 }
 
-/** The folder is allowed now: whatever notice still asks for that has had its day. */
+/** Call this once a folder is allowed. Removes the notices that still ask for it. */
 export function takeBackRefusals(folder: string): void {
   for (const sentence of refusals.get(folder) ?? []) takeBackToastsSaying(sentence);
   refusals.delete(folder);

@@ -3,22 +3,25 @@ import { Input } from "../kit/input.js";
 import { keepUnsentText, unsentText } from "./unsent-text.js";
 
 export interface RenameFieldProps {
-  /** What it renames, for screen readers. */
+  /** What the field renames, for screen readers. */
   label: string;
   title: string;
-  /** False when the name was refused: it is there again when the field is. */
+  /** Returns false if the name was refused. The field contains it again when it is next opened. */
   onRename: (title: string) => Promise<boolean>;
-  /** By key, the focus was still in the field and has to go somewhere. */
+  /**
+   * `isByKey` is set if the user pressed Enter or Escape. The focus was still in the field then, so the caller must
+   * move it.
+   */
   onClose: (isByKey: boolean) => void;
   className?: string;
   maxLength?: number;
 }
 
-/** Takes the place of a name. Enter and leaving it save what is new; Escape doesn't. */
+/** Replaces a name while the user edits it. Enter and leaving the field save a new name, Escape doesn't. */
 export function RenameField(props: RenameFieldProps) {
   const { label, title, onRename, onClose, ...rest } = props;
   const place = `rename ${label} ${title}`;
-  // The field loses the focus as it goes, which must neither save what was given up nor save twice.
+  // The field loses the focus when it is removed. That must not save a cancelled name, and not save twice.
   const isOver = useRef(false);
   const end = (text: string | null, isByKey: boolean) => {
     if (isOver.current) return;

@@ -4,7 +4,7 @@ import { followPointer } from "./follow-pointer.js";
 
 const KEY_STEPS_PX = { plain: 24, withShift: 24 };
 
-/** How an arrow key, or the pointer, moves the edge outwards, which makes the panel larger. */
+/** How the arrow keys and the pointer move each edge outwards, which makes the panel larger. */
 const edges = {
   top: {
     steps: { ArrowUp: 1, ArrowDown: -1 },
@@ -27,31 +27,31 @@ const edges = {
 } as const;
 
 interface ResizeStripProps {
-  /** Of the panel that it lies in. */
+  /** The edge of the panel that contains this strip. */
   edge: keyof typeof edges;
   label: string;
   size: number;
   min: number;
   max: number;
-  /** Gets how many pixels larger the panel is to be than when the drag began. */
+  /** Gets how many pixels larger the panel should be than at the start of the drag. */
   onGrow: (pixels: number) => void;
-  /** The same once the edge is let go, for what is stored. */
+  /** Called with the same value at the end of the drag, to store it. */
   onGrown?: (pixels: number) => void;
-  /** How far an arrow key goes. */
+  /** How far one press of an arrow key moves the edge. */
   keySteps?: typeof KEY_STEPS_PX;
-  /** The label when not given. */
+  /** Defaults to the label. */
   title?: string;
   className?: string;
 }
 
-/** A panel's edge, moved by pointer or arrow keys. */
+/** The edge of a panel, which the user moves with the pointer or the arrow keys. */
 export function ResizeStrip(props: ResizeStripProps) {
   const { edge, label, size, min, max, onGrow, onGrown, keySteps = KEY_STEPS_PX } = props;
   const { title = label, className } = props;
   const { steps, grown, orientation, place } = edges[edge];
   const step = (event: KeyboardEvent) => {
     const sign: number | undefined = Reflect.get(steps, event.key);
-    // With Alt, an arrow is the browser's own key for Back.
+    // With Alt, the arrow keys are the browser's own shortcut for Back.
     if (!sign || event.altKey) return;
     event.preventDefault();
     const pixels = sign * (event.shiftKey ? keySteps.withShift : keySteps.plain);

@@ -4,9 +4,9 @@ import { KeptState, useKeptState } from "./kept-state.js";
 
 interface Rewriting {
   isUnderWay: boolean;
-  /** It waits until its field shows. */
+  /** The new text, which waits until its field is shown. */
   answer: { sent: string; text: string } | null;
-  /** What the field held before the last answer. */
+  /** The field's text before it was last replaced. */
   earlier: string | null;
 }
 
@@ -21,13 +21,16 @@ function workOf(field: string): KeptState<Rewriting> {
   return work;
 }
 
-/** Once the field's text has been used, or another one is there in its place: an answer on its way is not for that. */
+/**
+ * Call this once the field's text was used or replaced. A new text that is still on its way isn't meant for the next
+ * one.
+ */
 export function forgetRewriting(field: string): void {
   works.get(field)?.change(NOTHING);
   works.delete(field);
 }
 
-/** Another text has taken this one's place in the field, where "Undo" brings it back. */
+/** Call this when another text replaces this one in the field, so that "Undo" restores it. */
 export function keepEarlier(field: string, earlier: string): void {
   workOf(field).change({ earlier });
 }
@@ -41,8 +44,8 @@ export function tellKeptText(): void {
 }
 
 /**
- * Has an agent write another text for a field, which takes the place of the one that was there when it was asked for,
- * and of no other. Both belong to the field: who has left it finds the answer there, and the way back.
+ * Lets an agent rewrite the text of a field. The new text only replaces the one that it was requested for. Both belong
+ * to the field, so a user who comes back there finds the new text, and can undo it.
  */
 export function useRewriting(field: string, value: string, onChange: (text: string) => void) {
   const work = workOf(field);
@@ -70,7 +73,7 @@ export function useRewriting(field: string, value: string, onChange: (text: stri
       }
       work.change({ isUnderWay: false });
     },
-    /** Null while there is nothing to go back to. */
+    /** Null if there is nothing to undo. */
     undo:
       earlier === null
         ? null

@@ -1,6 +1,7 @@
 /**
- * A row that goes takes the focus along. Call this with the pressed button before the change, and what it gives once the
- * list is new: the same button of the next row has the focus then, else the list.
+ * Keeps the focus in a list when a row is removed. Call this with the pressed button before the change, and call the
+ * returned function once the list has changed. It focuses the same button of the next row, or the list if there is
+ * none.
  */
 export function rowFocusKeeper(button: HTMLElement): () => void {
   const row = button.closest("li, tr");
@@ -13,7 +14,7 @@ export function rowFocusKeeper(button: HTMLElement): () => void {
     const next = neighbours.find((other) => other?.isConnected);
     const sameIn = (place: Element | null | undefined) =>
       Array.from(place?.querySelectorAll("button") ?? []).find(({ textContent }) => textContent === name);
-    // Both neighbours may have gone meanwhile.
+    // Both neighbours may have been removed in the meantime.
     const target = button.isConnected ? button : (sameIn(next) ?? sameIn(list) ?? list);
     if (target === list) list?.setAttribute("tabindex", "-1");
     target?.focus();

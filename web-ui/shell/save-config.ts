@@ -2,22 +2,23 @@ import type { AppConfig } from "../../common/records/config.js";
 import { queryClient, type RpcOutputs, server } from "../kit/rpc.js";
 import { pageCache } from "./page-cache.js";
 
-/** The configuration as the page gets it. */
+/** The configuration as the server sends it to the page. */
 export type StoredConfig = RpcOutputs["config"]["get"];
 
 let lastWrite: Promise<unknown> = Promise.resolve();
 
 /**
- * Writes one setting; undefined removes it. One write goes after another, so that each answer holds all changes
- * before it. A form says what its editing `began` from, and keeps what others changed. It resolves when the page's configuration has the new value, and goes on when the dialog has closed.
+ * Saves one setting, or removes it if the value is undefined. Writes run one after another, so that each response
+ * contains all earlier changes. A form passes the value that its editing `began` with, which keeps what others have
+ * changed since. Resolves when the page's configuration has the new value. Continues even if the dialog is closed.
  */
 export function saveConfig(key: keyof AppConfig, value: unknown, began?: unknown): Promise<void> {
   return inTurn(() => send(key, value, began));
 }
 
 /**
- * Changes a part of a setting that holds several, such as `cloud`. `next` gets the setting as the server has it when
- * its turn has come: what another control, another window or the server itself changed meanwhile stays.
+ * Changes a part of a setting that has several, such as `cloud`. `next` gets the setting as the server has it right
+ * before the write. This keeps what another control, another window or the server has changed in the meantime.
  */
 export function changeConfig<Key extends keyof AppConfig>(
   key: Key,
@@ -35,7 +36,10 @@ function inTurn(write: () => Promise<void>): Promise<void> {
   return written;
 }
 
-/** Without locks, as under some addresses, two windows may still write within the same few milliseconds. */
+/**
+ * Browsers only offer locks on secure addresses. On others, two windows may still write within the same few
+ * milliseconds.
+ */
 async function beforeOtherWindows(write: () => Promise<void>): Promise<void> {
   if (navigator.locks) await navigator.locks.request("plenara:config", write);
   else await write();
@@ -43,16 +47,16 @@ async function beforeOtherWindows(write: () => Promise<void>): Promise<void> {
 
 async function send(key: keyof AppConfig, value: unknown, began?: unknown): Promise<void> {
   const config = await server.config.set.mutate({ key, value, began });
-  // A read that began before the change would bring the old value back.
+  // A request that started before the change would bring the old value back.
   await pageCache.config.get.cancel();
   pageCache.config.get.setData(undefined, config);
-  // Whatever the server says may depend on any setting.
+  // Any response of the server may depend on any setting.
   void queryClient.invalidateQueries({ predicate: ({ queryKey: [path] }) => mayDependOn(key, String(path)) });
 }
 
-/** By the names of their procedures, as the query library joins them. */
+/** These take too long to run again. Their names are written as the query library joins them. */
 const LONG_SCANS = ["project,scanStaleGit", "project,scanBrainConflicts"];
-/** Signs a page of the organization in, which would load anew with another one. */
+/** Signs the user in to a page of the organization, which would load again with another note. */
 const PAGE_NOTE = "project,cloudPageNote";
 
 function mayDependOn(key: keyof AppConfig, procedure: string): boolean {

@@ -6,7 +6,10 @@ import { type StoredConfig, saveConfig } from "./save-config.js";
 
 type WholeRule = Pick<SavedTextsRules, "isWhole">;
 
-/** By setting. A text that is a part of one is named "cloud/workersUrl", and waits for its field after a reload. */
+/**
+ * The texts of settings that aren't saved yet, by setting. A text that is only a part of a setting has a name such as
+ * "cloud/workersUrl". It isn't sent when the page closes, so after a reload it is still unsaved in its field.
+ */
 export const settingTexts = new SavedTexts("settings");
 
 type TextSetting =
@@ -18,7 +21,7 @@ type TextSetting =
   | "rirorazServerPath"
   | "studioBaseUrl";
 
-/** What a field needs for a setting that is a text. Left blank, the setting goes. */
+/** Returns what a field needs for a setting that is a text. An empty text removes the setting. */
 export function textSetting(config: StoredConfig, key: TextSetting, rules: WholeRule = {}) {
   const sendLast = (text: string) => sendLastWords("config", "set", { key, value: text || undefined });
   return {
@@ -31,7 +34,7 @@ export function textSetting(config: StoredConfig, key: TextSetting, rules: Whole
 export type ProjectChange = Omit<RpcInputs["project"]["updateMeta"], "slug">;
 
 interface ProjectTextRules extends WholeRule {
-  /** What becomes of the text in the project's record. */
+  /** Returns the change to the project's record. */
   changeOf: (text: string) => ProjectChange;
   save: (change: ProjectChange) => Promise<unknown>;
 }
@@ -39,7 +42,7 @@ interface ProjectTextRules extends WholeRule {
 /** By project and field. */
 const projectTexts = new SavedTexts("project-settings");
 
-/** The same for a text of a project's record. */
+/** Returns the same for a text in a project's record. */
 export function projectText(project: string, name: string, { changeOf, save, ...rules }: ProjectTextRules) {
   const change = (text: string, began: string) => ({ ...changeOf(text), began: changeOf(began) });
   const sendLast = (text: string, began: string) =>
@@ -50,7 +53,7 @@ export function projectText(project: string, name: string, { changeOf, save, ...
   };
 }
 
-/** The project's keywords stand in its settings and on its cards. */
+/** The project's keywords can be changed in its settings and on its cards. */
 export function projectKeywords(project: string, save: ProjectTextRules["save"]) {
   const changeOf = (text: string) => ({ context7Keywords: parseKeywords(text) });
   return projectText(project, "keywords", { changeOf, save });

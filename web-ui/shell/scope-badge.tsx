@@ -1,7 +1,7 @@
 import { Badge } from "../kit/badge.js";
 import type { Tone } from "../kit/tone.js";
 
-/** How a card relates to what was agreed with the client. */
+/** How a card relates to the scope that was agreed with the client. */
 export interface ScopeEntry {
   badge: string;
   itemTitle?: string | null;

@@ -5,9 +5,9 @@ import { onceAtATime } from "./under-way.js";
 import { forgetSentText } from "./unsent-text.js";
 
 interface Sending {
-  /** One text of that name is on its way at a time. */
+  /** Only one text with this name is sent at a time. */
   name: string;
-  /** Where the text was typed. */
+  /** Identifies the field that the text was typed in. */
   place: string;
   typed: string;
   send: (text: string) => Promise<unknown>;
@@ -15,8 +15,8 @@ interface Sending {
 }
 
 /**
- * Sends what was typed, and empties its field if that still holds it. All this goes on when the field has gone; what
- * could not be sent stays there.
+ * Sends a text, and then empties its field if it still contains that text. Continues even if the field is no longer
+ * shown. A text that couldn't be sent stays in its field.
  */
 export async function sendText({ name, place, typed, send, failure }: Sending): Promise<void> {
   const text = typed.trim();
@@ -31,7 +31,7 @@ export async function sendText({ name, place, typed, send, failure }: Sending): 
   });
 }
 
-/** Cmd+Enter or Ctrl+Enter. */
+/** Calls `send` on Cmd+Enter or Ctrl+Enter. */
 export function onSendKey(send: (event: KeyboardEvent) => void) {
   return (event: KeyboardEvent) => {
     if (event.key !== "Enter" || !(event.metaKey || event.ctrlKey) || event.nativeEvent.isComposing) return;
@@ -40,7 +40,7 @@ export function onSendKey(send: (event: KeyboardEvent) => void) {
   };
 }
 
-/** Enter alone, for fields in which Shift+Enter begins a new line. */
+/** Calls `send` on Enter, for fields in which Shift+Enter starts a new line. */
 export function onEnterKey(send: () => void) {
   return (event: KeyboardEvent) => {
     if (event.key !== "Enter" || event.shiftKey) return;

@@ -55,7 +55,7 @@ describe("orderSessions", () => {
     expect(orderSessions(sessions, "manual", saved).dividerIndex).toBe(dividerIndex);
   });
 
-  it("heads each group once", () => {
+  it("shows the header of each group once", () => {
     const headers = (mode: SessionSortMode) => {
       const { rows } = orderSessions(sessions, mode);
       return rows.map((row, index) => sessionGroupHeader(mode, row, rows[index - 1]));
@@ -66,7 +66,7 @@ describe("orderSessions", () => {
   });
 });
 
-it("judges a session by what it needs first", () => {
+it("groups a session by whether it needs the user, then by its state", () => {
   expect([sessionStatusGroup("paused", true), sessionStatusGroup("completed", false)]).toEqual([
     "needs-you",
     "idle",

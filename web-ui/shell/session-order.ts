@@ -1,4 +1,4 @@
-/** As much of an active session as its order needs. */
+/** The fields of an active session that decide its position. */
 export interface ListedSession {
   kind: string;
   projectSlug: string;
@@ -6,7 +6,7 @@ export interface ListedSession {
   taskId: string;
   state: string;
   needsInput?: boolean;
-  /** ISO times, which sort as texts. */
+  /** ISO times, which can be sorted as texts. */
   startedAt?: string | null;
   updatedAt?: string | null;
 }
@@ -27,7 +27,7 @@ export function sessionStatusGroup(state: string, needsInput: boolean | undefine
   return state === "running" || state === "waiting" ? state : "idle";
 }
 
-/** The same after a reload, so that a manual order can name sessions. */
+/** Stays the same after a reload, so that a manual order can refer to sessions. */
 export function sessionKey(session: Pick<ListedSession, "kind" | "projectSlug" | "taskId">): string {
   return `${session.kind === "focus" ? "focus" : session.projectSlug}:${session.taskId}`;
 }
@@ -46,7 +46,7 @@ export function normalizeSortMode(value: string | null | undefined): SessionSort
   return sessionSortModes.find((mode) => mode.value === value)?.value ?? "grouped";
 }
 
-/** Where a session belongs: the parts of a sort key, compared one after the other. */
+/** The parts of a sort key, which are compared one after another. */
 type SortKey = (string | number)[];
 
 const startKey = (session: ListedSession) => session.startedAt || session.updatedAt || "";
@@ -59,7 +59,10 @@ const byStatus = (session: ListedSession): SortKey => [
   startKey(session),
 ];
 
-/** The rows in the mode's order, and where in a manual order the line stands before those without a place. */
+/**
+ * Returns the sessions in the mode's order. In a manual order, `dividerIndex` is the row of the first session that the
+ * user hasn't sorted. Otherwise it is -1.
+ */
 export function orderSessions<Session extends ListedSession>(
   sessions: readonly Session[],
   mode: SessionSortMode,
@@ -106,7 +109,7 @@ function compare(a: SortKey, b: SortKey): number {
   return 0;
 }
 
-/** The header above a row, when it begins a new group. */
+/** Returns the header above a row that starts a new group. Null for all other rows. */
 export function sessionGroupHeader(
   mode: SessionSortMode,
   row: ListedSession,
@@ -119,7 +122,7 @@ export function sessionGroupHeader(
   return sessionStatusLabels[statusOf(row)];
 }
 
-/** A copy with one item moved. Places outside the list change nothing. */
+/** Returns a copy of the list with one item moved. Positions outside of the list change nothing. */
 export function moveInList<Item>(list: readonly Item[], from: number, to: number): Item[] {
   const moved = list.slice(from, from + 1);
   if (from < 0 || to < 0 || to >= list.length || moved.length === 0) return [...list];

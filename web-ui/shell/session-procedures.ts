@@ -9,14 +9,20 @@ import { openCoworkItem } from "./window-events.js";
 
 const FRESH_MS = 30_000;
 
-/** Plain calls: the caller handles every outcome, a folder that is not trusted too. Both talk to the remote. */
+/**
+ * Only makes the calls. The caller must handle every result, including an untrusted folder. They count as long calls,
+ * because both talk to the remote.
+ */
 export const completionClient = {
   approve: (input: RpcInputs["session"]["approve"]) => server.session.approve.mutate(input, longCall),
   retryPush: (input: RpcInputs["session"]["retryPush"]) => server.session.retryPush.mutate(input, longCall),
 };
 
 interface SkillQuestion {
-  /** Of the session. Its conversation, which a skill is made of, comes with one of the changes. */
+  /**
+   * The state of the session. When it changes, the server is asked again, because the conversation that the skill is
+   * made of may only exist since then.
+   */
   state: string | undefined;
   isWanted?: boolean;
 }
@@ -40,7 +46,10 @@ export function useCanTurnIntoSkill(
   return data === true;
 }
 
-/** Opens the new Cowork item, or offers to when the user has gone on with something else. */
+/**
+ * Turns the session into a chip, and opens the new Cowork item. If the user is busy with something else, a notice
+ * offers to open it.
+ */
 export function useTurnIntoSkill(slug: string, cardId: string) {
   const name = `turn into a skill ${slug} ${cardId}`;
   const start = () =>
@@ -58,7 +67,7 @@ export function useTurnIntoSkill(slug: string, cardId: string) {
   return { isStarting: useIsUnderWay(name), start: () => void start() };
 }
 
-/** Where the time of a board's cards is logged: see `cardTimeDestination`. */
+/** Returns where the time of a board's cards is logged, for `cardTimeDestination`. */
 export function useCardTimeDestinations(slug: string) {
   return rpc.time.cardDestinations.useQuery({ slug }, { staleTime: FRESH_MS });
 }

@@ -1,4 +1,4 @@
-/** What users are told. The caps read "Ctrl" everywhere; Cmd does the same. */
+/** The shortcuts as the user reads them. They always say "Ctrl", but Cmd works as well. */
 export const shortcutList: readonly { label: string; keys: readonly string[] }[] = [
   { label: "New task", keys: ["C"] },
   { label: "Start all tasks in Backlog", keys: ["Ctrl", "B"] },
@@ -12,13 +12,16 @@ export const shortcutList: readonly { label: string; keys: readonly string[] }[]
   { label: "Help mode", keys: ["?"] },
 ];
 
-/** As much of a key press as the rules below need. */
+/** The fields of a key press that the functions below need. */
 type KeyPress = Pick<
   KeyboardEvent,
   "key" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey" | "repeat" | "defaultPrevented" | "target"
 > & { type?: string };
 
-/** Single keys mean nothing to the page while somebody types. Also tells for an element of another window. */
+/**
+ * Checks whether the user is typing there. The page ignores single keys then. Also works for an element of another
+ * window.
+ */
 export function isEditableTarget(target: EventTarget | null): boolean {
   if (!target || !("tagName" in target)) return false;
   if ("isContentEditable" in target && target.isContentEditable === true) return true;

@@ -31,7 +31,7 @@ interface SiteWork {
 /** By project. */
 const drafts = new DraftKind<SiteWork>("site-work", { startsSomething: true });
 
-/** Gives a project without code a folder, so that agents can work through the site's own admin pages. */
+/** Gives a project without code a folder, so that agents can work on the site through its own admin pages. */
 export function StartSiteWorkDialog({ slug, projectName, open, onClose }: StartSiteWorkDialogProps) {
   const [failure, setFailure] = useState<string | null>(null);
   const cache = rpc.useUtils();
@@ -106,14 +106,14 @@ export function StartSiteWorkDialog({ slug, projectName, open, onClose }: StartS
   );
 }
 
-/** Empty as long as nothing is known. */
+/** Returns empty texts until something is known. */
 function useProposals(slug: string, isOpen: boolean): { folder: string; siteUrl: string } {
   const sites = rpc.reviewSites.list.useQuery(undefined, { enabled: isOpen, retry: false });
   const site = sites.data?.sites.find(({ project_slug }) => project_slug === slug);
   return { folder: useProposedFolder(slug, isOpen), siteUrl: site?.start_url ?? "" };
 }
 
-/** Where a project's folder is proposed to lie; empty as long as that isn't known. */
+/** Returns the folder to propose for a project. Empty until it is known. */
 export function useProposedFolder(slug: string, isNeeded = true): string {
   const config = rpc.config.get.useQuery();
   const startPath = config.data?.projectBrowseStartPath?.trim();

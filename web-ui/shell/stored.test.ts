@@ -16,7 +16,7 @@ it.each<[string, () => void, string]>([
   ["found a session", () => writeOwnStored("session", "first"), "first"],
   ["found the list", () => undefined, ""],
   ["went back to the list", () => forgetOwnStored("session"), ""],
-])("a window that %s has it again after a reload, whatever others open", (_, before, shown) => {
+])("a window that %s finds it again after a reload, whatever other windows open", (_, before, shown) => {
   const [one, other] = [storage(), storage()];
   vi.stubGlobal("localStorage", storage());
   vi.stubGlobal("sessionStorage", storage());

@@ -1,6 +1,6 @@
 import { isObject } from "../../common/json.js";
 
-/** A text of the browser's storage; null when there is none, or no storage. */
+/** Returns a text from the browser's storage. Null if there is no text or no storage. */
 export function readStored(key: string): string | null {
   try {
     return globalThis.localStorage?.getItem(key) ?? null;
@@ -9,7 +9,9 @@ export function readStored(key: string): string | null {
   }
 }
 
-/** Undefined for what is missing or damaged. The caller judges the shape: anybody can write there. */
+/**
+ * Undefined if the text is missing or damaged. The caller must check the value's shape, because anybody can change it.
+ */
 export function readStoredJson(key: string): unknown {
   const text = readStored(key);
   if (text === null) return undefined;
@@ -20,23 +22,23 @@ export function readStoredJson(key: string): unknown {
   }
 }
 
-/** Without storage, the choice lasts until the page reloads. */
+/** Without a storage, the user's choice lasts until the page is loaded again. */
 export function writeStored(key: string, text: string): void {
   try {
     globalThis.localStorage?.setItem(key, text);
   } catch {
-    // Full or forbidden.
+    // The storage is full or forbidden.
   }
 }
 
 /**
- * What each window keeps for itself, as which session it shows: a reload finds the window's own text, and a new window
- * begins with what any of them wrote last. Null or empty when there is none.
+ * Returns a text that each window keeps for itself, such as the session that it shows. After a reload, a window finds
+ * its own text. A new window starts with the text that any window wrote last. Null or empty if there is none.
  */
 export function readOwnStored(key: string): string | null {
   const own = readOfWindow(key);
   if (own !== null) return own;
-  // Kept also when there is nothing: what other windows write from now on is theirs.
+  // Kept even if there is no text, so that this window ignores what other windows write from now on.
   const last = readStored(key);
   keepForWindow(key, last ?? "");
   return last;
@@ -59,25 +61,27 @@ function keepForWindow(key: string, text: string): void {
   try {
     globalThis.sessionStorage?.setItem(key, text);
   } catch {
-    // Full or forbidden.
+    // The storage is full or forbidden.
   }
 }
 
-/** The window itself then reads the empty text: another one may write its own for new windows. */
+/**
+ * Removes the text for new windows. This window itself keeps an empty text, because another window may write a new one.
+ */
 export function forgetOwnStored(key: string): void {
   writeOwnStored(key, "");
   try {
     globalThis.localStorage?.removeItem(key);
   } catch {
-    // Forbidden.
+    // The storage is forbidden.
   }
 }
 
 const NOTHING: Readonly<Record<string, unknown>> = {};
 
 /**
- * The object that a stored text holds. It is one and the same for every damaged or missing text: a new one at each read
- * would make React draw without end.
+ * Returns the object in a stored text. For a missing or damaged text, it is always the same empty object, because a new
+ * one at each read would make React render endlessly.
  */
 export function recordOf(text: string | null): Readonly<Record<string, unknown>> {
   try {
@@ -88,15 +92,18 @@ export function recordOf(text: string | null): Readonly<Record<string, unknown>>
   }
 }
 
-/** Hears when another window changes a key, or this one by `tellStored`. Returns the function that ends it. */
+/**
+ * Calls the listener when another window changes the key, and when this one calls `tellStored`. Returns the function
+ * that removes the listener.
+ */
 export function onStored(key: string, listener: () => void): () => void {
-  // A key of null: the whole storage was emptied.
+  // The key is null if the whole storage was cleared.
   const onStorage = (event: StorageEvent) => (event.key === key || event.key === null) && listener();
   window.addEventListener("storage", onStorage);
   return () => window.removeEventListener("storage", onStorage);
 }
 
-/** Browsers tell only the other windows. */
+/** Informs the listeners of this window, because browsers only inform the other windows. */
 export function tellStored(key: string): void {
   window.dispatchEvent(new StorageEvent("storage", { key }));
 }

@@ -5,7 +5,7 @@ import { refusalCode } from "./refusal.js";
 const TIME_LIMIT_MS = 600_000;
 const POLL_MS = 3_000;
 
-/** Has Fennick make something, and gives its address. Leaving the page leaves the job alone. */
+/** Lets Fennick create something, and returns its address. The job continues if the user leaves the page. */
 export async function runStudioJob(cartridgeId: string, args: Record<string, unknown>): Promise<string> {
   const { jobId } = await server.studio.generate.mutate({ cartridgeId, args }, longCall);
   const job = await followStudioJob(() => server.studio.jobStatus.query({ jobId }), {
@@ -23,7 +23,10 @@ export async function runStudioJob(cartridgeId: string, args: Record<string, unk
   throw new Error(`Fennick timed out on ${cartridgeId} after ${minutes} minutes`);
 }
 
-/** A look at a job that failed for now: the server restarts, or the studio is busy. What it makes is paid for. */
+/**
+ * Whether a failed status check can be repeated, because the server is restarting or the studio is busy. What the job
+ * creates is already paid for.
+ */
 export function mayStudioFailurePass(error: unknown): boolean {
   const code = refusalCode(error);
   return code === undefined || code === "BAD_GATEWAY" || code === "INTERNAL_SERVER_ERROR";

@@ -2,13 +2,16 @@ import { useMemo, useSyncExternalStore } from "react";
 import { Listeners } from "../kit/listeners.js";
 import { takeBackToast } from "../kit/toast-store.js";
 
-/** By name. It outlives the component that began it, so that nobody begins it again from another screen. */
+/**
+ * Running work by name. Kept outside of the components, so that the same work can't be started again from another
+ * screen.
+ */
 const work = new Map<string, Promise<unknown>>();
 const listeners = new Listeners();
 
 /**
- * Begins a piece of work unless one of that name is under way already: then nothing happens, and null comes back. The
- * notice whose key is that name told how the last try failed, and goes.
+ * Starts a piece of work, unless one with the same name is already running. Then it only returns null. Also removes the
+ * notice with this name as its key, which reported why the last attempt failed.
  */
 export async function onceAtATime<Result>(
   name: string,
@@ -31,7 +34,10 @@ export function useIsUnderWay(name: string): boolean {
   return useSyncExternalStore(listeners.add, () => work.has(name));
 }
 
-/** What is under way of the names that begin so, without that beginning. The same list until that changes. */
+/**
+ * Returns the running work whose names start with `beginning`, without that part of the name. The same list until it
+ * changes.
+ */
 export function useUnderWay(beginning: string): readonly string[] {
   const text = useSyncExternalStore(listeners.add, () =>
     [...work.keys()].filter((name) => name.startsWith(beginning)).join("\n"),

@@ -10,7 +10,7 @@ subscribeDialogs((queue) => {
 it.each([
   [["a.txt"], "This file has unsaved edits: a.txt. Leaving discards them."],
   [[..."abcdefg"], "7 files have unsaved edits: a, b, c, d, e, and 2 more. Leaving discards them."],
-])("asks before %j are lost", async (names, message) => {
+])("asks before the changes to %j are lost", async (names, message) => {
   const [first = "", ...rest] = names;
   const unregister = [registerUnsavedFiles(() => [first]), registerUnsavedFiles(() => rest)];
   const leaving = confirmDiscardUnsaved();

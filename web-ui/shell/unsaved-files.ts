@@ -1,7 +1,7 @@
 import { confirmDialog } from "../kit/dialog-queue.js";
 import { watchPageEnd } from "../kit/forms/page-end.js";
 
-/** Names the open documents of an editor that hold unsaved edits at this moment. */
+/** Returns the names of an editor's open documents that have unsaved changes right now. */
 export type UnsavedFilesProvider = () => readonly string[];
 
 export function hasUnsavedFiles(): boolean {
@@ -10,12 +10,12 @@ export function hasUnsavedFiles(): boolean {
 
 const MAX_NAMED = 5;
 
-/** Each with what closes its documents without saving them. */
+/** Each provider with the function that closes its documents without saving them. */
 const providers = new Map<UnsavedFilesProvider, () => void>();
 
 watchPageEnd({ isAtRisk: hasUnsavedFiles });
 
-/** For an editor, while it is on the page. Returns the function that takes it back. */
+/** Call this while an editor is on the page. Returns the function that removes it. */
 export function registerUnsavedFiles(provider: UnsavedFilesProvider, discard = () => {}): () => void {
   providers.set(provider, discard);
   return () => {
@@ -23,7 +23,7 @@ export function registerUnsavedFiles(provider: UnsavedFilesProvider, discard = (
   };
 }
 
-/** Asks before something that would close editors with unsaved files. True: go on. */
+/** Asks the user before something would close editors with unsaved files. Returns true if it may go ahead. */
 export async function confirmDiscardUnsaved({
   consequence = "Leaving discards them.",
   confirmLabel = "Discard and leave",
@@ -41,7 +41,7 @@ export async function confirmDiscardUnsaved({
   });
 }
 
-/** Once something has happened that the user was asked about, after which the editors stay on the page. */
+/** Call this after an action that the user has confirmed, if the editors stay on the page. */
 export function discardUnsavedFiles(): void {
   for (const discard of providers.values()) discard();
 }

@@ -4,8 +4,8 @@ import { KeptTexts, useKeptText } from "./kept-texts.js";
 const texts = new KeptTexts("texts");
 
 /**
- * What somebody typed into a field and has not sent yet. It belongs to a place, such as the comments of one card, and
- * is there again when its field is.
+ * Returns what the user has typed in a field and not sent yet. `place` identifies the field, such as the comments of
+ * one card. The text is there again when the field is.
  */
 export function useUnsentText(place: string): string {
   return useKeptText(texts, place) ?? "";
@@ -15,18 +15,18 @@ export function unsentText(place: string): string {
   return texts.get()[place] ?? "";
 }
 
-/** For what opens with the text, and shows no field of its own for it: a closed tab may have left one. */
+/** For a dialog that uses the text when it opens, but has no field for it. A closed tab may have left one. */
 export function findUnsentText(place: string): string {
   texts.resume(place);
   return unsentText(place);
 }
 
-/** For a field that begins with a text of its own, which the user may also empty. */
+/** For a field that starts with a text of its own, which the user may also delete. */
 export function useTypedText(place: string, initial: string): [text: string, type: (text: string) => void] {
   return [useKeptText(texts, place) ?? initial, (typed) => keepUnsentText(place, typed)];
 }
 
-/** When the user gives them up, or all of them have arrived. */
+/** Call this when the user discards the texts, or when all of them were sent. */
 export function dropUnsentTexts(beginning: string): void {
   texts.drop(beginning);
 }
@@ -35,12 +35,12 @@ export function keepUnsentText(place: string, text: string): void {
   texts.change({ [place]: text });
 }
 
-/** Once a text has arrived. What was typed meanwhile stays. */
+/** Call this once a text was sent. What the user has typed since stays. */
 export function forgetSentText(place: string, sent: string): void {
   if (texts.get()[place] === sent) texts.change({ [place]: "" });
 }
 
-/** All that waits at the places whose names begin so. */
+/** Returns all unsent texts whose place starts with `beginning`. */
 export function useUnsentTexts(beginning: string): string {
   return useKeptState(texts, (all) =>
     Object.entries(all)
@@ -49,7 +49,7 @@ export function useUnsentTexts(beginning: string): string {
   );
 }
 
-/** Whether anything waits at the places whose names begin so. */
+/** Whether there is an unsent text whose place starts with `beginning`. */
 export function hasUnsentText(beginning: string): boolean {
   return texts.hasText(beginning);
 }

@@ -33,13 +33,13 @@ describe("uploadFile", () => {
       "Blocked file type: a.SH. Executable files cannot be uploaded.",
     ],
     ["a huge file", sized(52_428_801), "big.png has 50.1 MB, 50 MB is the most."],
-  ])("refuses %s before it sends anything", async (_, file, sentence) => {
+  ])("refuses %s before sending anything", async (_, file, sentence) => {
     const fetch = answerUploads(200, "{}");
     await expect(uploadFile(task, file)).rejects.toThrow(sentence);
     expect(fetch).not.toHaveBeenCalled();
   });
 
-  it("sends the largest one that is allowed", async () => {
+  it("accepts the largest allowed file", async () => {
     const fetch = answerUploads(200, '{"absolutePath":"/a"}');
     expect(await uploadFile(task, sized(52_428_800))).toEqual({ absolutePath: "/a" });
     expect(fetch.mock.calls[0]?.[0]).toBe("/api/upload-image?taskId=4f2a9&filename=big.png");
@@ -54,7 +54,7 @@ describe("uploadFile", () => {
     await expect(uploadFile(task, new File([], "a.png"))).rejects.toThrow(sentence);
   });
 
-  it("writes names so that they arrive whole", async () => {
+  it("encodes names so that they arrive unchanged", async () => {
     const fetch = answerUploads(200, "{}");
     await uploadFocusFile("s&1", new File([], "a&b=ü.txt"));
     await uploadBlueprintImage("b1", "board", new Blob());
@@ -68,7 +68,7 @@ describe("uploadFile", () => {
   });
 });
 
-it("takes the first allowed file of a paste, also when it comes as an item", () => {
+it("takes the first allowed file of a paste, even if it only comes as an item", () => {
   const [script, picture] = [new File([], "a.sh"), new File([], "b.png")];
   const item = (file: File | null) => ({ kind: file ? "file" : "string", getAsFile: () => file });
   const transfer = (files: File[], items: (File | null)[]) => ({ files, items: items.map(item) });

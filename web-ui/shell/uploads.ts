@@ -13,7 +13,7 @@ export function isUploadAllowed(file: Pick<File, "name">): boolean {
   return !BLOCKED_UPLOAD_ENDINGS.some((ending) => name.endsWith(ending));
 }
 
-/** Of a file input, or of its list. */
+/** Returns the first file that may be uploaded from a file input or a list of files. Null if there is none. */
 export function firstAllowedFile(
   source: { files: ArrayLike<File> | null } | ArrayLike<File> | null | undefined,
 ): File | null {
@@ -21,20 +21,20 @@ export function firstAllowedFile(
   return Array.from(files ?? []).find(isUploadAllowed) ?? null;
 }
 
-/** As much of a drop or a paste as holds files. */
+/** The parts of a drop or a paste that contain files. */
 interface Transfer {
   files: ArrayLike<File>;
   items: ArrayLike<Pick<DataTransferItem, "kind" | "getAsFile">>;
 }
 
-/** For a drop or a paste. Some browsers give a pasted picture only as an item. */
+/** The same for a drop or a paste. Some browsers only provide a pasted picture as an item. */
 export function firstAllowedDroppedFile(transfer: Transfer | null | undefined): File | null {
   const items = Array.from(transfer?.items ?? []).filter((item) => item.kind === "file");
   const files = items.flatMap((item) => item.getAsFile() ?? []);
   return firstAllowedFile(transfer) ?? files.find(isUploadAllowed) ?? null;
 }
 
-/** Stores a file where the agent can read it. Refuses what the server would refuse before sending it. */
+/** Stores a file where the agent can read it. Throws before sending a file that the server would refuse. */
 export async function uploadFile(target: UploadTarget, file: File): Promise<UploadResult> {
   assertUploadable(file);
   return sendUpload({ ...targetQuery(target), filename: file.name }, file);
@@ -52,7 +52,7 @@ export function uploadFileToFocus(sessionId: string, file: File): Promise<Upload
   return uploadFile({ type: "focus", sessionId }, file);
 }
 
-/** Keeps the file with the session's other files, instead of among its pictures. */
+/** Stores the file with the session's other files instead of its pictures. */
 export async function uploadFocusFile(sessionId: string, file: File): Promise<UploadResult> {
   assertUploadable(file);
   return sendUpload({ focus: sessionId, kind: "file", filename: file.name }, file);

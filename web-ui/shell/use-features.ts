@@ -3,7 +3,7 @@ import type { PageFeature } from "./app-modes.js";
 
 const FRESH_MS = 60_000;
 
-/** Missing until they are read; then everything counts as on. */
+/** Undefined until the features are loaded. Until then, all of them count as on. */
 export function useFeatures(): readonly PageFeature[] | undefined {
   return rpc.capabilities.features.useQuery(undefined, { ...cloudRead, staleTime: FRESH_MS }).data?.features;
 }

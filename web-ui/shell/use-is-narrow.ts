@@ -3,7 +3,7 @@ import { interfaceScale } from "./interface-scale.js";
 
 const REM_PX = 16;
 
-/** Whether an element is narrower than so many rem. */
+/** Whether an element is narrower than `minRem`. */
 export function useIsNarrow(element: RefObject<HTMLElement | null>, minRem: number): boolean {
   const [isNarrow, setNarrow] = useState(false);
   useLayoutEffect(() => {

@@ -5,7 +5,7 @@ import { useWhoami } from "./cloud-user.js";
 
 const FRESH_MS = 60_000;
 
-/** Whose cards are the user's own. The same object until an answer changes it. */
+/** Returns who the user is, to recognize their cards. The same object until a response changes it. */
 export function useMe(): { me: Me; isLoading: boolean } {
   const whoami = useWhoami();
   const teamwork = rpc.teamwork.getMe.useQuery(undefined, { staleTime: FRESH_MS });

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 
 const TYPING_PAUSE_MS = 300;
 
-/** A text as it was when somebody last paused in typing: for a search that asks the server. */
+/** Returns the text as it was when the user last paused typing, for searches that ask the server. */
 export function useSettled(text: string): string {
   const [settled, setSettled] = useState(text);
   useEffect(() => {

@@ -1,10 +1,12 @@
 import { writeOwnStored } from "./stored.js";
 
-/** How any screen asks the frame to go somewhere, without knowing it. Each with what it carries. */
+/**
+ * The events with which any screen asks the frame to open something, and what each of them contains. `initialValues`
+ * are fields of the board's New Task dialog.
+ */
 export interface WindowEvents {
-  /** On its board, unless `search` is false: then the card itself opens. */
+  /** Searches the board for the card. If `search` is false, the card itself opens. */
   "voxbury:open-board-card": { slug: string; cardId: string; search?: boolean };
-  /** The values are fields of the board's New Task dialog, which alone knows them. */
   "voxbury:open-project": { projectId: string };
   "voxbury:open-new-card": { slug: string; initialValues: object };
   "voxbury:open-focus": null;
@@ -14,7 +16,7 @@ export interface WindowEvents {
   "voxbury:leave-project": { projectId: string };
 }
 
-/** Which session the Focus screen opens. */
+/** The storage key of the session that the Focus screen opens. */
 export const LAST_FOCUS_SESSION_KEY = "focus:lastSessionId";
 
 function send<Name extends keyof WindowEvents>(
@@ -25,7 +27,7 @@ function send<Name extends keyof WindowEvents>(
   target.dispatchEvent(new CustomEvent(name, { detail }));
 }
 
-/** For the frame. Returns the function that removes the listener. */
+/** Call this in the frame. Returns the function that removes the listener. */
 export function onWindowEvent<Name extends keyof WindowEvents>(
   name: Name,
   handler: (detail: WindowEvents[Name]) => void,
@@ -36,12 +38,12 @@ export function onWindowEvent<Name extends keyof WindowEvents>(
   return () => target.removeEventListener(name, listener);
 }
 
-/** The project's id or slug. */
+/** `slug` is the project's id or slug. */
 export function openBoardCard(slug: string, cardId: string, target?: EventTarget): void {
   send("voxbury:open-board-card", { slug, cardId }, target);
 }
 
-/** Its own screen, for who was called to it. */
+/** Opens the card's own screen, for instance from a notification about the card. */
 export function openCard(slug: string, cardId: string): void {
   send("voxbury:open-board-card", { slug, cardId, search: false });
 }
@@ -71,12 +73,12 @@ export function openSiteUpdate(siteId: string, target?: EventTarget): void {
   send("voxbury:open-site-update", { siteId }, target);
 }
 
-/** After its removal: the board of a project that is gone would stay, and fail. */
+/** Call this after removing a project. Otherwise its board would stay open and fail. */
 export function leaveProject(projectId: string, target?: EventTarget): void {
   send("voxbury:leave-project", { projectId }, target);
 }
 
-/** The design that an address names after its "#". */
+/** Returns the design in an address such as "#/studio/<id>". Null if there is none. */
 export function studioDesignFromHash(hash: string): string | null {
   const id = /^#\/studio\/([^/?#]+)$/.exec(hash)?.[1];
   try {

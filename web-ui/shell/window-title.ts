@@ -3,13 +3,13 @@ const PROGRAM = "Plenara";
 let screen = "";
 let call = "";
 
-/** The window is named after its screen. The first one has the program's name alone. */
+/** Names the window after its screen. On the first screen, `name` is null, and only the program's name shows. */
 export function nameWindow(name: string | null): void {
   screen = name ?? "";
   show();
 }
 
-/** Stands before the name, to call a user who looks elsewhere. Null takes it away. */
+/** Shows a text before the window's name, to call a user who is looking elsewhere. Null removes it. */
 export function callFromTitle(text: string | null): void {
   call = text ?? "";
   show();

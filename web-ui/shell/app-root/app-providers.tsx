@@ -5,7 +5,10 @@ import { offerNewWorktrees } from "../offer-new-worktrees.js";
 import { offerFolderTrust } from "../refusal.js";
 import { AppRoot } from "./app-root.js";
 
-/** Besides what each caller does about its own failure: the user can allow the folder and try again. */
+/**
+ * These run for every failed change, in addition to the caller's own error handling. They offer the user a way to fix
+ * the cause and try again.
+ */
 onFailedChange(offerFolderTrust);
 onFailedChange((error) => void offerNewWorktrees(error));
 tellOfUpdates();

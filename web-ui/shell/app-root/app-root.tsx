@@ -15,7 +15,7 @@ import { useProjectData } from "./project-data.js";
 import { screenNames } from "./screen-names.js";
 import { useUntrueNotices } from "./untrue-notices.js";
 
-/** The page: where the user is, and what is drawn for it. */
+/** The whole page: keeps track of where the user is, and shows the matching screen. */
 export function AppRoot() {
   const projects = rpc.project.list.useQuery().data;
   const features = useFeatures();

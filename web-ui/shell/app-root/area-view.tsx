@@ -16,7 +16,7 @@ interface AreaViewProps {
   area: Area;
   go: Navigator;
   canOpenAdmin: boolean;
-  /** Memories that wait for review. */
+  /** The number of memories that wait for review. */
   pendingCount: number;
 }
 
@@ -41,7 +41,10 @@ const heads = {
   comments: { title: "Comments", hint: "Every comment on every card, organized by project" },
 };
 
-/** What concerns no single project. Three of its screens are tabs of one head; the others have entries in the bar. */
+/**
+ * The screens that belong to no single project. Three of them are tabs under one header, the others have their own
+ * entries in the bar.
+ */
 export function AreaView({ area, go, canOpenAdmin, pendingCount }: AreaViewProps) {
   if (area === "inbox") return <InboxManager onOpenCard={go.openCard} />;
   if (area === "suggestions") return <SuggestionsView />;

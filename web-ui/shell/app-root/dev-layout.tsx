@@ -14,7 +14,7 @@ import type { ScreenNames } from "./screen-names.js";
 import { ProjectSetupWizard } from "./screens.js";
 import { ProjectSidebar } from "./sidebar/project-sidebar.js";
 
-/** The sessions of the active project change every few seconds, which is nothing to these two. */
+/** Memoized, because `DevLayout` renders every few seconds, when the sessions of the active project change. */
 const Sidebar = memo(ProjectSidebar);
 const Header = memo(DevHeader);
 
@@ -26,7 +26,7 @@ interface DevLayoutProps {
   canOpenAdmin: boolean;
 }
 
-/** Projects in the sidebar, and beside it the board of the active one or what concerns all of them. */
+/** Shows the projects in the sidebar, and next to it the active project or a screen for all projects. */
 export function DevLayout({ at, names, go, data, canOpenAdmin }: DevLayoutProps) {
   const { card, area } = at;
   const projects = rpc.project.list.useQuery().data;
@@ -90,7 +90,10 @@ export function DevLayout({ at, names, go, data, canOpenAdmin }: DevLayoutProps)
   );
 }
 
-/** Who had a card open and goes to another project sees the card that works there, if that is known already. */
+/**
+ * If a card is open when the user selects another project, opens the card that an agent works on there. Opens none if
+ * the sessions of that project aren't loaded yet.
+ */
 function useSelectProject(go: Navigator): (project: string) => void {
   const cache = rpc.useUtils();
   return useCallback(

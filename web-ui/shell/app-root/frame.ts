@@ -2,26 +2,13 @@ import type { AppMode } from "../app-modes.js";
 import type { Area } from "./navigation/navigation.js";
 
 /*
- * What the root hands to the parts of the frame. Each is one component in a file of its own:
- *
- *   sidebar/project-sidebar.tsx       ProjectSidebar
- *   bar/dev-header.tsx                DevHeader
- *   bar/top-nav.tsx                   TopNav
- *   bar/nav-bar-customizer.tsx        NavBarCustomizer
- *   bar/usage-meter.tsx               UsageMeter
- *   bar/attention-counts.ts           useAttentionCounts
- *   bar/session-notifications.ts      useSessionNotifications
- *   dialogs/claude-setup-dialog.tsx   ClaudeSetupDialog
- *   dialogs/claude-upgrade-banner.tsx ClaudeUpgradeBanner, which the sidebar shows
- *   dialogs/folder-trust-host.tsx     FolderTrustHost
- *   dialogs/whats-new-check.tsx       WhatsNewCheck
- *
- * Projects are held by their id, which every procedure takes as its `slug`.
+ * The props that `AppRoot` passes to the sidebar, the bar and the notifications. They identify a project by its id,
+ * which the server's procedures call `slug`.
  */
 
 export interface ProjectSidebarProps {
   activeProject: string | null;
-  /** The card that the main area shows, else that of the active terminal. */
+  /** The card in the main area, otherwise the card of the active terminal. */
   activeTaskId: string | null;
   onSelectProject: (projectId: string) => void;
   onAddProject: () => void;
@@ -32,11 +19,11 @@ export interface ProjectSidebarProps {
 /** The bar above the project's board. */
 export interface DevHeaderProps {
   slug: string | null;
-  /** Over a board or All Projects. */
+  /** Whether a board or All Projects is open. */
   isHome: boolean;
-  /** What shows in place of a board. */
+  /** The area that shows instead of a project. Null if a project is open. */
   area: Area | null;
-  /** The dialog is drawn by the header; the root keeps whether it is open. */
+  /** The header shows the settings dialog, but `AppRoot` decides whether it is open. */
   settingsOpen: boolean;
   settingsInitialTab?: string;
   onOpenSettings: (tab?: string) => void;
@@ -52,11 +39,11 @@ export interface DevHeaderProps {
   onSwitchToPage: (mode: AppMode) => void;
   onOpenSuggestions: () => void;
   onOpenInbox: () => void;
-  /** Missing for people who may not. */
+  /** Missing if the user isn't allowed to open it. */
   onOpenAdmin?: () => void;
 }
 
-/** How much waits for the user. Null: not known, which shows nothing. */
+/** How many things wait for the user on each screen. Null if that isn't known, in which case no number shows. */
 export interface AttentionCounts {
   dev: number;
   coworker: number | null;
@@ -66,14 +53,14 @@ export interface AttentionCounts {
 
 export interface TopNavProps {
   mode: AppMode;
-  /** What shows in place of a board, in the mode of the boards. */
+  /** The area that shows instead of a project, in the mode of the boards. */
   area?: Area | null;
   counts: AttentionCounts;
   slug?: string | null;
   onMode: (mode: AppMode) => void;
   onOpenInbox: () => void;
   onOpenSuggestions: () => void;
-  /** Missing for people who may not. */
+  /** Missing if the user isn't allowed to open it. */
   onOpenAdmin?: () => void;
   onOpenSettings: () => void;
 }
@@ -83,18 +70,18 @@ export interface NavBarCustomizerProps {
   className?: string;
 }
 
-/** By card. */
+/** By card id. */
 export type SessionStates = Readonly<Record<string, { state: string; needsInput?: boolean }>>;
 
 export interface SessionNotificationsOptions {
-  /** Those of the selected project; missing until they are read. */
+  /** The sessions of the selected project. Undefined until they are loaded. */
   sessions: SessionStates | undefined;
   titleOf: (taskId: string) => string | Promise<string>;
-  /** Shows the card to whoever presses its notification. */
+  /** Opens the card when the user clicks its notification. */
   open: (taskId: string) => void;
   /** Whether the selected project is the Cowork project. */
   inCowork: boolean;
-  /** Those of the Cowork project, while it is not the selected one. */
+  /** The sessions of the Cowork project. Undefined if it is the selected project. */
   coworkSessions: SessionStates | undefined;
   coworkTitleOf: (taskId: string) => string | Promise<string>;
   openCowork: (taskId: string) => void;

@@ -8,17 +8,17 @@ interface MainAreaProps {
   children: ReactNode;
 }
 
-/** Outlives a change of layout. */
+/** Kept outside of the component, because a change of layout mounts it again. */
 let shownName: string | null = null;
 
-/** On the bar's ways to the screens, which stay where they are when somebody takes one. */
+/** Marks buttons that open a screen and stay visible afterwards. The focus may move from them to the new screen. */
 export const wayMark = { "data-ways": "" };
 
 const isOnTheWay = () => isFocusFree() || !!document.activeElement?.closest("[data-ways]");
 
 /**
- * The place of every screen. Whoever goes to another one is there with the keyboard as well: what they pressed has gone
- * mostly, and the next Tab would begin at the top of the page.
+ * Contains every screen. When the user opens another screen, the focus moves there too. Otherwise the next Tab would
+ * start at the top of the page, because the pressed button is usually gone.
  */
 export function MainArea({ names: { name, title }, children }: MainAreaProps) {
   useEffect(() => nameWindow(title), [title]);
@@ -38,14 +38,14 @@ export function MainArea({ names: { name, title }, children }: MainAreaProps) {
   );
 }
 
-/** The first stop of the page. */
+/** Lets users of the keyboard skip everything before the screen. It is the first element that Tab reaches. */
 export function SkipLink({ to }: { to: string }) {
   return (
     // biome-ignore lint/a11y/useValidAnchor: it leads to a place of the page, and leaves the address as it is.
     <a
       href="#main"
       onClick={(event) => {
-        // The address is no part of it.
+        // Otherwise "#main" would be added to the address.
         event.preventDefault();
         focusMain();
       }}

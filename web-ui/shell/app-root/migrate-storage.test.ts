@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { migrateLocalStorageKeys } from "./migrate-storage.js";
 
-/** As much of the browser's storage as is used. */
+/** A stand-in for the browser's storage. Writing the key `failing` throws. */
 function storageOf(content: Record<string, string>, failing = ""): Storage {
   const map = new Map(Object.entries(content));
   return {
@@ -42,7 +42,7 @@ it.each([
   expect(contentOf(storage)).toEqual(after);
 });
 
-it("ends silently when the storage fails, and keeps what it could not move", () => {
+it("stops silently if the storage fails, and keeps what it couldn't move", () => {
   const storage = storageOf({ "videde:tourSeen": "1" }, "focus:tourSeen");
   migrateLocalStorageKeys(storage);
   expect(contentOf(storage)).toEqual({ "videde:tourSeen": "1" });

@@ -10,7 +10,7 @@ const movedKeys = [
 
 const MODE_KEY = "voxbury:appMode";
 
-/** Moves what earlier versions kept under other names. A value under the new name wins. */
+/** Renames the storage keys of earlier versions. If the new key already has a value, that value is kept. */
 export function migrateLocalStorageKeys(storage: Storage | null = pageStorage()): void {
   if (!storage) return;
   try {
@@ -21,6 +21,6 @@ export function migrateLocalStorageKeys(storage: Storage | null = pageStorage())
     }
     if (storage.getItem(MODE_KEY) === "videde") storage.setItem(MODE_KEY, "focus");
   } catch {
-    // What was moved stays moved.
+    // The remaining keys keep their old names.
   }
 }

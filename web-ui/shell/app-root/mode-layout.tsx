@@ -20,7 +20,7 @@ import {
   WhatsNewCheck,
 } from "./screens.js";
 
-/** The texts that help mode shows for a mode's title. */
+/** The help topic of a screen's title, by mode. */
 const helpTopics: Partial<Record<string, string>> = { coworker: "cowork", focus: "focus", lab: "lab" };
 
 interface ModeLayoutProps {
@@ -30,14 +30,14 @@ interface ModeLayoutProps {
   canOpenAdmin: boolean;
 }
 
-/** One screen that fills the page, under a slim bar. */
+/** Shows one screen that fills the page, under a slim bar. */
 export function ModeLayout({ at, names, go, canOpenAdmin }: ModeLayoutProps) {
   const { mode } = at;
   const label = names.name;
   return (
     <div className="flex h-dvh flex-col">
       <header className="flex h-10 shrink-0 items-center gap-2 border-b border-hairline bg-surface-1 px-3">
-        {/* Where room is short, the screen's name stays. */}
+        {/* In a small window, only the screen's name stays visible. */}
         <h1 className="truncate font-semibold" data-help={helpTopics[mode]}>
           <span className="max-sm:sr-only">Plenara · </span>
           {label}

@@ -11,11 +11,11 @@ export interface ProjectData {
   cards: ProjectCards;
   /** False while those in Done, or all others, are still being read. */
   hasAllCards: boolean;
-  /** Memories that wait for review. */
+  /** The number of memories that wait for review. */
   pendingCount: number;
 }
 
-/** What the board, the terminals and the notifications share of the active project. */
+/** Loads the data of the active project that the board, the terminals and the notifications share. */
 export function useProjectData(project: string | null, goesOnHidden: boolean): ProjectData {
   const pending = rpc.memory.pending.useQuery(undefined, {
     ...cloudRead,
@@ -31,8 +31,9 @@ export function useProjectData(project: string | null, goesOnHidden: boolean): P
 }
 
 /**
- * The sessions tell when an agent waits, so they are read on while the page is hidden, once notifications are
- * allowed. Without a retry: the query cache would hold it back until the page shows, and every later poll with it.
+ * Polls the sessions of a project. If notifications are allowed, continues while the page is hidden, because the
+ * sessions show when an agent waits. Doesn't retry: the query cache would delay the retry until the page is visible,
+ * and every later poll with it.
  */
 export function useSessions(project: string | null, goesOnHidden: boolean): SessionMap | undefined {
   return rpc.session.list.useQuery(project === null ? skipToken : { slug: project }, {

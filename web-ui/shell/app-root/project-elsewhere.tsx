@@ -5,12 +5,12 @@ import { useDamagedProjects } from "../damaged-projects.js";
 import { JoinProjectButton } from "../join-project-button.js";
 
 interface ProjectElsewhereProps {
-  /** As a link or a card of the team named it. */
+  /** The project as a link or a shared card names it. */
   slug: string;
   onLeave: () => void;
 }
 
-/** Stands for the board of a project that this machine doesn't have. */
+/** Shown instead of the board if the project isn't on this machine. */
 export function ProjectElsewhere({ slug, onLeave }: ProjectElsewhereProps) {
   const team = rpc.project.cloudProjects.useQuery(undefined, { retry: false }).data;
   const damage = useDamagedProjects().textOf(slug);

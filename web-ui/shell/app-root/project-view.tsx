@@ -27,7 +27,10 @@ interface ProjectViewProps {
   data: ProjectData;
 }
 
-/** The active project: an open card, or its board and what belongs to it. Each screen begins anew with its project. */
+/**
+ * Shows the active project: an open card, the board or a related screen. The `key` resets each of them when the project
+ * changes.
+ */
 export function ProjectView(props: ProjectViewProps) {
   const { at, go, project, data } = props;
   const lastCard = useRef<string | null>(null);
@@ -69,11 +72,11 @@ export function ProjectView(props: ProjectViewProps) {
   }
 }
 
-/** Escape closes an open card once nothing lies over it. */
+/** Closes an open card on Escape, if nothing is open above it. */
 function CardLayer({ onEscape, children }: { onEscape: () => void; children: ReactNode }) {
   const element = useRef<HTMLDivElement>(null);
   useLayer({ isOpen: true, element, onEscape });
-  // The board took the keyboard's place with it. From here the next Tab leads into the card.
+  // The board had the focus and is gone. From here, the next Tab leads into the card.
   useEffect(() => focusUnlessElsewhere(element.current), []);
   return (
     <div ref={element} tabIndex={-1} className="flex min-h-0 flex-1 flex-col outline-none">

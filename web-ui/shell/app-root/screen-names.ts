@@ -2,11 +2,11 @@ import { appModeRows, availableAppModes, type PageFeature, pageIdOfMode } from "
 import type { Area, Navigation, SubView } from "./navigation/navigation.js";
 
 export interface ScreenNames {
-  /** As its own header calls it. */
+  /** The name in the screen's own header. */
   name: string;
-  /** What the window is called. Null on the first screen, where the program's name is enough. */
+  /** The title of the window. Null on the first screen, where the program's name is enough. */
   title: string | null;
-  /** For a sentence: "Skip to the board". */
+  /** The name within a sentence, such as "Skip to the board". */
   inSentence: string;
 }
 
@@ -22,12 +22,12 @@ const areas: Record<Area, string> = {
 const subViews: Record<Exclude<SubView, "board">, string> = { git: "Git", memory: "Memory", scope: "Scope" };
 
 export function modeLabel({ mode }: Navigation, features: readonly PageFeature[] | undefined): string {
-  // A screen that was just switched off stays until its user leaves it.
+  // A screen that was just switched off stays open until the user leaves it.
   const row = [...availableAppModes(features), ...appModeRows].find((other) => other.mode === mode);
   return row?.label ?? pageIdOfMode(mode) ?? mode;
 }
 
-/** What the place is called where the user is. */
+/** Returns the names of the current screen. */
 export function screenNames(
   at: Navigation,
   projects: readonly { id: string; name: string }[] | undefined,

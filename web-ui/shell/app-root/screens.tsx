@@ -1,20 +1,18 @@
 import { fetchMarkdown } from "../../kit/markdown-block.js";
 import { dialogOnDemand, onDemand, Waiting } from "../on-demand.js";
 
-/*
- * Every screen that is fetched when it is shown for the first time. The project's board comes with the page.
- */
+/* Every screen that is loaded when it is first shown. The project's board is loaded with the page. */
 
-/** For what has no place on the screen in which its failure could stand. */
+/** For components without space for an error message. They show nothing if they can't be loaded. */
 const toNothing = () => () => null;
 
 export const TaskDetailView = onDemand(() =>
   import("../../card/task-detail-view.js").then((file) => file.TaskDetailView),
 );
-/** For the board, while it rests: the first card that is opened then shows at once. */
+/** Called while the board is idle, so that the first card opens at once. */
 export function fetchCardScreen(): void {
   const files = [import("../../card/task-detail-view.js"), import("../terminal/terminal-view.js")];
-  // Whoever opens a card then is told.
+  // If loading still fails when the user opens a card, the card's screen says so.
   Promise.all(files).catch(() => {});
 }
 export const TerminalPanel = onDemand(

@@ -11,14 +11,14 @@ import { publishName } from "../publish/publish-design.js";
 import type { ProjectData } from "./project-data.js";
 
 /**
- * Takes back what was told of a card or a branch and is not so any more, whoever has changed it: another window, an agent,
- * a colleague.
+ * Removes notices about a card or a branch that are no longer true, because another window, an agent or a colleague has
+ * changed something.
  */
 export function useUntrueNotices(project: string | null, data: ProjectData): void {
   const { sessionMap, cards, hasAllCards } = data;
   useTakenBack(project, sessionMap, untrueBySessions);
   useTakenBack(project, hasAllCards ? cards : undefined, untrueByCards);
-  // The bar reads it.
+  // The bar polls this status, so only the cached one is read here.
   const input = project === null ? skipToken : { slug: project };
   const status = rpc.project.gitStatus.useQuery(input, { enabled: false }).data;
   const untrueByStatus = useCallback(
@@ -30,7 +30,7 @@ export function useUntrueNotices(project: string | null, data: ProjectData): voi
 
 type Status = RpcOutputs["project"]["gitStatus"];
 
-/** What is so by now, and the key of the notice that it makes untrue. */
+/** Something that has become true, and the key of the notice that it makes outdated. */
 interface Fact {
   name: string;
   untrue: string;
@@ -41,7 +41,7 @@ const now = (untrue: string, since = ""): Fact => ({ name: untrue + since, untru
 const untrueBySessions = (sessions: SessionMap) =>
   Object.values(sessions).flatMap(({ taskId, state, startedAt, timeLogged }) => [
     ...(state === "running" ? [now(startName(taskId))] : []),
-    // While the page was hidden, an agent may have come and finished.
+    // While the page was hidden, an agent may have started and finished.
     ...(state === "review" || state === "completed" ? [now(startName(taskId), startedAt)] : []),
     ...(timeLogged ? [now(timeLogName(taskId))] : []),
   ]);

@@ -1,4 +1,4 @@
 import { findListedCard } from "./card-lists.js";
 
-/** For a notice about a card: it is read on other screens, too. */
+/** Adds the card's title to a notice, because the user may read it on another screen. */
 export const aboutCard = (slug: string, cardId: string) => ({ about: findListedCard(slug, cardId)?.title });

@@ -11,7 +11,7 @@ import { rpc } from "../../kit/rpc.js";
 const FRESH_MS = 300_000;
 
 export interface AssigneePick {
-  /** At Teamwork; missing for a name that was typed. */
+  /** The user's id at Teamwork. Missing for a name that was typed. */
   userId?: number;
   name: string;
 }
@@ -23,7 +23,7 @@ export interface AssigneePickerProps {
   onCancel?: () => void;
 }
 
-/** Chooses whose a card is: the user, a member of the Teamwork project, or anybody by name. */
+/** Selects the owner of a card: the user, a member of the Teamwork project, or anybody by name. */
 export function AssigneePicker({ initial, teamworkProjectId, onPick, onCancel }: AssigneePickerProps) {
   const [isTyping, setTyping] = useState(false);
   const me = rpc.teamwork.getMe.useQuery(undefined, { staleTime: FRESH_MS }).data;

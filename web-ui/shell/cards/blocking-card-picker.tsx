@@ -10,7 +10,7 @@ export interface BlockingCardPickerProps {
   onClose: () => void;
 }
 
-/** Makes a card wait for another one. */
+/** Selects a card that this card must wait for. */
 export function BlockingCardPicker({ slug, cardId, onClose }: BlockingCardPickerProps) {
   const cache = rpc.useUtils();
   const dependencies = rpc.board.getDependencies.useQuery({ slug }).data;

@@ -2,7 +2,7 @@ import type { RpcOutputs } from "../../kit/rpc.js";
 
 type Branches = RpcOutputs["project"]["branches"]["branches"];
 
-/** The options of a select: a project's own branches, then those of its remote. */
+/** Returns the options of a select: first a project's local branches, then the remote-tracking branches. */
 export function branchOptions(branches: Branches, current: string | null | undefined) {
   const local = branches.filter(({ isRemote }) => !isRemote);
   const remote = branches.filter(({ isRemote }) => isRemote);

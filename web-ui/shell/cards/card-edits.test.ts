@@ -15,7 +15,7 @@ interface Update {
   notesBase?: string;
 }
 
-/** A card at a server that stores what it gets, unless `refuse` names a reason. */
+/** A card on a server that stores every update, unless `refuse` returns a reason. */
 function openCard(stored: Partial<CardRecord> = {}) {
   const card = { id: "c1", title: "Login", prompt: "Fix it", notes: "Old", columnId: "backlog", ...stored };
   const sent: Partial<CardRecord>[] = [];
@@ -36,7 +36,7 @@ function openCard(stored: Partial<CardRecord> = {}) {
   return { edits, site, read, close: edits.open() };
 }
 
-it("hands over what was typed for a card that was deleted meanwhile, once", async () => {
+it("offers once to copy the text that was typed for a deleted card", async () => {
   const { edits, site, close } = openCard();
   site.refuse = () => 'Card "c1" not found';
   site.isGone = true;
@@ -67,7 +67,7 @@ function dismissToasts(): void {
   for (const id of ids) dismissToast(id);
 }
 
-it("saves a text once, after the last key", async () => {
+it("saves a text once, after the user stops typing", async () => {
   const { edits, site } = openCard();
   for (const text of ["a", "ab", "abc"]) edits.type("prompt", text);
   await vi.waitFor(() => expect(site.card.prompt).toBe("abc"));
@@ -76,7 +76,7 @@ it("saves a text once, after the last key", async () => {
   expect(site.sent).toHaveLength(1);
 });
 
-it("keeps a text that can't be saved, and tells so when the user has gone", async () => {
+it("keeps a text that can't be saved, and notifies the user once they have left the card", async () => {
   const { edits, site, close } = openCard();
   site.refuse = () => "The disk is full.";
   edits.type("notes", "Precious");
@@ -97,7 +97,7 @@ it("keeps a text that can't be saved, and tells so when the user has gone", asyn
   ]);
 });
 
-it("takes in what others write behind the notes, and keeps what is typed from polls", () => {
+it("adds what others append to the notes, and never replaces what the user is typing", () => {
   const { edits, site, read } = openCard();
   edits.type("notes", "Old, and mine ");
   edits.type("prompt", "My prompt");
@@ -110,7 +110,7 @@ it("takes in what others write behind the notes, and keeps what is typed from po
   expect(edits.textOf("notes")).toBe("Old, and mine \n\nAgent: done");
 });
 
-it("follows the server where nothing is unsaved", async () => {
+it("shows the server's text if nothing is unsaved", async () => {
   const { edits, site, read } = openCard();
   edits.type("prompt", "Mine");
   await edits.save();
@@ -121,7 +121,7 @@ it("follows the server where nothing is unsaved", async () => {
   expect(site.sent).toEqual([{ prompt: "Mine" }]);
 });
 
-it("changes nothing where the text is typed back to what it was", async () => {
+it("changes nothing if the user types the original text again", async () => {
   const { edits, site, read } = openCard();
   edits.type("title", "Login page");
   site.card.title = "Sign in";
@@ -130,7 +130,7 @@ it("changes nothing where the text is typed back to what it was", async () => {
   expect([await edits.save(), site.card.title, edits.textOf("title")]).toEqual([null, "Sign in", "Sign in"]);
 });
 
-it("tells the server what a text began from, also after others have changed it, and what may have arrived", async () => {
+it("sends the text that an edit started from, even if others have changed it since, and earlier attempts that may have been stored", async () => {
   const { edits, site, read } = openCard();
   site.refuse = () => "No answer.";
   edits.type("prompt", "Fix it now");
@@ -142,7 +142,7 @@ it("tells the server what a text began from, also after others have changed it, 
   expect(edits.unsaved()).toMatchObject([{ ...update, sent: { prompt: ["Fix it now"] } }]);
 });
 
-it("keeps a text that others have changed too, until the user chooses", async () => {
+it("keeps a text that others have changed too, until the user chooses between them", async () => {
   const { edits, site, read } = openCard();
   const cause = { type: CHANGED_ELSEWHERE, fields: ["title"] };
   site.refuse = () => {
@@ -160,7 +160,7 @@ it("keeps a text that others have changed too, until the user chooses", async ()
   expect([site.card.title, edits.get().clashes.title]).toEqual(["Mine", false]);
 });
 
-it("puts back only the choice that was refused", async () => {
+it("reverts only the choice that was refused", async () => {
   const { edits, site } = openCard({ autoReview: false });
   site.refuse = ({ columnId }) => (columnId ? "Not yet." : null);
   edits.choose({ autoReview: true });
@@ -173,7 +173,7 @@ it("puts back only the choice that was refused", async () => {
   expect(site.card).toMatchObject({ autoReview: false, columnId: "backlog", effort: "max" });
 });
 
-it("returns to the stored title instead of having none", async () => {
+it("restores the stored title if the user leaves it empty", async () => {
   const { edits, site } = openCard();
   edits.type("title", "  ");
   expect(edits.unsaved()).toEqual([]);

@@ -17,20 +17,20 @@ export type TextField = (typeof TEXT_FIELDS)[number];
 
 export interface EditsState {
   texts: { readonly [Field in TextField]?: TextDraft };
-  /** Why a text could not be saved. */
+  /** Why a text couldn't be saved. */
   failures: { readonly [Field in TextField]?: string };
-  /** Refused because somebody else has changed the same words. */
+  /** Whether a save was refused because somebody else has changed the same words. */
   clashes: { readonly [Field in TextField]?: boolean };
-  /** What was chosen and is not answered yet. */
+  /** Choices that the server hasn't answered yet. */
   choices: CardFields;
 }
 
 const TYPING_PAUSE_MS = 800;
 
 /**
- * What the user changes in a card, until the server has it. It belongs to the card, not to a screen: text stays when
- * its save fails, when a poll brings another one, and when the user goes on to something else. Saves go one after
- * another, each with the one field that it is about.
+ * Keeps what the user changes in a card until the server has stored it. Belongs to the card, not to a screen: a text is
+ * kept if its save fails, if a poll loads another text, and if the user opens something else. Saves run one after
+ * another, each with a single field.
  */
 export class CardEdits extends KeptState<EditsState> {
   private stored: Partial<CardRecord> = {};
@@ -38,15 +38,15 @@ export class CardEdits extends KeptState<EditsState> {
   private readonly waiting = new Set<keyof CardFields>();
   private sending: Promise<void> | null = null;
   private screens = 0;
-  /** Nobody types there any more. */
+  /** The fields that the user has left. */
   private readonly gone = new Set<TextField>();
-  /** What the user was told to be unsaved. */
+  /** The unsaved texts that the user was notified of. */
   private readonly told = new Map<TextField, string>();
 
   constructor(
     private readonly slug: string,
     private readonly cardId: string,
-    /** What a page before this one could not save. */
+    /** The texts that an earlier page couldn't save. */
     texts: EditsState["texts"] = {},
     title?: string,
   ) {
@@ -58,7 +58,7 @@ export class CardEdits extends KeptState<EditsState> {
     return this.get().texts[field]?.text ?? this.stored[field] ?? "";
   }
 
-  /** The card, as it was read. */
+  /** Call this with the card whenever it was read. */
   readonly take = (card: CardRecord): void => {
     this.stored = card;
     for (const field of TEXT_FIELDS) {
@@ -84,7 +84,7 @@ export class CardEdits extends KeptState<EditsState> {
     void this.send(field);
   }
 
-  /** What was typed takes the place of the stored text, since the user has seen both. */
+  /** Saves the user's text instead of the stored one. The user has seen both. */
   insist(field: TextField): void {
     const draft = this.get().texts[field];
     const base = this.stored[field] ?? "";
@@ -92,19 +92,19 @@ export class CardEdits extends KeptState<EditsState> {
     this.leave(field);
   }
 
-  /** The field then shows what is stored. */
+  /** Discards the user's text, so that the field shows the stored one. */
   giveUp(field: TextField): void {
     clearTimeout(this.timers.get(field));
     this.keep(field, undefined);
   }
 
-  /** Shows at once. A refused choice goes back without a word; the others stay. */
+  /** Shows the choice at once. If the server refuses it, it is reverted without a message. Other choices stay. */
   choose(fields: CardFields): void {
     this.change({ choices: { ...this.get().choices, ...fields } });
     for (const field in fields) if (isFieldOf(fields, field)) void this.send(field);
   }
 
-  /** For a screen that shows the card. Returns what ends it. */
+  /** Call this when a screen shows the card. Returns the function to call when that screen closes. */
   readonly open = (): (() => void) => {
     this.screens += 1;
     return () => {
@@ -113,7 +113,7 @@ export class CardEdits extends KeptState<EditsState> {
     };
   };
 
-  /** Ends when all is stored, or with the reason why something is not. */
+  /** Saves all texts. Returns null when everything is stored, otherwise the reason why a text isn't. */
   async save(): Promise<string | null> {
     for (const field of TEXT_FIELDS) this.leave(field);
     await this.sending;
@@ -121,12 +121,12 @@ export class CardEdits extends KeptState<EditsState> {
     return failures.title ?? failures.prompt ?? failures.notes ?? null;
   }
 
-  /** What a page that closes at this moment would lose. */
+  /** Returns the updates that would be lost if the page closed now. */
   unsaved(): CardUpdate[] {
     return this.unsavedTexts().map(([field, draft]) => this.updateOf(field, draft));
   }
 
-  /** The same for the next page, should the server not take it. */
+  /** Returns the unsaved texts for the next page, in case the server doesn't store them. Null if there are none. */
   left(): { slug: string; cardId: string; title?: string | undefined; texts: EditsState["texts"] } | null {
     const texts = this.unsavedTexts().map(([field, draft]) => [field, withSent(draft, draft.text)]);
     return texts.length > 0
@@ -160,7 +160,7 @@ export class CardEdits extends KeptState<EditsState> {
 
   private async sendWaiting(): Promise<void> {
     let isChanged = false;
-    // What comes to wait meanwhile has its turn too.
+    // This loop also handles fields that are added while it runs.
     for (const field of this.waiting) {
       this.waiting.delete(field);
       const isSent = await (isText(field) ? this.sendText(field) : this.sendChoice(field));
@@ -176,7 +176,8 @@ export class CardEdits extends KeptState<EditsState> {
     const draft = this.get().texts[field];
     if (!draft) return false;
     if (!isUnsaved(draft)) {
-      // Typed back to what it was, it is no change to what others have made of it.
+      // The user typed the original text again. So this isn't a change, and the text that others have stored since
+      // stays.
       if (this.gone.has(field) && (this.stored[field] ?? "") !== draft.base) this.keep(field, undefined);
       return false;
     }
@@ -190,7 +191,8 @@ export class CardEdits extends KeptState<EditsState> {
     try {
       const card = await this.update(this.updateOf(field, draft));
       const current = this.get().texts[field];
-      // It stays until the card is read: a field that has not been told of the new one yet would show the old text.
+      // Keep the draft until the card has been read again. A field that doesn't have the new card yet would show the
+      // old text.
       this.keep(field, current && settleDraft(current, text, card[field] ?? ""));
       this.fail(field, undefined);
       return true;
@@ -198,7 +200,7 @@ export class CardEdits extends KeptState<EditsState> {
       const reason = errorSentence(error);
       const isClash = refusalCause(error, CHANGED_ELSEWHERE) !== null;
       this.fail(field, reason, isClash);
-      // Both are shown, so the page needs what is stored by now.
+      // The page shows both texts, so it needs the latest stored one.
       if (isClash) void pageCache.board.getCard.invalidate();
       if (this.gone.has(field) && (hadFailed || this.screens === 0))
         await this.tellUnsaved(field, text, reason);
@@ -212,7 +214,7 @@ export class CardEdits extends KeptState<EditsState> {
     if (value === undefined) return false;
     const { slug, cardId } = this;
     await this.update({ slug, cardId, updates: only(choices, field) }).catch(() => null);
-    // Chosen anew meanwhile, it is sent once more.
+    // If the user has chosen again in the meantime, the new choice is still to be sent.
     if (this.get().choices[field] === value) {
       const { [field]: _answered, ...others } = this.get().choices;
       this.change({ choices: others });
@@ -223,7 +225,7 @@ export class CardEdits extends KeptState<EditsState> {
   private async update(input: CardUpdate): Promise<CardRecord> {
     const { slug, cardId } = this;
     const card = await server.board.updateCard.mutate(input);
-    // A read that is under way may be older than this.
+    // A request that is still running may return an older card.
     await pageCache.board.getCard.cancel({ slug, cardId });
     pageCache.board.getCard.setData({ slug, cardId }, card);
     this.stored = card;
@@ -280,7 +282,10 @@ export class CardEdits extends KeptState<EditsState> {
     });
   }
 
-  /** Nobody can open the card any more, so the notice is the only place for what was typed. */
+  /**
+   * Offers to copy what the user typed. The card can't be opened any more, so only this notice gives access to the
+   * text.
+   */
   private handOver(field: TextField, name: string): void {
     const copy = async () => {
       try {
@@ -310,7 +315,7 @@ function isFieldOf(fields: CardFields, name: string): name is keyof CardFields {
   return Object.hasOwn(fields, name);
 }
 
-/** A card keeps its title rather than have none. */
+/** A card keeps its old title if the new one is empty. */
 function isStorable(field: TextField, { text }: TextDraft): boolean {
   return field !== "title" || text.trim() !== "";
 }

@@ -10,13 +10,13 @@ import { layOver, mergeCards, shareCards } from "./merge-cards.js";
 import type { ListedCard } from "./types.js";
 
 /*
- * The only place that knows how cards are asked for. Whoever shows cards uses one of these hooks; whoever changes some
- * calls `moveCard`, `trashCard` or `reorderCards`, or `refreshCards` after a change of another kind.
+ * The only place that knows how cards are loaded. To show cards, use one of these hooks. To change cards, call
+ * `moveCard`, `trashCards` or `reorderCards`, or `refreshCards` after any other change.
  */
 
 const ACTIVE_POLL_MS = 6000;
 const DONE_POLL_MS = 60_000;
-/** A long column of done cards does not ride on the fast poll. */
+/** A board can have very many done cards, so it loads only the newest ones. */
 const MAX_DONE_CARDS = 100;
 const RETRY_MS = 1000;
 
@@ -30,15 +30,21 @@ const doneCardsQuery = (slug: string): CardQuery => ({
 });
 
 export interface CardLists {
-  /** Every card of the board once, those of the trash too, in the order of their columns. Missing until read. */
+  /**
+   * All cards of the board, including those in the trash. The cards of each column are in order. Undefined until they
+   * are loaded.
+   */
   cards: readonly ListedCard[] | undefined;
-  /** Whether both lists have been read: only then is a card that is not there nowhere. */
+  /** Whether both lists are loaded. Before that, a missing card may be in the other list. */
   isComplete: boolean;
-  /** Why there is nothing, or nothing newer. */
+  /** Why the cards are missing or outdated. Null if they aren't. */
   failure: string | null;
 }
 
-/** A project's cards, kept current. All who call it share the same polls; what brings nothing new draws nothing. */
+/**
+ * Returns a project's cards and keeps them current. All callers share the same polls. A poll without changes causes no
+ * render.
+ */
 export function useCardLists(slug: string | null): CardLists {
   const active = useCardQuery(slug === null ? null : activeCardsQuery(slug), ACTIVE_POLL_MS);
   const done = useCardQuery(slug === null ? null : doneCardsQuery(slug), DONE_POLL_MS);
@@ -52,7 +58,7 @@ export function useCardLists(slug: string | null): CardLists {
   return { cards, isComplete: !!active.data && !!done.data, failure: useReadFailure(active) };
 }
 
-/** Also the done cards that the board no longer shows. Without a poll it is read when it is needed. */
+/** Also returns the done cards that the board doesn't show. Without `pollMs`, they are loaded only when needed. */
 export function useAllCards(slug: string | null, pollMs?: number) {
   const query = useCardQuery(slug === null ? null : { slug }, pollMs);
   const changes = useChanges(slug);
@@ -61,7 +67,10 @@ export function useAllCards(slug: string | null, pollMs?: number) {
   return { cards, failure: useReadFailure(query) };
 }
 
-/** A card as a list has it, for a screen that shows before it has read the card itself. */
+/**
+ * Returns a card from the loaded lists, for a screen that hasn't loaded the card itself yet. Undefined if there is
+ * none.
+ */
 export function findListedCard(slug: string, cardId: string): ListedCard | undefined {
   const queryKey = getQueryKey(rpc.board.getCards, { slug }, "query");
   const lists = queryClient.getQueriesData<readonly ListedCard[]>({ queryKey });
@@ -70,7 +79,7 @@ export function findListedCard(slug: string, cardId: string): ListedCard | undef
 
 function useCardQuery(query: CardQuery | null, pollMs?: number) {
   return rpc.board.getCards.useQuery(query ?? skipToken, {
-    // A list that could not be read would stand empty until its next poll.
+    // Polls sooner after a failure. Otherwise a list that couldn't be loaded would stay empty for a long time.
     refetchInterval: ({ state }) =>
       pollMs && state.status === "error" ? Math.min(pollMs, ACTIVE_POLL_MS) : pollMs,
     structuralSharing: shareLists,
@@ -78,12 +87,15 @@ function useCardQuery(query: CardQuery | null, pollMs?: number) {
   });
 }
 
-/** The cache hands over what it can't know the type of. */
+/** The cache passes values without their type. */
 function shareLists(before: unknown, after: unknown): unknown {
   return Array.isArray(after) ? shareCards(Array.isArray(before) ? before : undefined, after) : after;
 }
 
-/** A card that left the active ones was completed, mostly, by an agent or in another window. */
+/**
+ * Reloads the done cards if an active card has disappeared, because an agent or another window has probably completed
+ * it.
+ */
 function useDoneWhenMissed(slug: string | null, active: readonly ListedCard[] | undefined): void {
   const last = useRef<{ slug: string | null; active: readonly ListedCard[] }>(undefined);
   useEffect(() => {
@@ -98,11 +110,11 @@ function useDoneWhenMissed(slug: string | null, active: readonly ListedCard[] | 
 }
 
 /**
- * After a change that is no move: reads the cards and sessions on screen anew, and others when they are shown next.
- * For all projects, since a project goes by its id in one place and by its slug in another.
+ * Call this after any change that isn't a move. Reloads the cards and sessions on the screen at once, and others when
+ * they are next shown. Covers all projects, because some queries identify a project by its id and others by its slug.
  */
 export async function refreshCards(): Promise<void> {
-  // The counts beside the projects' names. They come from the team cloud, which nobody has to wait for.
+  // The counts next to the projects' names. They come from the team cloud, so the caller doesn't wait for them.
   void pageCache.project.stats.invalidate();
   await Promise.all([
     pageCache.board.getCards.invalidate(),
@@ -112,9 +124,10 @@ export async function refreshCards(): Promise<void> {
   ]);
 }
 
-/** Ends when every card list of the project that is on screen was asked for after this call, and answered. */
+/** Resolves when every card list of the project that is on the screen was requested after this call and loaded. */
 export async function readListsAnew(slug: string): Promise<void> {
-  // An answer that is on its way now may be older than the change. Left lists would show the old state on return.
+  // A response that is already on its way may be older than the change. Lists that aren't shown are reloaded too,
+  // otherwise they would show the old state when the user returns.
   await pageCache.board.getCards.invalidate({ slug }, { refetchType: "all" });
   while (shownLists(slug).some(({ state }) => state.isInvalidated)) {
     await new Promise((resolve) => setTimeout(resolve, RETRY_MS));

@@ -11,11 +11,11 @@ const SEARCH = "Search cards by title…";
 interface CardPickerDialogProps {
   slug: string;
   title: string;
-  /** What choosing one will lead to. */
+  /** Says what happens when the user picks a card. */
   hint?: string;
-  /** The cards that fit a search; undefined while that can't be told. */
+  /** Returns the cards that match a search. Undefined while that isn't known yet. */
   offer: (cards: readonly ListedCard[], search: string) => readonly ListedCard[] | undefined;
-  /** Instead of a list that has nothing to offer. */
+  /** Shown if there is no card to pick. */
   emptyText: string;
   isBusy?: boolean;
   closesBeside?: boolean;
@@ -23,7 +23,7 @@ interface CardPickerDialogProps {
   onCancel: () => void;
 }
 
-/** Chooses one of a board's cards. */
+/** Lets the user pick one of a board's cards. */
 export function CardPickerDialog(props: CardPickerDialogProps) {
   const { slug, title, hint, offer, emptyText, isBusy, closesBeside, onPick, onCancel } = props;
   const [search, setSearch] = useState("");

@@ -1,6 +1,6 @@
 import type { CardSession } from "./types.js";
 
-/** A session as the server lists it, at work unless said otherwise. */
+/** Returns a session as the server lists it, by default with a running agent. */
 export function cardSession(part: Partial<CardSession> = {}): CardSession {
   return {
     taskId: "a",

@@ -147,14 +147,14 @@ describe("statusLine", () => {
     expect(statusLine(situation(part))).toMatchObject({ text, tone });
   });
 
-  it("writes out what a folder that nobody approved could hide", () => {
+  it("escapes invisible characters that come from a folder that the user hasn't allowed", () => {
     const notice = { text: "Runs\r\n\u202egro.live\u0007\r", toolName: "folder-trust", timestamp: "" };
     const line = statusLine(situation({ session: session({ state: "review", latestActivity: notice }) }));
     expect(line).toMatchObject({ text: "Runs\n\\u202Egro.live\\u0007\\u000D", tone: "warn" });
   });
 });
 
-it("previews what the user wrote, and only where it says more than the title", () => {
+it("previews what the user wrote, but only if it says more than the title", () => {
   expect(promptPreview({ title: "One ", prompt: " One" })).toBe("");
   expect(promptPreview({ title: "One", prompt: `${planModePrefix}One` })).toBe("");
   expect(promptPreview({ title: "One", prompt: `${planModePrefix}Two\nthree` })).toBe("Two\nthree");

@@ -7,7 +7,10 @@ export type ListChange = CardChange<ListedCard>;
 
 const NONE: readonly ListChange[] = [];
 
-/** By project, in the order in which they were made. They lie apart from the fetched lists: each goes by itself. */
+/**
+ * The user's changes by project, in the order in which they were made. They are kept apart from the loaded lists,
+ * because each of them is removed on its own.
+ */
 const changes = new Map<string, readonly ListChange[]>();
 const listeners = new Listeners();
 

@@ -14,10 +14,10 @@ export interface CheckListProps {
   isLoading: boolean;
   loadingText: string;
   emptyText: string;
-  /** Why nobody knows what there is. */
+  /** Why the rows couldn't be loaded. */
   failure?: string | null;
   rows: readonly CheckRow[];
-  /** In the order in which they were ticked. */
+  /** In the order in which the user ticked them. */
   chosen: readonly string[];
   onChange: (chosen: string[]) => void;
 }

@@ -7,7 +7,7 @@ import { StackedNotice } from "./notice-stack.js";
 const FRESH_MS = 30_000;
 const POLL_MS = 60_000;
 
-/** Tells that a folder's own settings run programs, which keeps agents out until the user allows them. */
+/** Says that a folder's own settings run programs. No agent can start there until the user allows them. */
 export function FolderTrustNotice({ folder }: { folder: string | null | undefined }) {
   const { data } = rpc.trust.status.useQuery(folder ? { folder } : skipToken, {
     staleTime: FRESH_MS,
@@ -35,7 +35,8 @@ type TrustStatus = RpcOutputs["trust"]["status"];
 function reasonOf(status: TrustStatus | undefined): string | null {
   if (status?.state === "not-allowed") return "This folder's settings run programs.";
   if (status?.state !== "changed") return null;
-  // After an update the look can see more than before: whoever reads "changed" would search for who did it.
+  // After an update, Plenara may detect more in a folder than before. If the notice said "changed", the user would
+  // search for who did it.
   return status.entries.some(({ mark }) => mark === "changed")
     ? "This folder's settings changed since you allowed it."
     : "This folder's settings run more than you have allowed.";

@@ -6,7 +6,7 @@ import type { Tone } from "../../kit/tone.js";
 
 export interface FoldingSectionProps {
   title: string;
-  /** How many of its things are chosen. */
+  /** How many options of the section are selected. */
   count: number;
   tone?: Tone;
   note?: string;
@@ -16,7 +16,7 @@ export interface FoldingSectionProps {
   children: ReactNode;
 }
 
-/** A part of a form that most people leave as it is. */
+/** A collapsible part of a form, with options that most users don't change. */
 export function FoldingSection(props: FoldingSectionProps) {
   const { title, count, tone = "accent", note, help, isOpen, onToggle, children } = props;
   const id = useId();

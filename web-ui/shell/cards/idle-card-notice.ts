@@ -5,7 +5,10 @@ import { aboutCard } from "./about-card.js";
 import { resumeCard } from "./resume-card.js";
 import { startCard } from "./start-card.js";
 
-/** A card that was put into In Progress looks like one at work, and a move starts no agent. */
+/**
+ * After a card was moved to In Progress, notifies the user if no agent works on it. It looks like a card with an agent,
+ * but a move doesn't start one.
+ */
 export async function tellIdleCard(slug: string, cardId: string, toColumnId: string): Promise<void> {
   if (!isInProgress(toColumnId)) return;
   const sessions = await pageCache.session.list.fetch({ slug }, { staleTime: 0 }).catch(() => null);

@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { type CardChange, layOver, mergeCards, type PlacedCard, shareCards } from "./merge-cards.js";
 
-/** "a:review@3" is card a in Review, changed at 3. Its age follows its letter. */
+/** "a:review@3" is card a in Review, updated at time 3. Cards are created in the order of their letters. */
 function card(text: string): PlacedCard {
   const [, id = "", columnId = "", time = "1"] = /^(\w):([\w-]+)(?:@(\d+))?$/.exec(text) ?? [];
   return { id, columnId, createdAt: id, updatedAt: time };
@@ -31,7 +31,7 @@ describe("mergeCards", () => {
 });
 
 describe("shareCards", () => {
-  it("gives back the same list when nothing is new, and else the same cards at their new places", () => {
+  it("returns the same list if nothing has changed, otherwise reuses the unchanged cards in their new order", () => {
     const before = Array.from({ length: 2000 }, (_, n) => ({ id: `c${n}`, tags: ["x"], title: `Card ${n}` }));
     expect(shareCards(before, structuredClone(before))).toBe(before);
 

@@ -1,7 +1,7 @@
 import { replaceEqualDeep } from "@tanstack/react-query";
 import { DONE_COLUMN } from "../../../common/records/columns.js";
 
-/** As much of a card as its place needs. */
+/** The fields of a card that decide its position. */
 export interface PlacedCard {
   id: string;
   columnId: string;
@@ -9,13 +9,16 @@ export interface PlacedCard {
   updatedAt: string;
 }
 
-/** What the user did to a list that the server has not answered with yet. */
+/** A change by the user that the loaded lists don't contain yet. */
 export type CardChange<Card extends PlacedCard = PlacedCard> =
-  /** The card as it was: for a moment it may be in none of the fetched lists. */
+  /** `card` is the card before the move, because for a moment it may be in none of the loaded lists. */
   | { kind: "move"; card: Card; toColumnId: string }
   | { kind: "order"; columnId: string; cardIds: readonly string[] };
 
-/** A poll's answer, in which every card that is still the same is the very same object, wherever it stands by now. */
+/**
+ * Returns a poll's result, but reuses the old object of every card that hasn't changed, wherever it is now. Returns the
+ * old list if nothing has changed.
+ */
 export function shareCards<Card extends { id: string }>(
   before: readonly Card[] | undefined,
   after: readonly Card[],
@@ -27,8 +30,8 @@ export function shareCards<Card extends { id: string }>(
 }
 
 /**
- * Two lists that are polled at different times, as one. A card that changed sides between them is in both or in an
- * older state in one: it counts once, as it was changed last.
+ * Merges two lists that are polled at different times. A card that moved from one to the other may be in both, so only
+ * its latest version is kept.
  */
 export function mergeCards<Card extends PlacedCard>(
   active: readonly Card[] = [],
@@ -42,7 +45,7 @@ export function mergeCards<Card extends PlacedCard>(
   return [...active, ...done].filter((card) => newest.get(card.id) === card);
 }
 
-/** The list as the user left it, whatever the server says meanwhile. */
+/** Applies the user's changes to a loaded list, which may be older than them. */
 export function layOver<Card extends PlacedCard>(
   cards: readonly Card[],
   changes: readonly CardChange<Card>[],
@@ -62,13 +65,17 @@ function withMove<Card extends PlacedCard>(
   if (at >= 0 && known.columnId === toColumnId) return cards;
   const card = { ...known, columnId: toColumnId };
   const isAmongActive = at >= 0 && known.columnId !== DONE_COLUMN;
-  // The store leaves a moved card at its place among all cards, and so must this: the next poll would shift it.
+  // The server keeps a moved card's position among all cards. This does the same, otherwise the next poll would shift
+  // the card.
   if (isAmongActive && toColumnId !== DONE_COLUMN) return cards.with(at, card);
   const others = at < 0 ? cards : cards.toSpliced(at, 1);
   return others.toSpliced(newPlace(others, card), 0, card);
 }
 
-/** Done cards stand newest first. Among the others, where a card from Done belongs is told best by its age. */
+/**
+ * Returns where to insert a card. In Done, the newest card comes first. Anywhere else, the card is sorted in by its
+ * age.
+ */
 function newPlace(cards: readonly PlacedCard[], { columnId, createdAt }: PlacedCard): number {
   const isBehind = (other: PlacedCard) =>
     other.columnId === DONE_COLUMN || (columnId !== DONE_COLUMN && other.createdAt > createdAt);
@@ -76,7 +83,7 @@ function newPlace(cards: readonly PlacedCard[], { columnId, createdAt }: PlacedC
   return place < 0 ? cards.length : place;
 }
 
-/** As the store does it: the named cards first, then those that came to the column since. */
+/** Sorts like the server: first the listed cards, then those that were added to the column since. */
 function withOrder<Card extends PlacedCard>(
   cards: readonly Card[],
   { columnId, cardIds }: { columnId: string; cardIds: readonly string[] },

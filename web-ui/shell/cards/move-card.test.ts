@@ -29,7 +29,7 @@ function cardIn(columnId: string, id = "c1"): ListedCard {
 const columnOf = (id: string, fetched: readonly ListedCard[]) =>
   layOver(fetched, changesOf(SLUG)).find((card) => card.id === id)?.columnId;
 
-/** Answers when it is told to. */
+/** A server call that waits until the test answers or refuses it. */
 function held() {
   const waiting: { answer: () => void; refuse: () => void }[] = [];
   const call = () =>
@@ -89,7 +89,7 @@ describe("moveCard", () => {
     expect(sent).toEqual(["review", "backlog"]);
   });
 
-  it("holds the card in its column until a list was read after the answer", async () => {
+  it("keeps the card in its new column until a list was loaded after the answer", async () => {
     let stored = "backlog";
     const lists = held();
     answerCalls({
@@ -99,7 +99,7 @@ describe("moveCard", () => {
       },
     });
     const queryKey = [["board", "getCards"], { input: { slug: SLUG }, type: "query" }];
-    // Reads first and answers later, as a poll does that was under way.
+    // Reads the cards at once and answers later, like a poll that was already running.
     const queryFn = async () => {
       const cards = [cardIn(stored)];
       await lists.call();

@@ -8,12 +8,15 @@ import type { ListedCard } from "./types.js";
 
 export type MoveAnswer = RpcOutputs["board"]["moveCard"];
 
-/** By card: its last move is sent when the one before has been answered, so that the server ends where the user did. */
+/**
+ * The last move of each card. The next move waits for its response, so that the server ends up with the user's last
+ * choice.
+ */
 const lastMoves = new Map<string, Promise<unknown>>();
 
 /**
- * Shows the card in its new column at once, and puts it back with a notice if the server refuses. Gives the answer once
- * the server has it there, else null.
+ * Shows the card in its new column at once. If the server refuses, puts it back and notifies the user. Returns the
+ * server's response, or null if it refused.
  */
 export async function moveCard(
   slug: string,
@@ -29,12 +32,12 @@ export async function moveCard(
   const answer = await move;
   const isLast = lastMoves.get(card.id) === move;
   if (isLast) lastMoves.delete(card.id);
-  // A later move has put the card elsewhere already.
+  // No notice if the card has been moved again in the meantime.
   if (!answer && isLast) showToast("Couldn't move the card — put it back.", "error");
   return answer;
 }
 
-/** A refusal tells nothing: the card comes back. Gives the ids of those that are in the trash. */
+/** Returns the ids of the cards that are now in the trash. Refused cards come back without a message. */
 export async function trashCards(slug: string, cards: readonly ListedCard[]): Promise<string[]> {
   const answers = await Promise.all(
     cards.map((card) =>
@@ -57,18 +60,23 @@ export async function trashCards(slug: string, cards: readonly ListedCard[]): Pr
 
 export async function takeOutOfTrash(slug: string, card: ListedCard, toColumnId: string): Promise<void> {
   const answer = await moveCard(slug, { ...card, columnId: TRASH_COLUMN }, toColumnId);
-  // Its agent has ended with the move into the trash.
+  // Moving the card to the trash has ended its agent.
   if (answer) await tellIdleCard(slug, card.id, toColumnId);
 }
 
-/** Takes all cards of the column. A refusal tells nothing: the old order comes back. */
+/**
+ * `cardIds` must contain all cards of the column. If the server refuses, the old order comes back without a message.
+ */
 export function reorderCards(slug: string, columnId: string, cardIds: string[]): Promise<unknown> {
   return changeLists(slug, { kind: "order", columnId, cardIds }, () =>
     server.board.reorderCards.mutate({ slug, columnId, cardIds }),
   );
 }
 
-/** Lies over whatever the polls bring, until the lists were read after the answer. */
+/**
+ * Applies a change on top of all loaded lists, until they have been reloaded after the server's response. Returns null
+ * if the server refuses.
+ */
 async function changeLists<Answer>(
   slug: string,
   change: ListChange,
@@ -77,7 +85,7 @@ async function changeLists<Answer>(
   addChange(slug, change);
   try {
     const answer = await send();
-    // The caller need not wait for that.
+    // The caller doesn't need to wait for the lists.
     void readListsAnew(slug).finally(() => removeChange(slug, change));
     return answer;
   } catch {

@@ -11,18 +11,18 @@ import { Button } from "../../kit/button.js";
 import { Listeners } from "../../kit/listeners.js";
 import { Notice, type NoticeProps } from "./notice.js";
 
-/** The most serious first: what stops the work, what is wrong here, what is worth knowing, what can wait. */
+/** The most serious first: stops the work, is wrong here, is worth knowing, can wait. */
 const ranks = ["blocked", "warn", "accent", "later"] as const;
 type NoticeRank = (typeof ranks)[number];
 
 class Stack {
   private entries: { id: string; rank: NoticeRank }[] = [];
   private readonly listeners = new Listeners();
-  /** The ids in their order, and whether all show. The same object until the next change. */
+  /** The ids in display order, and whether all notices show. The same object until the next change. */
   order: { ids: readonly string[]; isOpen: boolean } = { ids: [], isOpen: false };
   readonly subscribe = this.listeners.add;
 
-  /** Returns the function that takes it out again. */
+  /** Returns the function that removes the entry. */
   add(id: string, rank: NoticeRank): () => void {
     this.set([...this.entries, { id, rank }]);
     return () => this.set(this.entries.filter((entry) => entry.id !== id));
@@ -45,13 +45,16 @@ const StackContext = createContext<Stack | null>(null);
 const alone = { ids: [], isOpen: true };
 const never = () => () => {};
 
-/** Around a screen over which several strips may lie: one shows, and says how many wait behind it. */
+/** Wraps a screen that may have several notices above it. Only the first one shows, with a button for the others. */
 export function NoticeStack({ children }: { children: ReactNode }) {
   const [stack] = useState(() => new Stack());
   return <StackContext value={stack}>{children}</StackContext>;
 }
 
-/** The place of a strip in its stack. `more` stands at the end of the first one. */
+/**
+ * Adds a notice to the stack around it, and returns whether it shows. `more` is the button for the other notices, which
+ * belongs at the end of the first one.
+ */
 export function useStacked(rank: NoticeRank, isThere = true): { isShown: boolean; more: ReactNode } {
   const stack = use(StackContext);
   const id = useId();
@@ -69,7 +72,7 @@ export function useStacked(rank: NoticeRank, isThere = true): { isShown: boolean
   };
 }
 
-/** A notice that shares the place above the board with others. */
+/** A notice that shares the space above the board with others. */
 export function StackedNotice({ rank, ...notice }: NoticeProps & { rank?: NoticeRank }) {
   const { isShown, more } = useStacked(rank ?? notice.tone ?? "warn");
   if (!isShown) return null;

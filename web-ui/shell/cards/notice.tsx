@@ -6,14 +6,14 @@ const tints = { warn: "bg-warn/10", blocked: "bg-blocked/10", accent: "bg-accent
 
 export interface NoticeProps {
   tone?: keyof typeof tints;
-  /** "alert": it came up while the user was at something else. */
+  /** "alert" if the notice appears while the user is busy with something else. */
   role?: "alert" | "status";
-  /** Buttons, at its end. */
+  /** Buttons at the end of the notice. */
   actions?: ReactNode;
   children: ReactNode;
 }
 
-/** A strip over a screen that tells what stands in the way of its work. */
+/** A strip above a screen that says what prevents the user from working there. */
 export function Notice({ tone = "warn", role = "status", actions, children }: NoticeProps) {
   return (
     <div

@@ -6,10 +6,10 @@ import { sendLastWords } from "../last-words.js";
 import { CardEdits, type EditsState } from "./card-edits.js";
 import { readDraft } from "./text-draft.js";
 
-/** What a page before this one could not save, and the card's title. */
+/** The texts that an earlier page couldn't save, and the card's title. */
 type LeftEdits = [texts?: EditsState["texts"], title?: string];
 
-/** Those of the cards that were opened since the page loaded. */
+/** The edits of every card that was opened since the page was loaded. */
 const edits = new Map<string, CardEdits>();
 
 export function editsOf(slug: string, cardId: string, ...left: LeftEdits): CardEdits {
@@ -20,15 +20,15 @@ export function editsOf(slug: string, cardId: string, ...left: LeftEdits): CardE
 }
 
 /**
- * To be awaited before anything that reads the stored card: an agent gets the prompt as it was typed. Throws the
- * server's sentence when that can't be stored.
+ * Saves what the user typed in a card. Await this before anything that reads the stored card, otherwise an agent would
+ * get an old prompt. Throws the server's message if a text can't be stored.
  */
 export async function storeEdits(slug: string, cardId: string): Promise<void> {
   const reason = await edits.get(`${slug}/${cardId}`)?.save();
   if (reason) throw new Error(reason);
 }
 
-/** A page that closes has no time to wait for answers. */
+/** Sends the unsaved texts when the page closes. It has no time to wait for responses. */
 watchPageEnd({
   leave() {
     for (const update of [...edits.values()].flatMap((each) => each.unsaved())) {
@@ -38,8 +38,9 @@ watchPageEnd({
 });
 
 /**
- * Nobody hears of it when the server refuses these last words, or is not there: the next page sends them again. When the
- * tab closes, that can be days later, and so only what is known to be refused.
+ * Keeps unsaved texts for the next page, which sends them again, because a closed page can't notice that the server
+ * refused them. If the tab itself was closed, only texts are kept that the server had already refused, because it can
+ * be days until the next page.
  */
 const drawer = new Drawer("cards", () =>
   [...edits].flatMap(([name, each]) => {
@@ -48,7 +49,7 @@ const drawer = new Drawer("cards", () =>
   }),
 );
 
-// The page is drawn only after this.
+// `main.tsx` renders the page only after this.
 void crashesRead.then(() => {
   for (const card of drawer.takeAll()) {
     const { slug, cardId, texts, title: name } = Object(card);

@@ -39,14 +39,14 @@ describe("the base branch of a repository", () => {
     expect(choice.options.map(({ label }) => label)).toEqual(labels);
   });
 
-  it("is the card's own only as long as it differs from the project's", () => {
+  it("is stored for the card only if it differs from the project's", () => {
     const own = withBranch(shape, { web: "x" }, "api", "next");
     expect(own).toEqual({ web: "x", api: "next" });
     expect(withBranch(shape, own, "api", "stable")).toEqual({ web: "x" });
   });
 });
 
-it("says why a project has no branches, and nothing of a part of a repository, which has its own", () => {
+it("says why a project has no branches, and nothing for a folder in a repository, which has some", () => {
   const why = (repos: string[], branches: string[], withoutWorktrees?: string) => {
     const kind = repos.length > 0 ? "multi" : "none";
     const project = { ...shape, kind, repos, ...(withoutWorktrees && { withoutWorktrees }) } as const;

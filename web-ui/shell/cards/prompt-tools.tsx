@@ -4,17 +4,15 @@ import { Icon } from "../../kit/icon.js";
 import { IconButton } from "../../kit/icon-button.js";
 import { Spinner } from "../../kit/loading.js";
 
-/*
- * What a card's prompt has around it, in the form for new cards and on the card's own screen.
- */
+/* The controls around a card's prompt, in the form for new cards and on the card's own screen. */
 
 interface PromptToolsProps {
   isEnhancing: boolean;
   canEnhance: boolean;
-  /** What becomes of the new text. */
+  /** What happens to the enhanced text. */
   enhanceNote: string;
   onEnhance: () => void;
-  /** Missing while there is nothing to go back to. */
+  /** Missing if there is no earlier text to restore. */
   onRevert?: () => void;
 }
 
@@ -46,7 +44,7 @@ export function EnhanceFailure({ message }: { message: string }) {
   return <Failure className="text-label">{`Enhance failed: ${message}`}</Failure>;
 }
 
-/** Lies over the prompt while files are dragged there. */
+/** Covers the prompt while the user drags files over it. */
 export function FileDropCover() {
   return (
     <div className="pointer-events-none absolute inset-0 flex flex-col items-center justify-center gap-1 rounded-control border border-dashed border-accent bg-surface-2">

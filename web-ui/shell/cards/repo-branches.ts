@@ -3,7 +3,7 @@ import type { RpcOutputs } from "../../kit/rpc.js";
 
 export type ProjectShape = RpcOutputs["project"]["repoShape"];
 
-/** Why a project has no branches of its own to look at; null where it has some, or nobody knows yet. */
+/** Explains why a project has no branches of its own. Null if it has some, or while that isn't known. */
 export function whyNoBranches(
   shape: ProjectShape | undefined,
   branches: readonly unknown[] | undefined,
@@ -18,17 +18,17 @@ export function whyNoBranches(
     : `This project has ${others.length + 1} repositories. Add one of them as a project to ${wish}.`;
 }
 
-/** By repository: the branch that this card alone starts from there. */
+/** The base branches that were chosen for this card alone, by repository. */
 export type BaseRefs = Readonly<Record<string, string>>;
 
 export interface BranchChoice {
   value: string;
   options: { value: string; label: string }[];
-  /** Where the choice comes from. */
+  /** Where the value comes from, such as "project default". */
   note: string;
 }
 
-/** From which branch a card starts in a repository, and what else there is. */
+/** Returns the branch from which a card starts in a repository, and the branches to choose from. */
 export function branchChoice(shape: ProjectShape, repo: string, baseRefs: BaseRefs = {}): BranchChoice {
   const listing = ownValue(shape.branches, repo);
   const own = ownValue(baseRefs, repo);
@@ -46,7 +46,7 @@ export function branchChoice(shape: ProjectShape, repo: string, baseRefs: BaseRe
   };
 }
 
-/** The choice of what the project uses anyway is none: the card then follows the project. */
+/** Choosing the project's default removes the card's own choice, so that the card follows the project. */
 export function withBranch(shape: ProjectShape, baseRefs: BaseRefs, repo: string, branch: string): BaseRefs {
   const { [repo]: _before, ...others } = baseRefs;
   return branch === usualBranch(shape, repo) ? others : { ...others, [repo]: branch };

@@ -17,20 +17,23 @@ const FRESH_MS = 60_000;
 
 export interface RepoPickerProps {
   slug: string;
-  /** In the order in which they were chosen. */
+  /** In the order in which the user selected them. */
   value: readonly string[];
   onChange: (repos: string[]) => void;
-  /** The task's text, when an agent may choose by it. */
+  /** The card's prompt, if an agent may select the repositories by it. */
   prompt?: string;
   className?: string;
   baseRefs?: BaseRefs;
-  /** Without it, each repository's own branch holds and none is offered. */
+  /** Without it, each repository uses its own branch, and the user can't choose another one. */
   onBaseRefsChange?: (baseRefs: BaseRefs) => void;
-  /** The first repository, for whoever leads the user here. */
+  /** Points to the first repository's button, so that the caller can focus it. */
   first?: Ref<HTMLButtonElement> | undefined;
 }
 
-/** In which repositories of a project's folder a card works. Nothing for a project that is one repository. */
+/**
+ * Selects the repositories of a project's folder in which a card works. Shows nothing if the project is a single
+ * repository.
+ */
 export function RepoPicker(props: RepoPickerProps) {
   const { slug, value, onChange, prompt, className, baseRefs = {}, onBaseRefsChange, first } = props;
   const labelId = useId();
@@ -40,7 +43,7 @@ export function RepoPicker(props: RepoPickerProps) {
   const suggest = useAction(rpc.project.suggestRepos, {
     trpc: longCall,
     onDone: (suggestion) => {
-      // The form was emptied meanwhile, or the user has chosen for themselves.
+      // Ignore the suggestion if the user has emptied the form, or has selected repositories in the meantime.
       if (!prompt?.trim() || value.join() !== asked.current.join()) return;
       onChange(suggestion.repos);
       setReasoning(suggestion.reasoning);

@@ -10,7 +10,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** Confirms every question, and takes down what the user reads. */
+/** Confirms every question, and collects all texts that the user sees. */
 function readAlong() {
   const texts: string[] = [];
   const ends = [
@@ -37,7 +37,7 @@ const elsewhere =
 it.each([
   ["lives elsewhere", new Refusal("This card's chat lives on another machine. Start?", noChat), elsewhere],
   ["was never kept", new Refusal("Cursor keeps no chat. Start?", noChat), "Cursor keeps no chat. Start?"],
-])("starts afresh, with the client's wishes, when the chat %s", async (_, refusal, question) => {
+])("starts afresh with the client's requests if the chat %s", async (_, refusal, question) => {
   const start = vi.fn(async () => ({ taskId: "c1" }));
   const resume = () => {
     throw refusal;
@@ -53,7 +53,7 @@ it.each([
   expect(user.texts()).toEqual([question]);
 });
 
-it("tells every other refusal", async () => {
+it("shows the reason of any other refusal", async () => {
   const resume = () => {
     throw new Refusal("This card runs on Cursor, which is not installed on this machine.");
   };

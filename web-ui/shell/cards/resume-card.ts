@@ -11,14 +11,15 @@ const CHAT_ELSEWHERE =
   "This card's chat lives on another machine. Start a fresh session here? " +
   "It will be primed with the synced brain and card history.";
 
-/** Set where the feedback holds the words of clients. */
+/** Set if the feedback contains the words of clients. */
 type Revision = RpcInputs["session"]["resume"]["revision"];
 
 const resumeName = (cardId: string) => `resume ${cardId}`;
 
 /**
- * The one way to go on with a card's conversation. Without one on this machine the user may start afresh. Tells why it
- * failed wherever the user is by then. True when the agent runs; false as well while a resume is under way already.
+ * Continues a card's conversation. Every screen uses this function. If the conversation isn't on this machine, asks
+ * whether to start afresh. Reports a failure even if the user has gone to another screen. Returns true if the agent
+ * runs, and false also if the card is already being resumed.
  */
 export async function resumeCard(
   slug: string,
@@ -49,7 +50,7 @@ export function useIsResuming(cardId: string): boolean {
   return useIsUnderWay(resumeName(cardId));
 }
 
-/** Of its own accord, where there is a conversation to go on with. */
+/** Starts a new conversation although the old one could be continued. Asks first. */
 export async function startAfresh(slug: string, cardId: string): Promise<boolean> {
   const question =
     "The agent begins this task anew, with the card's prompt and without knowing what was said before. The files that it " +
@@ -60,7 +61,7 @@ export async function startAfresh(slug: string, cardId: string): Promise<boolean
 
 async function askToStartAfresh(input: RpcInputs["session"]["start"], refusal: unknown): Promise<boolean> {
   const sentence = errorSentence(refusal);
-  // Some agents keep no chat anywhere; their sentence says so.
+  // Some agents never store their chat. The server's message then says so.
   const question = sentence.includes("another machine") ? CHAT_ELSEWHERE : sentence;
   if (!(await confirmDialog(question, { title: "Start afresh", confirmLabel: "Start afresh" }))) return false;
   return startCard({ ...input, afresh: true });

@@ -2,14 +2,17 @@ import { Badge } from "../../kit/badge.js";
 import { Notice } from "./notice.js";
 
 interface MemoryFault {
-  /** Of `session.list`; anything but "stale" means that the machine's own credential is refused. */
+  /**
+   * The `memoryFault` from `session.list`. Any value but "stale" means that the team's memory refuses this machine's
+   * own credential.
+   */
   fault: string | null | undefined;
 }
 
 const RESTART = "Restart the session to reconnect.";
 const SIGN_IN = "Sign in to Quellan again to get a working credential.";
 
-/** Tells that a running session can't reach the team's memory, and what helps. */
+/** Says that a running session can't reach the team's memory, and how to fix that. */
 export function SessionMemoryNotice({ fault }: MemoryFault) {
   if (!fault) return null;
   const [title, reason, advice] =
@@ -28,7 +31,7 @@ export function SessionMemoryNotice({ fault }: MemoryFault) {
   );
 }
 
-/** The same on a card. */
+/** Says the same on a card. */
 export function SessionMemoryBadge({ fault }: MemoryFault) {
   if (!fault) return null;
   const title =

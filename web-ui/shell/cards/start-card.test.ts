@@ -15,7 +15,7 @@ afterEach(() => {
 });
 
 describe("startCard", () => {
-  it("starts a card once, however often it is pressed", async () => {
+  it("starts a card once, however often the button is pressed", async () => {
     const start = vi.fn(async () => ({ taskId: "c1" }));
     answerCalls({ "session.start": start });
     const presses = [startCard(card), startCard(card)];
@@ -23,7 +23,7 @@ describe("startCard", () => {
     expect(start).toHaveBeenCalledOnce();
   });
 
-  it("tells why a start was refused, offers to allow the folder, and is silent once that is done", async () => {
+  it("explains why a start was refused, offers to allow the folder, and removes the notice once it is allowed", async () => {
     const folder = "/home/ann/shop";
     answerCalls({
       "session.start": () => {
@@ -37,7 +37,7 @@ describe("startCard", () => {
       }),
     ];
     const prompts: unknown[] = [];
-    // As the page does for every change.
+    // The page does this for every failed change.
     ends.push(onFailedChange(offerFolderTrust));
     ends.push(subscribeFolderTrustPrompt((prompt) => prompts.push(prompt)));
     expect(await startCard(card)).toBe(false);

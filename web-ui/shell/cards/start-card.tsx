@@ -19,18 +19,19 @@ const TakeOverPrimaryDialog = dialogOnDemand(() =>
 type StartInput = RpcInputs["session"]["start"];
 
 interface StartOptions {
-  /** For a caller that had to know before: it has asked `askAboutUpdate`. */
+  /** Set if the caller has already called `askAboutUpdate`. */
   isUpdateAsked?: boolean;
-  /** Takes the place of the toast. */
+  /** Called instead of showing a notice. */
   onFailed?: (error: unknown) => void;
 }
 
-/** Also the key of the notice that the card could not be started, or resumed. */
+/** Also the key of the notice that the card couldn't be started or resumed. */
 export const startName = (cardId: string) => `start ${cardId}`;
 
 /**
- * The one way to bring a card's agent to work. Asks for what it needs, tells why it failed, and does so wherever the
- * user is by then. True when the agent runs; false as well while a start of that card is under way already.
+ * Starts a card's agent. Every screen uses this function. Asks the user for what is missing, and reports a failure even
+ * if they have gone to another screen. Returns true if the agent runs, and false also if the card is already being
+ * started.
  */
 export async function startCard(input: StartInput, options?: StartOptions): Promise<boolean> {
   const start = () => server.session.start.mutate(input, longCall);
@@ -42,7 +43,7 @@ export async function startCard(input: StartInput, options?: StartOptions): Prom
   return session !== null;
 }
 
-/** The same for a procedure that starts the card itself. Null when the agent does not run. */
+/** The same for a procedure that starts the card itself. Returns null if the agent doesn't run. */
 export async function callStart<Result>(
   { slug, cardId }: Pick<StartInput, "slug" | "cardId">,
   start: () => Promise<Result>,
@@ -64,12 +65,12 @@ export async function callStart<Result>(
   return result;
 }
 
-/** Stays until the next try, or until the card's agent runs. */
+/** Shows a notice that stays until the next attempt, or until the card's agent runs. */
 export function tellStartFailure(slug: string, cardId: string, sentence: string): void {
   showToast(sentence, "error", { sticky: true, key: startName(cardId), ...aboutCard(slug, cardId) });
 }
 
-/** The user has stopped the card meanwhile, and needs no word of it. */
+/** Whether the user stopped the card during its start. Then they don't need a notice. */
 export const isStartStopped = (error: unknown) => refusalCause(error, "START_STOPPED") !== null;
 
 export function useIsStarting(cardId: string): boolean {
@@ -77,8 +78,8 @@ export function useIsStarting(cardId: string): boolean {
 }
 
 /**
- * Makes a call that is refused while a card belongs to somebody else, or a colleague's agent has begun it. The user may take
- * the card over, and the same call goes out again; null when they leave it.
+ * Makes a call that the server refuses if the card belongs to somebody else, or if a colleague's agent has already
+ * started it. The user can agree to take the card over, and then the call is repeated. Returns null if they don't.
  */
 export async function withTakeOver<Result>(
   slug: string,

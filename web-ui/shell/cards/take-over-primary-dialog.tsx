@@ -9,16 +9,16 @@ const FRESH_MS = 300_000;
 export interface TakeOverPrimaryDialogProps {
   slug: string;
   cardId: string;
-  /** Who the card belongs to. */
+  /** The name of the card's owner. */
   existingName: string;
-  /** A colleague's agent may work on it. */
+  /** Whether a colleague's agent may be working on the card. */
   isBegunElsewhere: boolean;
-  /** The card is the user's now. */
+  /** Called once the card belongs to the user. */
   onResolved: () => void;
   onClose: () => void;
 }
 
-/** Asks before a card changes hands. */
+/** Asks the user before the card gets a new owner. */
 export function TakeOverPrimaryDialog(props: TakeOverPrimaryDialogProps) {
   const { slug, cardId, existingName, isBegunElsewhere, onResolved, onClose } = props;
   const me = rpc.teamwork.getMe.useQuery(undefined, { staleTime: FRESH_MS }).data;
@@ -27,7 +27,7 @@ export function TakeOverPrimaryDialog(props: TakeOverPrimaryDialogProps) {
       void refreshCards();
       onResolved();
     },
-    // The dialog stays, to be tried again.
+    // The dialog stays open, so that the user can try again.
     onFailed: () => {},
   });
   return (

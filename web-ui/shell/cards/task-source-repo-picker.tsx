@@ -5,7 +5,7 @@ import { SearchableSelect } from "../../kit/searchable-select.js";
 import { Select } from "../../kit/select.js";
 import { TextWithPlaces } from "../../kit/text-with-places.js";
 
-/** From here on the list is searched. */
+/** A longer list gets a search field. */
 const MAX_PLAIN_REPOS = 5;
 
 const labels = { github: "GitHub repo", gitlab: "GitLab project" };
@@ -13,13 +13,13 @@ const labels = { github: "GitHub repo", gitlab: "GitLab project" };
 export interface TaskSourceRepoPickerProps {
   slug: string;
   provider: keyof typeof labels;
-  /** Null while the project uses the repository that its folder came from. */
+  /** Null if the project uses the repository that its folder was cloned from. */
   current: string | null | undefined;
   onSet: (repo: string | null) => void;
   label?: string;
 }
 
-/** Chooses where a project's issues come from. */
+/** Selects the repository whose issues the project uses. */
 export function TaskSourceRepoPicker(props: TaskSourceRepoPickerProps) {
   const { slug, provider, current, onSet, label = labels[provider] } = props;
   const listing = rpc.integrations.listRepos.useQuery({ provider }, { retry: false, trpc: longCall });

@@ -1,17 +1,20 @@
 import { withAddedNotes } from "../../../common/note-additions.js";
 
-/** What a text field holds that the user has typed into. */
+/** A text that the user is editing. */
 export interface TextDraft {
   text: string;
-  /** As much of it as the server has. */
+  /** The part of the user's text that the server has stored. */
   saved: string;
-  /** The stored text that it goes by: what others make of that is brought together with it. */
+  /** The stored text that the edit started from. Changes that others have made since are merged with the edit. */
   base: string;
-  /** What was sent since it was last stored. One of these may have arrived although no answer came. */
+  /**
+   * The texts that were sent since the last confirmed save. The server may have stored one of them although no response
+   * came.
+   */
   sent?: readonly string[];
 }
 
-/** Typed back to the old text, it is a change to what may have arrived. */
+/** If an earlier text may have been stored, the draft is unsaved even if the user has typed the original text again. */
 export function isUnsaved({ text, saved, sent = [] }: TextDraft): boolean {
   return text !== saved || sent.some((earlier) => earlier !== text);
 }
@@ -24,18 +27,18 @@ export function typeInto(draft: TextDraft | undefined, stored: string, text: str
   return draft ? { ...draft, text } : { text, saved: stored, base: stored };
 }
 
-/** Once what was sent is stored, perhaps together with what others have made of the text. */
+/** Returns the draft after `sent` was stored. `stored` may also contain changes by others. */
 export function settleDraft({ text }: TextDraft, sent: string, stored: string): TextDraft {
   const withTheirs = withAddition(text, sent, stored);
   if (withTheirs !== text) return { text: withTheirs, saved: withAddition(sent, sent, stored), base: stored };
   if (text === sent) return { text: stored, saved: stored, base: stored };
-  // What was typed since goes on from what was sent: the next save brings both together.
+  // What the user has typed since is based on `sent`. The next save merges it with the changes by others.
   return { text, saved: sent, base: sent };
 }
 
 /**
- * After a read. What the user has typed stays, with what it began from, and takes in additions if the text is one that
- * others write on. A draft without unsaved words gives way. Undefined: the field can show what is stored.
+ * Updates a draft after the card was read again. Unsaved text stays, and `takesAdditions` adds what others have
+ * appended to the stored text. Returns undefined if the field can show the stored text.
  */
 export function followStored(
   draft: TextDraft,
@@ -57,13 +60,13 @@ function hasAddition(sent: string, stored: string): boolean {
   return withAddedNotes(sent, sent, stored) !== sent;
 }
 
-/** The blanks at the text's end stay, unlike on the server: somebody may be about to type behind them. */
+/** Keeps the spaces at the end of the text, unlike the server, because the user may be about to type there. */
 function withAddition(text: string, begunFrom: string, stored: string): string {
   const merged = withAddedNotes(text, begunFrom, stored);
   return merged === text ? text : text + merged.slice(text.trimEnd().length);
 }
 
-/** One that a page before this one has left. */
+/** Reads a draft that an earlier page has left. Undefined if it isn't valid. */
 export function readDraft(value: unknown): TextDraft | undefined {
   const { text, saved, base, sent } = Object(value);
   if (typeof text !== "string" || typeof saved !== "string" || typeof base !== "string") return undefined;

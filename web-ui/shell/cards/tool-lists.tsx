@@ -5,9 +5,7 @@ import { pageCache } from "../page-cache.js";
 import { type ProjectChange, projectKeywords } from "../saved-settings.js";
 import { CheckList } from "./check-list.js";
 
-/*
- * What an agent can be given beside its prompt: the same lists for a new card, for imported ones and on the card.
- */
+/* The lists of tools that an agent can get besides its prompt, for new cards, imported cards and existing ones. */
 
 interface ToolListProps<Tools> {
   query: { data?: Tools; isPending: boolean; error: unknown };
@@ -67,7 +65,7 @@ export function McpServerList({
   );
 }
 
-/** Of the project: they hold for all its cards. */
+/** These keywords belong to the project and apply to all of its cards. */
 export function ProjectKeywords({ slug, keywords = [] }: { slug: string; keywords?: string[] }) {
   const save = async (change: ProjectChange) => {
     await server.project.updateMeta.mutate({ slug, ...change });

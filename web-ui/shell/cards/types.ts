@@ -1,11 +1,11 @@
 import type { RpcInputs, RpcOutputs } from "../../kit/rpc.js";
 
-/** A card as lists have it: without the texts that only its own screen needs. */
+/** A card in a list, without the texts that only its own screen needs. */
 export type ListedCard = RpcOutputs["board"]["getCards"][number];
 
-/** What is known of a card's agent. */
+/** The state of a card's agent. */
 export type CardSession = RpcOutputs["session"]["list"][string];
-/** Work of a card that came into the base branch by another way. */
+/** How a card's work reached the base branch other than by completing the card. */
 export type Landed = RpcOutputs["session"]["landedUpstream"][string];
 
 /** A session of the Focus screen that works on a card. */
@@ -14,22 +14,22 @@ export interface FocusLink {
   running: boolean;
 }
 
-/** What makes a card: New Task and the dialogs for outside sources build it. */
+/** The input for a new card, which New Task and the import dialogs create. */
 export type CardCreateInput = RpcInputs["board"]["createCard"];
 
-/** What New Task opens with, when something else proposes the card. */
+/** The initial values of New Task, if another screen proposes the card. */
 export interface NewTaskInitialValues {
   title?: string;
   prompt?: string;
   isolation?: CardCreateInput["isolation"];
-  /** A text where it comes from an address or an import. */
+  /** A string if it comes from an address or an import. */
   teamworkTicketId?: string | number;
   teamworkTicketTitle?: string;
 }
 
-/** What completing a card takes and answers. */
+/** The input and the results of completing a card. */
 export type ApproveInput = RpcInputs["session"]["approve"];
 export type PushResult = RpcOutputs["session"]["retryPush"];
-/** Only finishing also tells what it published. */
+/** Only `session.finish` also returns what it published. */
 export type ApproveResult = RpcOutputs["session"]["approve"] &
   Partial<Pick<RpcOutputs["session"]["finish"], "published">>;

@@ -3,14 +3,15 @@ import { pageCache } from "../page-cache.js";
 import { askInDialog } from "../page-dialogs.js";
 
 /**
- * Asks whether to update the agent program first, if there is a newer one that the user wants to hear of. False when
- * they want to start nothing after all.
+ * If there is a newer version of Claude Code, asks whether to update it first. Returns false if the user decides to
+ * start nothing.
  */
 export async function askAboutUpdate(): Promise<boolean> {
   const status = pageCache.claudeUpdate.status.getData();
   if (!status || !isUpdatePending(status)) return true;
   const { installedVersion, latestVersion, installMethod } = status;
-  // A page that was left open over an update can't fetch it any more. No start fails for want of an offer.
+  // If Plenara was updated while the page was open, this file can't be loaded any more. The agent should start
+  // nevertheless.
   const dialog = await import("../claude-update/claude-update-dialog.js").catch(() => null);
   if (!dialog) return true;
   const mayStart = await askInDialog<boolean>((answer) => (

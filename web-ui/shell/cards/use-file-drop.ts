@@ -1,8 +1,8 @@
 import { type DragEvent as ReactDragEvent, useEffect, useState } from "react";
 
-/** Takes files that are dropped on an element. Whatever else is dragged over it stays the browser's business. */
+/** Accepts files that the user drops on an element. The browser handles everything else that is dragged over it. */
 export function useFileDrop(onFiles: (files: readonly File[]) => void) {
-  // The pointer enters and leaves every element inside.
+  // A count, because the pointer also enters and leaves every child element.
   const [depth, setDepth] = useState(0);
   const withFiles = (handle: (event: ReactDragEvent) => void) => (event: ReactDragEvent) => {
     if (event.dataTransfer.types.includes("Files")) handle(event);
@@ -22,7 +22,7 @@ export function useFileDrop(onFiles: (files: readonly File[]) => void) {
   };
 }
 
-/** A file dropped beside its place would take the page away, and the text with it. */
+/** If a file is dropped outside of the drop area, the browser would open it and the user would lose their text. */
 export function useStrayDropGuard(): void {
   useEffect(() => {
     const ignore = (event: DragEvent) => {

@@ -8,13 +8,14 @@ interface Branches {
 }
 
 /**
- * From which branch a card starts that nobody chose one for, as its form shows it. The rules are those of the server:
- * this machine's choice was made for all projects, so it counts only where it exists. Empty where the server has to say.
+ * Returns the branch from which a card starts if the user doesn't choose one, to show it in the card's form. Follows
+ * the server's rules: the machine's default was chosen for all projects, so it only counts if this project has that
+ * branch. Empty if only the server can decide.
  */
 export function usualBase(project: Stored, machine: Stored, branches: Branches | undefined): string {
   const chosen = project?.baseRef?.trim();
   if (chosen) return chosen;
-  // Without any branch, "current" is only a guess.
+  // Without any branches, `current` is only a guess.
   if (!branches || branches.branches.length === 0) return "";
   const usual = machine?.baseRef?.trim();
   const isThere = branches.branches.some(({ name }) => name === usual || name === `origin/${usual}`);

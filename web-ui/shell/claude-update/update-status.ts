@@ -4,12 +4,12 @@ export type ClaudeUpdateStatus = RpcOutputs["claudeUpdate"]["status"];
 
 const POLL_MS = 60 * 60 * 1000;
 
-/** One answer for the whole page; undefined until one has come. */
+/** All callers share one response. Undefined until it has arrived. */
 export function useClaudeUpdateStatus(): ClaudeUpdateStatus | undefined {
   return rpc.claudeUpdate.status.useQuery(undefined, { refetchInterval: POLL_MS }).data;
 }
 
-/** Whether the user should hear of a newer agent program. */
+/** Returns whether to offer a newer version of Claude Code to the user. */
 export function isUpdatePending(
   status: Pick<ClaudeUpdateStatus, "updateAvailable" | "isDismissed" | "autoCheckEnabled"> | undefined,
 ): boolean {

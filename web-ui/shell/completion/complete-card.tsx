@@ -19,19 +19,19 @@ import { mayStayUnpublished } from "./publish-gate.js";
 import { hasOpenTime, mustLogTime, type TimedCard } from "./time-log-gate.js";
 
 export interface CompleteCardOptions {
-  /** Missing when it could not be read. */
+  /** Missing if it couldn't be loaded. */
   card?: TimedCard | null;
   /** Decides whether to ask for the card's time. */
   gate?: (card?: TimedCard | null) => Promise<boolean>;
-  /** Completes the card only once its time is written. */
+  /** Completes the card only after its time was logged. */
   waitsForTime?: boolean;
-  /** For a screen that shows the outcome itself. False: it can't any more, and a notice tells it. */
+  /** For a screen that shows the outcome itself. If it returns false, a notice shows the outcome instead. */
   onResult?: (result: ApproveResult, input: ApproveInput) => boolean;
 }
 
 /**
- * Completes a card as every screen does: asks for its time where somebody has to log it, merges its work, and tells
- * what came of it. That is told wherever the user is by then.
+ * Completes a card from any screen: asks for its time if the user has to log it, merges its work and reports the
+ * outcome. The user sees the report even if they have gone to another screen.
  */
 export async function completeCard(
   slug: string,
@@ -53,7 +53,7 @@ export async function completeCard(
   });
 }
 
-/** What follows the answer of `session.approve` and of `session.finish`. */
+/** Handles the response of `session.approve` and `session.finish`. */
 export async function settleCompletion(
   result: ApproveResult,
   input: ApproveInput,
@@ -63,11 +63,12 @@ export async function settleCompletion(
   showPushNotice(result, input);
   const refreshed = refreshCards();
   if (!onResult(result, input)) handleCompletionOutcome(result, input, completionClient, refreshCards);
-  // Until it shows as completed, a press would complete it once more. What was left open can be answered at once.
+  // Wait until the card shows as completed, otherwise the user could complete it again. If it wasn't completed, they
+  // can continue at once.
   if (result.ok) await refreshed;
 }
 
-/** Null when the card is not to be completed. */
+/** Null if the card shouldn't be completed. */
 async function inputWithTime(slug: string, taskId: string, waits: boolean): Promise<ApproveInput | null> {
   const answer = await askForTime(slug, taskId);
   if (answer === "cancelled") return null;
@@ -88,13 +89,13 @@ async function inputWithTime(slug: string, taskId: string, waits: boolean): Prom
   }
 }
 
-/** For a card that is done. An entry that fails is told, and can be tried again. */
+/** Logs the time of a card that is already done. If that fails, the user is notified and can try again. */
 export async function logTimeAfterwards(slug: string, cardId: string): Promise<void> {
   const answer = await askForTime(slug, cardId, { isAfterwards: true });
   if (typeof answer !== "string") await tellUnlogged(slug, cardId, answer);
 }
 
-/** Ends when the time is logged, or when it was told that it is not. */
+/** Waits until the time is logged. If that fails, notifies the user. */
 export async function tellUnlogged(
   slug: string,
   cardId: string,
@@ -110,7 +111,7 @@ export async function tellUnlogged(
   }
 }
 
-/** Shows the Log Time dialog of a card, from whatever screen. */
+/** Shows the Log Time dialog of a card, from any screen. */
 export async function askForTime(
   slug: string,
   cardId: string,

@@ -4,35 +4,35 @@ import { isMeantNow } from "./ask-while-working.js";
 
 const LOGGING = "log time ";
 
-/** Also the key of the notice that the card was not completed. */
+/** Also the key of the notice that the card wasn't completed. */
 export const completionName = (cardId: string) => `complete ${cardId}`;
-/** The key of what is told of a card that was moved to Done without merging: completing it makes that untrue. */
+/** The key of the notice that a card was moved to Done without merging. Completing the card makes that outdated. */
 export const unmergedName = (cardId: string) => `unmerged ${cardId}`;
-/** Also the key of the notice that the card's time was not logged. */
+/** Also the key of the notice that the card's time wasn't logged. */
 export const timeLogName = (cardId: string) => LOGGING + cardId;
 
 interface Completion {
   slug: string;
   taskId: string;
-  /** It goes on with a press on "Complete", whose questions were answered then. */
+  /** Set if this continues an earlier press of "Complete", whose questions the user has already answered. */
   isFollowUp?: boolean;
 }
 
 /**
- * Every way to complete a card goes through here. Null when its user keeps it open, or when a completion of that card is
- * under way already: that one tells its own outcome.
+ * Runs `complete`. Every way to complete a card must go through here. Returns null if the user decides against it, or
+ * if the card is already being completed. In that case, the earlier call reports the outcome.
  */
 export async function whileCompleting<Result>(
   { slug, taskId, isFollowUp }: Completion,
   complete: () => Promise<Result>,
 ): Promise<Result | null> {
-  // Before it begins: "Completing…" would stand behind the question.
+  // Asks first, otherwise "Completing…" would already show behind the question.
   if (!(await isMeantNow(slug, taskId, { isFollowUp }))) return null;
   takeBackToast(unmergedName(taskId));
   return onceAtATime(completionName(taskId), complete);
 }
 
-/** "Completing…", on whatever screen it began. */
+/** Whether the card is being completed, no matter on which screen that was started. */
 export function useIsCompleting(cardId: string): boolean {
   return useIsUnderWay(completionName(cardId));
 }
@@ -41,7 +41,7 @@ export function whileLoggingTime<Result>(cardId: string, ask: () => Promise<Resu
   return onceAtATime(timeLogName(cardId), ask);
 }
 
-/** The cards whose time is being asked for: they stay where they are meanwhile, whatever the polls say. */
+/** The cards whose Log Time dialog is open. They stay in their column meanwhile, whatever the polls return. */
 export function useCardsLoggingTime(): readonly string[] {
   return useUnderWay(LOGGING);
 }

@@ -11,13 +11,16 @@ import { mayStayUnpublished } from "./publish-gate.js";
 
 const finishName = (cardId: string) => `finish ${cardId}`;
 
-/** Publishes the card's branch, then completes the card. Tells what came of it wherever the user is by then. */
+/**
+ * Publishes the card's branch, then completes the card. Reports the outcome even if the user has gone to another
+ * screen.
+ */
 export async function finishCard(
   slug: string,
   taskId: string,
-  /** False: the screen can't show the outcome any more. */
+  /** Returns false if the screen can't show the outcome any more. */
   onResult: (result: ApproveResult, input: ApproveInput) => boolean,
-  /** Where a change is published that nobody has seen yet; by default in the publish dialog. */
+  /** Called if the user wants to publish the change first. Defaults to the publish dialog. */
   publish?: () => unknown,
 ): Promise<void> {
   await whileCompleting({ slug, taskId }, () =>

@@ -25,7 +25,7 @@ const openEdits: ApproveResult = {
 };
 const rejected: ApproveResult = { ok: true, push: { state: "rejected", branch: "main" } };
 
-/** A client with its answers in order, and what is shown. */
+/** Returns a client that gives these answers in order, and the notices that the user sees. */
 function open(answers: (ApproveResult | PushResult | Error)[]) {
   let toasts: readonly Toast[] = [];
   const end = subscribeToasts((all) => {
@@ -61,7 +61,7 @@ function open(answers: (ApproveResult | PushResult | Error)[]) {
 }
 
 describe("handleCompletionOutcome", () => {
-  it("carries each decision on to the next call, until the card is complete", async () => {
+  it("adds each decision to the next request, until the card is complete", async () => {
     const onSettled = vi.fn();
     const { client, sent, last, press, end } = open([openEdits, { ok: true, merged: [{ branch: "main" }] }]);
     expect(handleCompletionOutcome(newFile, input, client, onSettled)).toBe(true);
@@ -110,7 +110,7 @@ describe("handleCompletionOutcome", () => {
       new Error("Merge conflict."),
       "Failed to complete card: Merge conflict.",
     ],
-  ])("tells when it was %s", async (_, result, label, answer, message) => {
+  ])("reports the result of a follow-up: %s", async (_, result, label, answer, message) => {
     const onSettled = vi.fn();
     const { client, last, press, end } = open([answer]);
     handleCompletionOutcome(result, input, client, onSettled);
@@ -121,7 +121,7 @@ describe("handleCompletionOutcome", () => {
   });
 });
 
-it("says where the work went, unless there is more to tell", async () => {
+it("says where the work was merged, unless there is more to report", async () => {
   const { last, end } = open([]);
   showMergeNotice({ ...rejected, merged: [{ branch: "main" }] }, input);
   showMergeNotice({ ok: true }, input);
@@ -149,7 +149,7 @@ it.each([
   ["it was pushed", "main", true, { state: "pushed", branch: "main" } as const, "Merged into main."],
   ["no remote has it", "main", null, undefined, "Merged into main."],
   ["another branch is checked out", "dev", true, undefined, "Merged into main."],
-])("says where the work went when %s", async (_, branch, isSentUp, push, message) => {
+])("says where the work was merged if %s", async (_, branch, isSentUp, push, message) => {
   const { last, end } = open([]);
   const status = getQueryKey(rpc.project.gitStatus, { slug: "shop" }, "query");
   queryClient.setQueryData(status, { shape: "single", branch, isSentUp });
@@ -159,7 +159,7 @@ it.each([
   end();
 });
 
-it("says once that completing pushes, however many cards are completed in a row", () => {
+it("reports a push once, however many cards are completed in a row", () => {
   const { shown, end } = open([]);
   const push = { state: "pushed", branch: "main" } as const;
   for (const taskId of ["c1", "c2"]) showPushNotice({ ok: true, push }, { ...input, taskId });
@@ -171,7 +171,7 @@ it("says once that completing pushes, however many cards are completed in a row"
   end();
 });
 
-it("names the card whose work was merged, though it leaves its list meanwhile", async () => {
+it("names the merged card, even if it has left its list in the meantime", async () => {
   const { last, end } = open([]);
   const list = getQueryKey(rpc.board.getCards, { slug: "shop" }, "query");
   queryClient.setQueryData(list, [{ id: "c1", title: "Round VAT" }]);

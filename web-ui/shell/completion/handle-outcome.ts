@@ -9,22 +9,22 @@ import { completionName, whileCompleting } from "./completing.js";
 import { type CompletionOutcome, completionOutcome, type FollowUp } from "./outcome.js";
 import { tellWhatStarts } from "./tell-what-starts.js";
 
-/** See `completionClient`. */
+/** The server's procedures for completing a card. Tests use their own. */
 export interface CompletionClient {
   approve: (input: ApproveInput) => Promise<ApproveResult>;
   retryPush: (input: { slug: string; branch: string }) => Promise<PushResult>;
 }
 
 /**
- * Tells what a completion left open, in a notice that stays and offers what can be done about it. It belongs to no
- * screen. False when there is nothing to tell.
+ * Shows what a completion left open, in a notice that stays and offers what the user can do about it. The notice
+ * belongs to no screen. Returns false if there is nothing to report.
  */
 export function handleCompletionOutcome(
   result: ApproveResult,
-  /** What was sent: a follow-up adds to it. */
+  /** The request that was sent. Follow-ups add their decision to it. */
   input: ApproveInput,
   client: CompletionClient,
-  /** After each follow-up, however it ended. */
+  /** Called after each follow-up, whatever its result. */
   onSettled: () => unknown = () => {},
 ): boolean {
   const outcome = completionOutcome(result);
@@ -47,7 +47,7 @@ export function handleCompletionOutcome(
     show(outcome, result.ok ? undefined : completionName(taskId));
     return true;
   }
-  // What was left out stays true when the branch is sent up later, and has a notice of its own.
+  // The rest stays true even if the branch is pushed later, so it gets a notice of its own.
   const lasting = completionOutcome({ ...rest, ok: true });
   if (lasting) show(lasting);
   show(unsent, pushName(slug, push.branch));
@@ -92,20 +92,22 @@ async function sendUp(
   }
 }
 
-/** The key of what is told when a project's branch could not be sent up. */
+/** The key of the notice that a project's branch couldn't be pushed. */
 export const pushName = (slug: string, branch: string) => `push ${slug} ${branch}`;
 
-/** Also takes back that the branch could not be sent up after an earlier card. */
+/** Says that the branch was pushed. Also removes the notice that it couldn't be pushed after an earlier card. */
 export function showPushNotice(result: ApproveResult, { slug, taskId }: ApproveInput): void {
   const push = result.ok ? result.push : null;
   if (push?.state === "pushed" || push?.state === "upToDate") takeBackToast(pushName(slug, push.branch));
   const text = pushNoticeText(result);
-  // It says the same after each card, and several would cover the buttons of the next ones.
+  // The text is the same after each card, and several notices would cover the buttons of the next cards.
   const key = push && `pushed ${slug} ${push.branch}`;
   if (text && key) showToast(text, "info", { key, ...aboutCard(slug, taskId) });
 }
 
-/** Says where a card's work went, when the completion left nothing else to be said, and which cards that starts. */
+/**
+ * Says where a card's work was merged, if the completion left nothing else to report. Also says which cards start now.
+ */
 export function showMergeNotice(result: ApproveResult, input: ApproveInput): void {
   if (result.ok) void tellWhatStarts(input, completionOutcome(result) ? "" : describeMergeOf(result, input));
 }
@@ -114,7 +116,8 @@ function describeMergeOf(
   { merged = [], push }: Extract<ApproveResult, { ok: true }>,
   { slug }: ApproveInput,
 ): string {
-  // The bar has read it. Nobody pushed since, so the branch is ahead of its remote one by now.
+  // The bar has already loaded this status. If the branch exists on a remote and nobody has pushed since, the merge
+  // isn't there yet.
   const here = pageCache.project.gitStatus.getData({ slug });
   const hasRemote =
     typeof here?.isSentUp === "boolean" && merged.some(({ branch }) => branch === here.branch);

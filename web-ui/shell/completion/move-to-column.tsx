@@ -11,7 +11,9 @@ import { tellWhatStarts } from "./tell-what-starts.js";
 import { hasOpenTime, mustLogTime, type TimedCard } from "./time-log-gate.js";
 import { tellUnmergedMove } from "./unmerged-move.js";
 
-/** Puts a card into another column, as a person does who drags it or chooses one, and tells what that has not done. */
+/**
+ * Moves a card to another column for a user, and reports what the move didn't do, such as merging or starting an agent.
+ */
 export async function moveToColumn(slug: string, card: ListedCard, toColumnId: string): Promise<void> {
   const answer = await moveCard(slug, card, toColumnId);
   if (answer) await followMove(slug, card, toColumnId, { answer, timed: async () => card });
@@ -19,13 +21,13 @@ export async function moveToColumn(slug: string, card: ListedCard, toColumnId: s
 
 interface Moved {
   answer: MoveAnswer;
-  /** Asked for only where the card's time may be wanted; null when it can't be read. */
+  /** Loads the card. Only called if its time may have to be logged. Returns null if it can't be loaded. */
   timed: () => Promise<TimedCard | null>;
 }
 
 /**
- * What follows a person's move, from whatever screen. After one into Done that is the card's time, which is asked for here
- * and only once.
+ * Handles what follows after a user has moved a card, on any screen. After a move to Done, asks once for the card's
+ * time.
  */
 export async function followMove(
   slug: string,

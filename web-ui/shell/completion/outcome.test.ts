@@ -28,7 +28,7 @@ describe("completionOutcome", () => {
     ["nothing to push", { ok: true, push: push("upToDate") }],
     ["no remote", { ok: true, push: push("noRemote") }],
     ["nothing left behind", { ok: true, leftBehind: { path: "/w", files: [] } }],
-  ])("has nothing to say about %s", (_, result) => {
+  ])("returns null for %s", (_, result) => {
     expect(completionOutcome(result)).toBeNull();
   });
 
@@ -171,7 +171,7 @@ describe("completionOutcome", () => {
       "The card is complete. The work is on 'card-1' and did not land on 'main'. a.ts was not included and stays in /w. Not pushed.",
       [],
     ],
-  ])("tells %s", (_, result, tone, text, labels) => {
+  ])("reports %s", (_, result, tone, text, labels) => {
     const outcome = completionOutcome(result);
     expect(outcome).toMatchObject({ tone, text });
     expect(outcome?.followUps.map(({ label }) => label)).toEqual(labels);

@@ -1,17 +1,17 @@
 import { type OutcomeText, outcomeText } from "../../../common/completion/outcome.js";
 import type { ApproveInput, ApproveResult } from "../cards/types.js";
 
-/** What a completion leaves to be said, and what the user can do about it, the likeliest first. */
+/** What a completion leaves to report, and what the user can do about it. The most likely choice comes first. */
 export interface CompletionOutcome extends OutcomeText {
   followUps: FollowUp[];
 }
 
 export type FollowUp =
-  /** Completes the card again, with these decisions added to the earlier ones. */
+  /** Completes the card again, with these decisions in addition to the earlier ones. */
   | { kind: "approve"; label: string; extra: Partial<ApproveInput> }
   | { kind: "retryPush"; label: string; branch: string };
 
-/** Null when all went as meant. */
+/** Null if there is nothing to report. */
 export function completionOutcome(result: ApproveResult | null | undefined): CompletionOutcome | null {
   const text = result && outcomeText(result);
   return text ? { ...text, followUps: followUpsOf(result) } : null;
@@ -20,7 +20,7 @@ export function completionOutcome(result: ApproveResult | null | undefined): Com
 function followUpsOf(result: ApproveResult): FollowUp[] {
   if (result.ok) {
     const { push } = result;
-    // A protected branch would refuse it again.
+    // A protected branch would refuse the push again.
     if (push?.state !== "rejected" && push?.state !== "failed") return [];
     return [{ kind: "retryPush", label: `Fetch and send '${push.branch}' up`, branch: push.branch }];
   }

@@ -5,8 +5,9 @@ import { askInDialog } from "../page-dialogs.js";
 import { publishCard } from "../publish/publish-card.js";
 
 /**
- * Asks before a card is closed whose change its client has never seen. False when it stays open: `publish` leads to where
- * that can be shown to them. What can't be known keeps no card open.
+ * Asks the user before a card is closed whose change its client has never seen. Returns false if the card should stay
+ * open. `publish` opens the place where the change can be published. If the server can't say whether there is such a
+ * change, the card may be closed.
  */
 export async function mayStayUnpublished(
   slug: string,

@@ -7,14 +7,15 @@ import { startCard } from "../cards/start-card.js";
 const NOTHING = { started: [], refused: [] };
 
 /**
- * Tells which cards have waited for one that is done now and work by themselves, behind what else there is to say of
- * it. One that could not start is started as if somebody had pressed its button: that tells why, and asks what it needs.
+ * Notifies the user which cards have waited for this one and start now, after the text in `news`. If a card couldn't
+ * start, starts it as if the user had pressed its button. That shows the reason, and asks for what is missing.
  */
 export async function tellWhatStarts(
   { slug, taskId }: { slug: string; taskId: string },
   news = "",
 ): Promise<void> {
-  // By the answer it may have left its list, and not be in that of the done ones yet.
+  // Read the title first. When the response arrives, the card may have left its list and not be in the list of done
+  // cards yet.
   const about = aboutCard(slug, taskId);
   const { started, refused } = await server.session.startedAfter.query({ taskId }).catch(() => NOTHING);
   const names = started.map(({ title }) => `"${title}"`).join(", ");

@@ -66,7 +66,7 @@ describe("timeLogGateDecision", () => {
       false,
       "the server's config.json could not be read, so no time tracker was found",
     ],
-  ])("with %s", async (_, answer, card, open, notLogged) => {
+  ])("decides with %s", async (_, answer, card, open, notLogged) => {
     const decision = await timeLogGateDecision(
       async () => answer,
       () => undefined,
@@ -85,7 +85,7 @@ describe("timeLogGateDecision", () => {
       CHECK_FAILED,
     ],
     ["no earlier answer", undefined, CHECK_FAILED],
-  ])("never holds up a card when the check fails after %s", async (_, cached, notLogged) => {
+  ])("never keeps a card open if the check fails after %s", async (_, cached, notLogged) => {
     expect(await timeLogGateDecision(failed, () => cached, {})).toEqual({ open: false, notLogged });
   });
 });

@@ -10,7 +10,7 @@ import { timeLogName } from "./completing.js";
 
 type Destinations = RpcOutputs["time"]["cardDestinations"];
 
-/** As much of a card as decides where its time goes. */
+/** The fields of a card that decide where its time is logged. */
 export interface TimedCard {
   id?: string;
   marrowbyIssueKey?: string | null;
@@ -20,11 +20,11 @@ export interface TimedCard {
 export interface GateDecision {
   /** Whether to ask for the card's time before completing it. */
   open: boolean;
-  /** Why its time will not be logged, though somebody may expect it. */
+  /** Why the card's time won't be logged although the user may expect it. Null if there is no such reason. */
   notLogged: string | null;
 }
 
-/** Nothing here keeps a card from being completed: whatever can't be known ends in a notice at most. */
+/** Never prevents a card from being completed. If something can't be checked, the user only gets a notice. */
 export async function timeLogGateDecision(
   fetchDestinations: () => Promise<Destinations>,
   cachedDestinations: () => Destinations | undefined,
@@ -56,11 +56,15 @@ export async function timeLogGateDecision(
   return { open, notLogged: open ? null : destinations.marrowbyUnknown };
 }
 
-/** Whether to ask for a card's time before it is completed. Tells the user at once when that time will be lost. */
+/**
+ * Returns whether to ask for a card's time before completing it. Notifies the user at once if that time won't be
+ * logged.
+ */
 export async function mustLogTime(slug: string, card?: TimedCard | null): Promise<boolean> {
   const { cardDestinations } = pageCache.time;
   const { open, notLogged } = await timeLogGateDecision(
-    // Anew each time: the switch may have been changed in another window, and the server goes by what is stored.
+    // Loaded anew each time, because the setting may have been changed in another window, and the server uses the
+    // stored one.
     () => cardDestinations.fetch({ slug }, { staleTime: 0 }),
     () => cardDestinations.getData({ slug }),
     card,
@@ -77,13 +81,16 @@ export async function mustLogTime(slug: string, card?: TimedCard | null): Promis
   return open;
 }
 
-/** False for a card on which nobody has worked, or whose time somebody has dealt with: it is asked for nothing. */
+/** Returns false if nobody has worked on the card, or if its time was already handled. True if that isn't known. */
 export async function hasOpenTime(slug: string, cardId: string): Promise<boolean> {
   const time = await server.time.openTime.query({ slug, cardId }).catch(() => null);
   return time?.isWaiting ?? true;
 }
 
-/** `mustLogTime` for a board whose answer is kept at hand, so that a failing check has something to go by. */
+/**
+ * Returns `mustLogTime` for a board. Also keeps the board's time destinations loaded, for the case that a later check
+ * fails.
+ */
 export function useAutoTimeLogGate(slug: string): (card?: TimedCard | null) => Promise<boolean> {
   useCardTimeDestinations(slug);
   return useCallback((card) => mustLogTime(slug, card), [slug]);

@@ -3,8 +3,8 @@ import { showToast } from "../../kit/toast-store.js";
 import { unmergedName } from "./completing.js";
 
 /**
- * A card that was only moved to Done looks like a completed one. `complete` does what the user may have meant. False when
- * there is nothing to tell.
+ * Notifies the user if a card with unmerged work was only moved to Done, because it looks like a completed one.
+ * `complete` runs if they press "Complete". Returns false if there is nothing to report.
  */
 export function tellUnmergedMove(
   { unmergedBranch, isMergeUnknown }: UnmergedWork,

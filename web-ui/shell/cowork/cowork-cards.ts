@@ -9,12 +9,12 @@ export type CardStatuses = RpcOutputs["coworker"]["linkedCardStatus"];
 
 type Linked = Pick<CoworkItem, "links" | "archived">;
 
-/** The server takes no more at a time. */
+/** The server accepts at most this many cards per request. */
 const CARDS_A_REQUEST = 200;
 
 const NOTHING: CardStatuses = {};
 
-/** Where the cards stand that carry out these items, however many there are. */
+/** Returns the status of the cards that carry out these items, however many there are. */
 export function useCardStatuses(items: readonly Linked[], refetchInterval: number): CardStatuses {
   return rpc.useQueries(
     (query) =>
@@ -25,7 +25,7 @@ export function useCardStatuses(items: readonly Linked[], refetchInterval: numbe
   );
 }
 
-/** What an item waits for, by its card where it has one. */
+/** Returns the status of an item. If the item has a card, the card's status counts. */
 export function statusOfItem(
   item: Pick<CoworkItem, "status" | "isUnseen" | "links"> & { type?: string },
   statuses: CardStatuses,
@@ -35,18 +35,18 @@ export function statusOfItem(
   return coworkItemStatus({ ...item, status: presentStatus(item, card) }, card);
 }
 
-/** What an item was noted with may have been overtaken. */
+/** Returns the item's stored status, or the right one if that is outdated. */
 function presentStatus(
   { status, links }: Pick<CoworkItem, "status" | "links">,
   card?: LinkedCardStatus | null,
 ) {
-  // The first start was refused, and somebody has made up for it since.
+  // The card's first start was refused, but somebody has started or closed it since.
   if (status === "failed" && card && (card.sessionState || isClosed(card.columnId))) return "handed-off";
-  // Nobody works on a proposal but the person who types it.
+  // This is a proposal that the user is still typing. No agent works on it.
   return status === "working" && links?.intakeKey ? "ready" : status;
 }
 
-/** The oldest item's first: a new item then changes the last portion alone. */
+/** Starts with the oldest item, so that a new item only changes the last request. */
 function linkedCards(items: readonly Linked[]): LinkedCard[] {
   return items.flatMap((item) => (item.archived ? [] : (linkedCard(item.links) ?? []))).reverse();
 }
@@ -57,7 +57,7 @@ export function portionsOf<Item>(items: readonly Item[], size = CARDS_A_REQUEST)
   );
 }
 
-/** While the first answer to a new portion is on its way, its cards keep what earlier ones said of them. */
+/** Until the first response to a new request arrives, its cards keep the status from earlier responses. */
 function knownStatuses(): CardStatuses {
   const queryKey = getQueryKey(rpc.coworker.linkedCardStatus, undefined, "query");
   return combine(queryClient.getQueriesData<CardStatuses>({ queryKey }).map(([, data]) => ({ data })));

@@ -4,8 +4,8 @@ import { largeAnswer, rpc } from "../../kit/rpc.js";
 import { pageCache } from "../page-cache.js";
 
 /*
- * The only place that knows how Cowork's items are asked for. They are megabytes, and all who ask share one answer:
- * asked for in another way, it would be read anew with each poll.
+ * The only place that knows how Cowork's items are loaded. They are several megabytes, and all callers share one query.
+ * Any other query would load them a second time with each poll.
  */
 
 export type CoworkItem = Readonly<Item>;
@@ -13,14 +13,14 @@ export type CoworkItem = Readonly<Item>;
 export const COWORK_POLL_MS = 5_000;
 
 interface Asking {
-  /** Without it, they are read once and follow the polls of others. */
+  /** Without it, the items are loaded once, and updated by the polls of other callers. */
   pollMs?: number;
   isWanted?: boolean;
 }
 
-/** All items that are not archived, newest first. */
+/** Returns all items that aren't archived, newest first. */
 export function useCoworkItems({ pollMs, isWanted = true }: Asking = {}) {
-  // Not by `skipToken`: whoever else asks would get no answer either, since all share one query.
+  // Not `skipToken`, because all callers share one query and the others wouldn't get any items either.
   return rpc.coworker.listItems.useQuery(undefined, {
     trpc: largeAnswer,
     enabled: isWanted,
@@ -28,7 +28,10 @@ export function useCoworkItems({ pollMs, isWanted = true }: Asking = {}) {
   });
 }
 
-/** What of the items all screens need. Changes come with the poll of whoever has one. */
+/**
+ * Returns the part of the items that all screens need. Without `pollMs`, it is only updated by the polls of other
+ * callers.
+ */
 export function useCoworkStates({ pollMs, isWanted = true }: Asking = {}) {
   return rpc.coworker.listItemStates.useQuery(undefined, {
     trpc: largeAnswer,
@@ -37,7 +40,10 @@ export function useCoworkStates({ pollMs, isWanted = true }: Asking = {}) {
   });
 }
 
-/** An item as it is now. One that left the list stays as it last was; undefined for one that was never there. */
+/**
+ * Returns the current version of an item. If it has left the list, returns its last version. Undefined if it was never
+ * in the list.
+ */
 export function useCoworkItem(id: string | null | undefined): CoworkItem | undefined {
   const items = useCoworkItems({ pollMs: COWORK_POLL_MS, isWanted: Boolean(id) }).data;
   const found = id ? items?.find((item) => item.id === id) : undefined;
@@ -46,15 +52,15 @@ export function useCoworkItem(id: string | null | undefined): CoworkItem | undef
   return found ?? (last?.id === id ? last : undefined);
 }
 
-/** The list as it is after this call. */
+/** Loads the list again, so that it contains everything up to this call. */
 export async function readCoworkItems(): Promise<readonly CoworkItem[]> {
-  // An answer that is on its way may be older than what the caller has just done.
+  // A response that is already on its way may be older than the caller's last change.
   await pageCache.coworker.listItems.cancel();
   void pageCache.coworker.listItemStates.invalidate();
   return pageCache.coworker.listItems.fetch(undefined, { trpc: largeAnswer, staleTime: 0 });
 }
 
-/** After a change of items or projects: whatever shows them asks again. */
+/** Call this after items or projects have changed. Everything that shows them loads them again. */
 export async function refreshCowork(): Promise<void> {
   const { listItems, listItemStates, listProjects, listArchivedItems, listArchivedProjects } =
     pageCache.coworker;
@@ -62,7 +68,7 @@ export async function refreshCowork(): Promise<void> {
   await Promise.all(lists.map((list) => list.invalidate()));
 }
 
-/** Also the archived ones. */
+/** Includes archived projects. */
 export function useCoworkProjects() {
   return rpc.coworker.listProjects.useQuery(undefined, { refetchInterval: COWORK_POLL_MS });
 }

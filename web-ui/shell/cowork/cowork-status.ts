@@ -1,6 +1,6 @@
 import type { CoworkerItem } from "../../../common/records/cowork.js";
 
-/** Whether a Cowork item works, waits for the user or is through. */
+/** Whether a Cowork item is being worked on, waits for the user or is finished. */
 export type CoworkStatus = "running" | "needs-you" | "stalled" | "done" | "failed";
 
 export const coworkStatusLabels: Record<CoworkStatus, string> = {
@@ -11,11 +11,11 @@ export const coworkStatusLabels: Record<CoworkStatus, string> = {
   failed: "Failed",
 };
 
-/** The board card that carries out an item. */
+/** The status of the board card that carries out an item. */
 export interface LinkedCardStatus {
   columnId: string;
   sessionState?: string | null;
-  /** Somebody goes on with what was done. */
+  /** Whether an agent continues a card that was done. */
   isResumed?: boolean;
 }
 
@@ -25,7 +25,7 @@ export function coworkItemStatus(item: Item, card?: LinkedCardStatus | null): Co
   if (item.status === "failed") return "failed";
   if (item.isUnseen) return "needs-you";
   if (!card) return itemStatus(item.status);
-  // A request for the developers waits for them, wherever their card stands.
+  // A request to the developers waits for them, whatever column its card is in.
   return item.type === "dev" && !isClosed(card) ? "running" : cardStatus(card);
 }
 

@@ -3,14 +3,14 @@ import { type CoworkItem, useCoworkStates } from "./cowork-items.js";
 
 const NO_ITEMS: readonly Pick<CoworkItem, "links">[] = [];
 
-/** How many items of Cowork wait for the user. Null until that is known. */
+/** Returns how many Cowork items wait for the user. Null until that is known. */
 export function useWaitingWork(pollMs: number): number | null {
   const items = useCoworkStates({ pollMs }).data;
   const statuses = useCardStatuses(items ?? NO_ITEMS, pollMs);
   return items ? countWaiting(items, statuses) : null;
 }
 
-/** The items that get no further without the user. */
+/** Counts the items that can't continue without the user. */
 export function countWaiting(
   items: readonly Pick<CoworkItem, "status" | "archived" | "links">[],
   statuses: CardStatuses = {},

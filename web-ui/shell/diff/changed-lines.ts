@@ -7,15 +7,18 @@ export interface TextRange {
   to: number;
 }
 
-/** Changed lines that follow each other. */
+/** A range of consecutive changed lines. */
 export interface ChangedBlock extends TextRange {
-  /** What differs within them, in order. */
+  /** The parts that differ within the lines, in order. */
   words: readonly TextRange[];
 }
 
 type Sign = "+" | "-";
 
-/** Who doesn't see the tint, or takes red for green, goes by the sign before a line. Who listens gets a word: signs are skipped. */
+/**
+ * Returns the sign before a changed line, for users who don't see the tint or can't tell red from green. It has a
+ * label, because screen readers skip the signs themselves.
+ */
 export function signElement(sign: Sign): HTMLElement {
   const element = document.createElement("span");
   element.className = "cm-sign";
@@ -35,7 +38,7 @@ class SignWidget extends WidgetType {
     return sign === this.sign;
   }
 
-  /** A press on it puts the caret into its line. */
+  /** Lets the editor handle a click on the sign, which places the caret in its line. */
   override ignoreEvent(): boolean {
     return false;
   }
@@ -45,7 +48,7 @@ class SignWidget extends WidgetType {
   }
 }
 
-/** What a changed line has at its beginning. */
+/** What a changed line has at its start. */
 const marks = {
   "+": [
     Decoration.line({ class: "cm-changedLine" }),
@@ -58,7 +61,9 @@ const marks = {
 };
 const changedWord = Decoration.mark({ class: "cm-changedWord" });
 
-/** Marks the lines in sight. `blocksOf` gives those blocks that lie between two places, or more. */
+/**
+ * Marks the changed lines in the visible part of the editor. `blocksOf` must return at least the blocks in that part.
+ */
 export function changedLines(
   blocksOf: (state: EditorState, sight: TextRange) => readonly ChangedBlock[],
   signOf: (state: EditorState) => Sign,
@@ -92,7 +97,10 @@ function wordMarks({ doc }: EditorState, word: TextRange): Range<Decoration>[] {
   return shown;
 }
 
-/** What is marked in a line that begins at `start`. Nothing where all of it is new, or where only blanks differ. */
+/**
+ * Returns the part of a line to mark as changed, without the spaces around it. `start` is the position of the line in
+ * the whole text. Null if the whole line is new, or if only spaces differ.
+ */
 export function markedWord(text: string, start: number, { from, to }: TextRange): TextRange | null {
   const first = Math.max(0, from - start);
   const word = text.slice(first, Math.max(first, to - start));
@@ -101,7 +109,7 @@ export function markedWord(text: string, start: number, { from, to }: TextRange)
   return { from: start + first + blanks, to: start + first + word.trimEnd().length };
 }
 
-/** The sign has a column of its own, beside which long lines go on. */
+/** The signs have a column of their own, and long lines wrap next to it. */
 const look = EditorView.theme({
   ".cm-line, .cm-removedLine": { paddingLeft: "calc(6px + 2ch)" },
   ".cm-sign": {
@@ -114,14 +122,14 @@ const look = EditorView.theme({
   ".cm-sign[data-sign='-']": { color: "var(--text-color-blocked-badge)" },
 });
 
-/** For both texts of a view that has them side by side. */
+/** Marks the changed lines of both texts in a side-by-side comparison. */
 export const comparedLines: Extension = changedLines(
   (state, sight) => {
     const { chunks = [], side = "b" } = getChunks(state) ?? {};
     const last = state.doc.line(state.doc.lines);
     return chunks.flatMap((chunk) => {
       const [from, to] = side === "a" ? [chunk.fromA, chunk.toA - 1] : [chunk.fromB, chunk.toB - 1];
-      // What follows the last line break is no line.
+      // The empty text after the last line break isn't a line.
       const end = last.length === 0 ? Math.min(to, last.from - 1) : to;
       if (end < from || from > sight.to || end < sight.from) return [];
       const words = chunk.changes.map((change) =>

@@ -1,4 +1,4 @@
-/** Stands over a patch that the server cut off. */
+/** Shown above a patch that the server truncated. */
 export function DiffCutNote({ truncated }: { truncated: boolean }) {
   if (!truncated) return null;
   return (

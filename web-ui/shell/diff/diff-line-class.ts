@@ -1,4 +1,4 @@
-/** The tone of one line of a unified diff. */
+/** Returns the classes for one line of a unified diff. */
 export function diffLineClass(line: string): string {
   if (line.startsWith("diff --git")) return "pt-3 font-semibold text-muted";
   if (line.startsWith("@@")) return "bg-running/6 text-muted";

@@ -14,11 +14,11 @@ describe("diffLineClass", () => {
     ["---", null],
     [" context", null],
     ["", null],
-  ])("gives %j its tone", (line, tone) => {
+  ])("chooses the right tone for %j", (line, tone) => {
     expect(/bg-(\w+)/.exec(diffLineClass(line))?.[1] ?? null).toBe(tone);
   });
 
-  it("sets files apart", () => {
+  it("makes the first line of each file stand out", () => {
     expect(diffLineClass("diff --git a/x b/x")).toContain("font-semibold");
   });
 });
@@ -33,14 +33,14 @@ describe("markedWord", () => {
     ["nothing where only blanks differ", 0, 2, undefined],
     ["nothing of another line", 30, 40, undefined],
   ])("marks %s", (_, from, to, text) => {
-    // The line begins at 100.
+    // The line starts at position 100 of the text.
     const word = markedWord(line, 100, { from: 100 + from, to: 100 + to });
     expect(word && line.slice(word.from - 100, word.to - 100)).toBe(text ?? null);
   });
 });
 
 describe("patchRows", () => {
-  it("keeps every line in its place", () => {
+  it("keeps all lines in their order", () => {
     const lines = Array.from({ length: 250 }, (_, at) => (at % 3 === 0 ? "" : `+${at}`));
     const { parts } = patchRows(lines.join("\n"));
     expect(parts.flat()).toEqual(lines);
@@ -53,7 +53,7 @@ describe("patchRows", () => {
     ["+日本", 5],
     ["+✅ ok", 6],
     ["+grüße", 6],
-  ])("has room for the longest line of %j", (patch, columns) => {
+  ])("reserves enough columns for the longest line of %j", (patch, columns) => {
     expect(patchRows(patch).columns).toBeGreaterThanOrEqual(columns);
   });
 });

@@ -22,16 +22,16 @@ interface InlineDiffOptions {
   parent: HTMLElement;
   text: ComparedText;
   language: LanguageSupport | null;
-  /** Whether what differs within changed lines is marked too. */
+  /** Whether to mark what differs within the changed lines. */
   marksWords: boolean;
   extensions: Extension;
 }
 
-/** Two states of a text in one column, until its view is destroyed. */
+/** Two versions of a text in one column. Lives until its view is destroyed. */
 export interface InlineDiff {
-  /** Holds the new text. */
+  /** Contains the new text. */
   view: EditorView;
-  /** Draws only what has changed, and what somebody reads stays in its place. */
+  /** Updates only what has changed, and keeps the line that the user is reading in its place. */
   show(text: ComparedText, language: LanguageSupport | null): void;
 }
 
@@ -67,8 +67,8 @@ export function showInline(options: InlineDiffOptions): InlineDiff {
 }
 
 /**
- * Where the editor lies in a longer page, the line at that page's upper edge stays there. For a file above it most browsers
- * see to that themselves, and what is made up for twice moves.
+ * If the editor is part of a longer page, keeps the line at that page's upper edge in place. For an editor above the
+ * edge, most browsers do that themselves, and correcting it twice would move the page.
  */
 function keepPlace(view: EditorView, change: Transaction): void {
   const scroller = scrollerAround(view.dom);
@@ -77,12 +77,12 @@ function keepPlace(view: EditorView, change: Transaction): void {
   const read = edge > 0 && isOwn ? view.lineBlockAtHeight(edge) : null;
   view.dispatch(change);
   if (!scroller || !read) return;
-  // Asked for any height, the editor measures its new lines first.
+  // This call makes the editor measure its new lines.
   view.lineBlockAtHeight(0);
   scroller.scrollTop += view.lineBlockAt(change.changes.mapPos(read.from, 1)).top - read.top;
 }
 
-/** Of a text that is gone, what it was. */
+/** For a deleted text, returns its old lines. */
 function shownLines({ before, after }: ComparedText): readonly string[] {
   if (after.length > 0) return after;
   return before.length > 0 ? before : [""];
@@ -139,22 +139,22 @@ function changesOf(text: ComparedText, language: LanguageSupport | null, marksWo
 
 const moved = (from: number, to: number, by: number): TextRange => ({ from: from + by, to: to + by });
 
-/** Of whole lines, without the last break. Null for none. */
+/** Returns the range of whole lines in the text, without their last line break. Null if there are no lines. */
 function rangeOf(starts: readonly number[], text: string, first: number, end: number): TextRange | null {
   return first < end ? { from: starts[first] ?? 0, to: (starts[end] ?? text.length + 1) - 1 } : null;
 }
 
-/** The numbers that the lines have in the whole file. */
+/** Returns a function for the line numbers in the whole file. */
 function numbersOf({ after, stretches = [] }: ComparedText): (line: number) => string {
   return (line) => {
-    // The editor also asks for the widest number that there could be.
+    // To measure its column, the editor also asks for a number beyond the last line.
     const at = Math.min(line, after.length) - 1;
     const stretch = stretches.findLast((each) => each.at <= at);
     return String(stretch ? stretch.line + at - stretch.at : line);
   };
 }
 
-/** Stands where a patch has nothing to show. */
+/** Says how many lines a patch leaves out at this point. */
 class LeftOut extends WidgetType {
   constructor(private readonly lines: number) {
     super();

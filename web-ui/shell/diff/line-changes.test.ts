@@ -18,26 +18,26 @@ it.each([
     "a\nc",
     { added: [[2, 2]], removed: [{ afterLine: 2, text: "b\n" }], firstLine: 2 },
   ],
-])("tells what changed: %s", (_, before, after, summary) => {
+])("finds what changed: %s", (_, before, after, summary) => {
   expect(diffLines(before, after)).toEqual(summary);
 });
 
-it("finds every changed place of a long text, and none that is empty", () => {
+it("finds every change in a long text, and no empty ones", () => {
   const before = Array.from({ length: 2_000 }, (_, at) => `line ${at}`);
   const after = before.map((line, at) => (at % 10 === 0 ? `${line} changed` : line));
   expect(lineChanges(before, after)).toHaveLength(200);
   expect(lineChanges(["", "", "a"], ["", "a"])).toHaveLength(1);
 });
 
-it("takes texts with more lines than there are characters as one change", () => {
+it("returns a single change for texts with more different lines than there are characters", () => {
   const before = Array.from({ length: 70_000 }, (_, at) => `${at}`);
   const after = before.with(5, "x").with(60_000, "y");
   expect(lineChanges(before, after)).toEqual([{ fromA: 5, toA: 60_001, fromB: 5, toB: 60_001 }]);
   expect(prefixSuffixDiff(before, before)).toEqual([]);
 });
 
-it("edits one text into any other, carriage returns and missing last breaks included", () => {
-  // The same texts at each run.
+it("turns any text into any other, with carriage returns and without a last line break", () => {
+  // The same random texts in each run.
   let seed = 7;
   const random = (below: number) => {
     seed = (seed * 48_271) % 2_147_483_647;
@@ -53,7 +53,7 @@ it("edits one text into any other, carriage returns and missing last breaks incl
   }
 });
 
-it("leaves a caret in its line when all lines are indented anew", () => {
+it("keeps the caret in its line when all lines are indented", () => {
   const before = Array.from({ length: 300 }, (_, at) => `  line ${at}`).join("\n");
   const caret = before.indexOf("line 150") + 6;
   const state = EditorState.create({ doc: before, selection: { anchor: caret } });

@@ -1,7 +1,10 @@
 import { diff } from "@codemirror/merge";
 import { type ChangeSpec, Text } from "@codemirror/state";
 
-/** Lines that differ, as half-open ranges. The one diff behind hunks, counts, marks and outside changes. */
+/**
+ * Lines that differ, as half-open ranges. Hunks, counts, marks in the editor and changes from outside all use this
+ * diff.
+ */
 export interface LineChange {
   fromA: number;
   toA: number;
@@ -9,7 +12,7 @@ export interface LineChange {
   toB: number;
 }
 
-/** Past it, a coarser diff is as correct. */
+/** After this time the diff becomes coarser, but stays correct. */
 const TIMEOUT_MS = 200;
 const FIRST_KEY = 256;
 const FIRST_SURROGATE = 0xd800;
@@ -24,7 +27,7 @@ export function lineChanges(a: readonly string[], b: readonly string[]): LineCha
     .filter(({ fromA, toA, fromB, toB }) => fromA < toA || fromB < toB);
 }
 
-/** The same without what follows the last line break of a text, which is no line. */
+/** Returns the same changes without the empty text after the last line break, which isn't a line. */
 export function ofLines(
   changes: readonly LineChange[],
   a: readonly string[],
@@ -40,7 +43,10 @@ export function ofLines(
   }));
 }
 
-/** Each line as one character, so that a diff of characters compares lines. Null when there are not enough of them. */
+/**
+ * Encodes each line as one character, so that a diff of characters compares lines. Null if there are more different
+ * lines than characters.
+ */
 export function lineKeys(a: readonly string[], b: readonly string[]): { a: string; b: string } | null {
   const keys = new Map<string, string>();
   const encode = (lines: readonly string[]): string | null => {
@@ -63,7 +69,7 @@ export function lineKeys(a: readonly string[], b: readonly string[]): { a: strin
   return first === null || second === null ? null : { a: first, b: second };
 }
 
-/** One change for all that lies between the common beginning and end. */
+/** Returns a single change for everything between the common start and the common end. */
 export function prefixSuffixDiff(a: readonly string[], b: readonly string[]): LineChange[] {
   const shorter = Math.min(a.length, b.length);
   let start = 0;
@@ -74,13 +80,13 @@ export function prefixSuffixDiff(a: readonly string[], b: readonly string[]): Li
   return change.fromA === change.toA && change.fromB === change.toB ? [] : [change];
 }
 
-/** What a change did, by the lines of the new text, counted from 1. */
+/** What a change did, by the lines of the new text. Their numbers start at 1. */
 export interface LineSummary {
-  /** First and last line of each range. */
+  /** The first and the last line of each range. */
   added: [first: number, last: number][];
-  /** The lines that stood in front of `afterLine`. */
+  /** The deleted lines that were in front of `afterLine`. */
   removed: { afterLine: number; text: string }[];
-  /** Null when nothing changed. */
+  /** Null if nothing changed. */
   firstLine: number | null;
 }
 
@@ -90,7 +96,7 @@ export function diffLines(before: string, after: string): LineSummary {
   const added: LineSummary["added"] = [];
   const removed: LineSummary["removed"] = [];
   for (const { fromA, toA, fromB, toB } of lineChanges(a, b)) {
-    // What follows the last line break is no line.
+    // The empty text after the last line break isn't a line.
     const last = toB === b.length && b.at(-1) === "" ? toB - 1 : toB;
     if (last > fromB) added.push([fromB + 1, last]);
     const lines = a.slice(fromA, toA);
@@ -102,8 +108,8 @@ export function diffLines(before: string, after: string): LineSummary {
 }
 
 /**
- * The smallest edits from one text to the other: carets, marks and the undo history keep their places.
- * They insert `Text`, since the editor breaks strings at carriage returns.
+ * Returns the smallest edits that turn one text into the other, so that carets, marks and the undo history keep their
+ * positions. They insert `Text` objects, because the editor would split a string at carriage returns.
  */
 export function editsBetween(a: string, b: string): ChangeSpec[] {
   const linesA = a.split("\n");
@@ -117,7 +123,7 @@ export function editsBetween(a: string, b: string): ChangeSpec[] {
     }
     const start = startsA[fromA] ?? a.length;
     if (toA < linesA.length) return narrowed(start, withBreaks(old), withBreaks(next));
-    // The last line has no break behind it, so the block takes the one before it.
+    // There is no line break after the last line, so the edit includes the one before it.
     if (fromA === 0) return narrowed(0, a, b);
     return narrowed(startsA[fromA] === undefined ? a.length : start - 1, before(old), before(next));
   });
@@ -126,7 +132,7 @@ export function editsBetween(a: string, b: string): ChangeSpec[] {
 const withBreaks = (lines: readonly string[]) => lines.map((line) => `${line}\n`).join("");
 const before = (lines: readonly string[]) => lines.map((line) => `\n${line}`).join("");
 
-/** Where in the whole text each line begins. */
+/** Returns the position in the whole text at which each line starts. */
 export function startsOf(lines: readonly string[]): number[] {
   let start = 0;
   return lines.map((line) => {
@@ -136,7 +142,7 @@ export function startsOf(lines: readonly string[]): number[] {
   });
 }
 
-/** Without the common beginning and end. */
+/** Returns the edit without the common start and end. Empty if the texts are equal. */
 function narrowed(start: number, old: string, next: string): ChangeSpec[] {
   if (old === next) return [];
   const shorter = Math.min(old.length, next.length);

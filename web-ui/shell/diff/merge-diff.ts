@@ -1,12 +1,12 @@
 import { Change, type DiffConfig, diff } from "@codemirror/merge";
 import { lineChanges, startsOf } from "./line-changes.js";
 
-/** How exactly two changed blocks are compared. */
+/** The limits for comparing two changed blocks by their characters. */
 export const LETTERS = { scanLimit: 500, timeout: 200 };
 
 /**
- * Diffs of whole texts go by their lines, so that the colours agree with hunks, counts and marks. Inside a changed
- * block the letters that differ stand out.
+ * Compares whole texts by their lines, so that the colours agree with hunks, counts and marks. Within a changed block,
+ * marks the characters that differ.
  */
 export const focusDiffConfig: DiffConfig = { override: diffByLines };
 

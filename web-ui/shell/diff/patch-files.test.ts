@@ -3,7 +3,7 @@ import { leftOut, patchFiles } from "./patch-files.js";
 
 const patch = (...lines: string[]) => `${lines.join("\n")}\n`;
 
-/** A file with one changed line. */
+/** The patch of a file with one changed line. */
 const changed = (path: string, text = "new") =>
   patch(
     ...[`diff --git a/${path} b/${path}`, "index 1..2 100644", `--- a/${path}`, `+++ b/${path}`],
@@ -72,11 +72,11 @@ describe("a file of a patch", () => {
   });
 });
 
-it("has what was and what is in each place, and how much was left out before it", () => {
+it("contains the old and the new lines, and how many lines were left out before them", () => {
   const [file] = patchFiles(
     patch(
       ...["diff --git a/a.ts b/a.ts", "--- a/a.ts", "+++ b/a.ts", "@@ -3,4 +3,3 @@ function", " three"],
-      // Some people have git leave out the blank of an empty line.
+      // Git can be configured to leave out the space of an empty line.
       ...["-four", "-five", "+both", "", "@@ -20 +19,3 @@", " twenty", "+++ b/a.ts", "+"],
       "\\ No newline at end of file",
     ),
@@ -99,7 +99,7 @@ it("has what was and what is in each place, and how much was left out before it"
   ]);
 });
 
-it("gives a file that stayed as it was as the very same one", () => {
+it("reuses the object of a file that hasn't changed", () => {
   const last = patchFiles(changed("a") + changed("b"));
   const next = patchFiles(changed("a") + changed("b", "newer") + changed("c"), last);
   expect(next.map(({ path }) => path)).toEqual(["a", "b", "c"]);

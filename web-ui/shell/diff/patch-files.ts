@@ -1,39 +1,39 @@
 import { unquoteGitPath } from "../../../common/git-path.js";
 import type { LineChange } from "./line-changes.js";
 
-/** Two states of a text: all of it, or those stretches that a patch has. */
+/** Two versions of a text, either complete or only the parts that a patch contains. */
 export interface ComparedText {
   before: readonly string[];
   after: readonly string[];
   changes: readonly LineChange[];
-  /** Missing for whole texts. */
+  /** Missing for complete texts. */
   stretches?: readonly Stretch[];
 }
 
-/** Lines that follow each other in the file. */
+/** Consecutive lines of the file. */
 interface Stretch {
-  /** Its first line's place in `after`. */
+  /** The index of the first line in `after`. */
   at: number;
-  /** That line's number in the new file. */
+  /** The number of that line in the new file. */
   line: number;
 }
 
 export interface PatchFile {
   path: string;
-  /** What its lines don't tell, such as "new" or "renamed from a.txt". */
+  /** What the lines don't show, such as "new" or "renamed from a.txt". */
   notes: readonly string[];
   insertions: number;
   deletions: number;
   text: ComparedText;
-  /** Its part of the patch. */
+  /** This file's part of the patch. */
   source: string;
 }
 
 const START = "diff --git ";
 
 /**
- * The files of a patch of git, whose prefixes have to be "a/" and "b/". Those that are as they were in the last one are
- * the same objects.
+ * Returns the files of a git patch, whose prefixes must be "a/" and "b/". Reuses the objects of files that haven't
+ * changed since `last`.
  */
 export function patchFiles(patch: string, last: readonly PatchFile[] = []): PatchFile[] {
   const known = new Map(last.map((file) => [file.source, file]));
@@ -69,7 +69,7 @@ function readFile(source: string): PatchFile {
   };
 }
 
-/** Each with what follows it in the line. */
+/** The start of a header line, and the function that turns the rest of that line into a note. */
 const NOTES: readonly [begin: string, note: (rest: string) => string | null][] = [
   ["new file mode", () => "new"],
   ["deleted file mode", () => "deleted"],
@@ -90,13 +90,14 @@ function notesOf(head: readonly string[]): string[] {
 function pathOf(head: readonly string[]): string {
   const rest = (begin: string) => {
     const line = head.find((each) => each.startsWith(begin));
-    // Git writes a tab behind a name that holds blanks.
+    // Git writes a tab after a name that contains spaces.
     return line && unquoteGitPath(line.slice(begin.length).replace(/\t$/, ""));
   };
   const named = [rest("+++ "), rest("--- ")].find((name) => name && name !== "/dev/null");
   if (named) return named.slice(2);
   const [first = ""] = head;
-  // Without lines of its own, a file is named in the first one alone: twice, unless it was renamed.
+  // A file without changed lines is only named in the first line of its header. The name is there twice, unless the
+  // file was renamed.
   const names = first.slice(START.length);
   return rest("rename to ") ?? rest("copy to ") ?? unquoteGitPath(names.slice(0, names.length / 2)).slice(2);
 }
@@ -114,12 +115,12 @@ function readHunks(lines: readonly string[]): ComparedText {
       if (!hunk) continue;
       oldLeft = Number(hunk[1] ?? 1);
       newLeft = Number(hunk[3] ?? 1);
-      // Of no lines, git names the one before them.
+      // For an empty range, git gives the number of the line before it.
       stretches.push({ at: after.length, line: Number(hunk[2]) + (newLeft === 0 ? 1 : 0) });
       change = null;
       continue;
     }
-    // Behind a backslash git remarks something.
+    // A line that starts with a backslash is a remark by git.
     if (line.startsWith("\\")) continue;
     const isOld = !line.startsWith("+");
     const isNew = !line.startsWith("-");
@@ -145,7 +146,7 @@ function readHunks(lines: readonly string[]): ComparedText {
   return { before, after, changes, stretches };
 }
 
-/** How many lines of the file a patch leaves out before each of its stretches. */
+/** Returns how many lines of the file a patch leaves out before each of its stretches. */
 export function leftOut({ stretches = [] }: ComparedText): { at: number; lines: number }[] {
   let next = { at: 0, line: 1 };
   return stretches.flatMap((stretch) => {

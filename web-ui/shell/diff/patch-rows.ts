@@ -1,13 +1,16 @@
-/** So many lines are laid out together, or skipped together. */
+/** The browser lays out or skips this many lines at a time. */
 const PART_LINES = 100;
 const TAB_COLUMNS = 4;
 const PLAIN_LINE = /^[ -~]*$/;
-/** From here on come the scripts whose letters take two columns. */
+/** From this character on, scripts have characters that are two columns wide. */
 const FIRST_WIDE = "\u1100";
 
 export interface PatchRows {
   parts: string[][];
-  /** Of the longest line. Rows that the browser skips have no width of their own to scroll by. */
+  /**
+   * The width of the longest line. The page needs it to scroll sideways, because rows that the browser skips have no
+   * width.
+   */
   columns: number;
 }
 
@@ -18,7 +21,7 @@ export function patchRows(patch: string): PatchRows {
   return { parts, columns: lines.reduce((widest, line) => Math.max(widest, columnsOf(line)), 0) };
 }
 
-/** At least as many as the line takes. */
+/** Returns at least as many columns as the line needs. */
 function columnsOf(line: string): number {
   if (PLAIN_LINE.test(line)) return line.length;
   let columns = 0;

@@ -4,13 +4,13 @@ import { patchRows } from "./patch-rows.js";
 
 interface PatchProps {
   text: string;
-  /** No patch at all, but a text as long: its lines begin with whatever they like. */
+  /** Set for a long text that isn't a patch, so that a "+" or "-" at the start of a line means nothing. */
   isPlain?: boolean;
 }
 
 /**
- * A patch, one row for each line. It can have tens of thousands, which the browser skips while they are out of sight;
- * so it is still found by the browser's search. Scrolls sideways with the element around it.
+ * Shows a patch with one row per line. There can be tens of thousands of rows. The browser skips those out of sight,
+ * but its search still finds them. Scrolls sideways with the element around it.
  */
 export function Patch({ text, isPlain = false }: PatchProps) {
   const { parts, columns } = useMemo(() => patchRows(text), [text]);

@@ -4,11 +4,11 @@ import type { Tree } from "@lezer/common";
 import { highlightTree } from "@lezer/highlight";
 import { markedWord, signElement, type TextRange } from "./changed-lines.js";
 
-/** Longer texts would hold up the page: their removed lines show without colours. */
+/** Parsing a longer text would block the page, so its removed lines have no colours. */
 const MAX_COLORED = 300_000;
 const LINE_PX = 20;
 
-/** What a text was, for the widgets that show parts of it. */
+/** The old version of a text, for the widgets that show parts of it. */
 export class OldText {
   private tree: Tree | null | undefined;
 
@@ -17,7 +17,7 @@ export class OldText {
     readonly language: Language | null,
   ) {}
 
-  /** Read as a whole once the first of its lines is shown: a comment may have begun far above. */
+  /** Parses the whole text when the first of its lines is shown, because a comment may have started far above. */
   syntax(): Tree | null {
     if (this.tree === undefined) {
       const canRead = this.language && this.text.length <= MAX_COLORED;
@@ -27,14 +27,14 @@ export class OldText {
   }
 }
 
-/** Lines that are gone, above those that came in their place. */
+/** Shows removed lines above the lines that replaced them. */
 export class RemovedLines extends WidgetType {
   private readonly lines: readonly string[];
 
   constructor(
     private readonly old: OldText,
     private readonly place: TextRange,
-    /** What differs within them, in order. */
+    /** The parts that differ within the lines, in order. */
     private readonly words: readonly TextRange[],
   ) {
     super();

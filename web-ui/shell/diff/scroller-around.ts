@@ -1,4 +1,4 @@
-/** The nearest element that scrolls what it holds up and down. */
+/** Returns the nearest element around this one that scrolls vertically. Null if there is none. */
 export function scrollerAround(element: HTMLElement): HTMLElement | null {
   let parent = element.parentElement;
   while (parent && !/auto|scroll/.test(getComputedStyle(parent).overflowY)) parent = parent.parentElement;

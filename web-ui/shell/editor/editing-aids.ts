@@ -17,22 +17,25 @@ import {
 } from "@codemirror/view";
 import { lastPress } from "../terminal/last-press.js";
 
-/** The editor ends this itself with the next other key. */
+/** Longer than anybody waits. The editor ends this mode itself when the user presses any other key. */
 const UNTIL_TYPED_MS = 2 ** 40;
 
-/** Tab indents. But who came with Tab is on the way to what lies behind, until they type or press something here. */
+/**
+ * Tab indents the text. But if the user has reached the editor with Tab, the next Tab leads on to what follows, until
+ * they type or click in the editor.
+ */
 const tabLeadsOn = [
   EditorView.contentAttributes.of({ "aria-description": "Escape, then Tab leads out." }),
   EditorView.domEventHandlers({
     focus: ({ relatedTarget }, view) => {
-      // Without one, the whole window got the focus back.
+      // Without a `relatedTarget`, the focus came back to the whole window and not from another control.
       if (relatedTarget && lastPress() === "tab") view.setTabFocusMode(UNTIL_TYPED_MS);
     },
     pointerdown: (_, view) => view.setTabFocusMode(0),
   }),
 ];
 
-/** What an editor can do besides taking letters. `save` is what its save key does. */
+/** Returns the functions of an editor besides typing. `save` runs when the user presses the key for saving. */
 export function editingAids(save: () => void): Extension {
   return [
     lineNumbers(),
@@ -71,7 +74,7 @@ export function editingAids(save: () => void): Extension {
   ];
 }
 
-/** One that nobody can write in still takes the focus: how else would it be scrolled and searched by keyboard? */
+/** A read-only editor can still be focused, otherwise it couldn't be scrolled and searched with the keyboard. */
 export function readOnlyExtensions(isReadOnly: boolean): Extension {
   return [
     EditorState.readOnly.of(isReadOnly),

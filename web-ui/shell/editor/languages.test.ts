@@ -19,7 +19,7 @@ it.each([
   ["index", "  <?php echo 1;", "PHP", "content"],
   ["data", " [1]", "JSON", "content"],
   ["data", "[1", null, "none"],
-])("takes %s (%j) for %s by its %s", (path, text, name, source) => {
+])("detects %s (%j) as %s by its %s", (path, text, name, source) => {
   expect(detectLanguage(path, text)).toEqual({ name, source });
 });
 
@@ -48,7 +48,7 @@ const { parser: make } = StreamLanguage.define(makefile);
 const { parser: assembly } = StreamLanguage.define(nasm);
 const { parser: ignore } = StreamLanguage.define(ignoreFile);
 
-describe("own languages", () => {
+describe("Plenara's own languages", () => {
   it.each([
     ["a call in a call", make, "A ?= $(call x,$(b)) c", ["def A", "operator ?=", "variable $(call x,$(b))"]],
     ["a rule", make, "all: build\n\tmake\n  oops", ["label all", "operator :", "invalid   "]],
@@ -64,7 +64,7 @@ describe("own languages", () => {
     ],
     ["data", assembly, "db 0x1F ; all", ["meta db", "number 0x1F", "comment ; all"]],
     ["patterns", ignore, "!*.js\n\\#no\n# yes", ["keyword !", "operator *", "comment # yes"]],
-  ] as const)("reads %s", (_, parser, text, tokens) => {
+  ] as const)("highlights %s", (_, parser, text, tokens) => {
     expect(tokensOf(parser, text)).toEqual(tokens);
   });
 });

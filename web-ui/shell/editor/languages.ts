@@ -36,7 +36,7 @@ export interface DetectedLanguage {
   source: "filename" | "shebang" | "content" | "none";
 }
 
-/** For names that no language claims. */
+/** The languages of file names that the editor doesn't know. */
 const NAMES: readonly [RegExp, name: string][] = [
   [/^\.env(\..+)?$/, "Properties files"],
   [/^composer\.lock$/, "JSON"],

@@ -9,12 +9,12 @@ const tint = (tone: string, percent: number) => `color-mix(in srgb, ${tone} ${pe
 const BACKGROUND = "var(--editor-bg, var(--color-bg))";
 const TEXT = "var(--editor-fg, var(--text-color-ink))";
 const SELECTION = `var(--editor-selection, ${tint("var(--color-accent)", 38)})`;
-/** What is selected can still be seen while the keyboard is in a terminal. */
+/** Keeps the selection visible while the focus is in a terminal. */
 const BLURRED_SELECTION =
   "color-mix(in srgb, var(--editor-selection, var(--color-accent)) var(--editor-selection-blurred, 22%), transparent)";
 
 const look = EditorView.theme({
-  // Its panels and tooltips have layers of their own, which must not lie over menus and dialogs.
+  // The editor's panels and tooltips have their own layers, which must stay below menus and dialogs.
   "&": {
     height: "100%",
     isolation: "isolate",
@@ -49,7 +49,7 @@ const look = EditorView.theme({
     borderColor: "var(--color-hairline)",
   },
   ".cm-panel.cm-search": { fontFamily: "var(--font-sans)", padding: "0.375rem 0.5rem" },
-  // On the controls themselves, which otherwise take a part of the editor's own size.
+  // Set on the controls themselves, because their default is only a part of the editor's own font size.
   ".cm-panel .cm-textfield, .cm-panel .cm-button, .cm-panel.cm-search label": { fontSize: "0.8125rem" },
   ".cm-panel.cm-search label": { display: "inline-flex", alignItems: "center", gap: "0.25rem" },
   ".cm-panel.cm-search [name=close]": { fontSize: "1rem" },
@@ -77,7 +77,7 @@ const look = EditorView.theme({
     color: "var(--text-color-muted)",
     fontFamily: "var(--font-sans)",
   },
-  // Not every machine has the letter that stands there.
+  // Not every machine has a font with this character.
   ".cm-collapsedLines::before, .cm-collapsedLines::after": { content: "none" },
   ".cm-collapsedLines:is(button)": {
     display: "block",
@@ -85,7 +85,7 @@ const look = EditorView.theme({
     textAlign: "left",
     fontSize: "inherit",
   },
-  // What code is written in can be read on these tints, in every palette (theme/palette-variables.ts).
+  // Code is readable on these tints in every palette (theme/palette-variables.ts).
   "&.cm-merge-b .cm-changedLine, .cm-changedLine": { backgroundColor: tint("var(--color-running)", 12) },
   "&.cm-merge-a .cm-changedLine, .cm-changedLine.cm-gone, .cm-removedLines": {
     backgroundColor: tint("var(--color-blocked)", 12),
@@ -138,8 +138,10 @@ const mistakes = HighlightStyle.define([
   { tag: t.invalid, color: color("invalid"), backgroundColor: tint(color("invalid"), 22) },
 ]);
 
-/** For pieces of a file, where a closing tag may have its opening one in a line that is left out. */
+/**
+ * For parts of a file. It doesn't mark mistakes, because a closing tag may belong to an opening one that is left out.
+ */
 export const excerptTheme: Extension = [look, syntaxHighlighting(highlighting)];
 
-/** How every editor of the Focus screen looks. */
+/** The look of every editor on the Focus screen. */
 export const focusEditorTheme: Extension = [excerptTheme, syntaxHighlighting(mistakes)];

@@ -2,7 +2,7 @@ import type { LanguageSupport } from "@codemirror/language";
 import { useEffect, useState } from "react";
 import { languageByName } from "./languages.js";
 
-/** Null until it has been fetched, and when it can't be. */
+/** Null until the language is loaded, or if it can't be loaded. */
 export function useLanguageSupport(name: string | null): LanguageSupport | null {
   const [loaded, setLoaded] = useState<{ name: string | null; support: LanguageSupport }>();
   useEffect(() => {
@@ -12,13 +12,13 @@ export function useLanguageSupport(name: string | null): LanguageSupport | null 
       .then(
         (support) => isWanted && setLoaded({ name, support }),
         () => {
-          // The text shows without colours.
+          // The text is shown without colours.
         },
       );
     return () => {
       isWanted = false;
     };
   }, [name]);
-  // Fetched once, it is there from the first drawing on.
+  // A language that was loaded before is available from the first render.
   return loaded?.name === name ? loaded.support : (languageByName(name)?.support ?? null);
 }

@@ -3,21 +3,21 @@ import { classNames } from "../../kit/class-names.js";
 
 interface SwitchCardProps {
   label: string;
-  /** Nobody has it at the moment. What is said about that stays readable. */
+  /** Whether it is off for everybody. Its texts stay readable. */
   isDimmed: boolean;
   badge?: ReactNode;
   description?: string | null;
-  /** Cuts the description off at the end of its line. */
+  /** Truncates the description to a single line. */
   isBrief?: boolean;
-  /** Switches it. */
+  /** The button that switches it on or off. */
   action: ReactNode;
 }
 
-/** Something that can be switched off, what it is, and the way to do that. */
+/** Shows something that can be switched on and off, with a description and its button. */
 export function SwitchCard({ label, isDimmed, badge, description, isBrief, action }: SwitchCardProps) {
   return (
     <li className="flex flex-wrap items-center gap-x-4 gap-y-2 rounded-card border border-hairline px-4 py-3">
-      {/* Where the button would leave no room for the words, it goes below them. */}
+      {/* If the button would leave no room for the text, it moves below it. */}
       <div className="min-w-0 flex-[1_1_14rem]">
         <div className="flex flex-wrap items-center gap-x-2 gap-y-1">
           <span className={classNames("font-medium wrap-anywhere", isDimmed && "text-faint")}>{label}</span>

@@ -4,7 +4,7 @@ import { useAction } from "../../kit/use-action.js";
 
 type Switch = RpcInputs["capabilities"]["setEnabled"];
 
-/** Switches a part of the app or a chip. Busy until the screens show it. */
+/** Switches a part of the app or a chip on or off. Stays busy until the screens show the change. */
 export function useSwitch(refresh: () => Promise<unknown>) {
   const action = useAction(rpc.capabilities.setEnabled, {
     trpc: longCall,
@@ -13,7 +13,8 @@ export function useSwitch(refresh: () => Promise<unknown>) {
   });
   return {
     isBusy: action.isBusy,
-    // The button is only marked as disabled meanwhile: a really disabled one would lose the focus.
+    // Checks `isBusy` itself, because the button isn't really disabled meanwhile. A disabled button would lose the
+    // focus.
     change: (next: Switch) => {
       if (!action.isBusy) action.run(next);
     },

@@ -22,7 +22,7 @@ interface AnsweredMailProps {
   wasOpenedWithThread: boolean;
 }
 
-/** Which mail is answered, and with the knowledge of which projects. */
+/** Shows which mail the user is answering, and selects the projects whose knowledge the agent gets. */
 export function AnsweredMail({ place, mail, wasOpenedWithThread }: AnsweredMailProps) {
   const { thread, knowledge } = mail.value;
   const text = useMailText(thread);
@@ -88,7 +88,7 @@ async function chooseThread(place: string, email: UnreadMail): Promise<void> {
   const { slugs } = await pageCache.coworker.suggestKnowledgeProjects
     .fetch({ from: answerTo })
     .catch(() => ({ slugs: [] }));
-  // The ticks belong to whom they were made for.
+  // If the user has picked another mail in the meantime, these projects aren't meant for it.
   if (entry.edits.typed.thread === thread) tick({ knowledge: slugs });
 }
 
@@ -127,7 +127,7 @@ function useMailText(thread: AnsweredThread | null) {
     queryKey: ["text of mail", messageId],
     queryFn: messageId ? () => server.gmail.fetchThreadBody.mutate({ messageId }, byItself) : skipToken,
     retry: false,
-    // A server that was away comes back while somebody writes.
+    // Tries again after a failure, because the server may come back while the user is writing.
     refetchInterval: ({ state }) => (state.status === "error" ? ASK_AGAIN_MS : false),
   });
 }

@@ -24,11 +24,11 @@ interface AskStageProps {
   mode: MailMode;
   error: string | null;
   wasOpenedWithThread: boolean;
-  /** Shows another mail in this one's place. */
+  /** Opens another mail instead of this one. */
   onOpen: (mail: MailToBegin) => void;
 }
 
-/** What the agent is to write, to whom, and how. */
+/** Asks what the agent should write, to whom and in which tone. */
 export function AskStage({ place, mail, mode, error, wasOpenedWithThread, onOpen }: AskStageProps) {
   const { recipients, instruction, tone, thread } = mail.value;
   const setInstruction = (text: string) => mail.change({ instruction: text });

@@ -30,18 +30,18 @@ import { ReviewStage } from "./review-stage.js";
 export interface EmailWorkflowProps {
   onClose: () => void;
   initialItem?: CoworkItem;
-  /** `isTyped`: the instruction is the user's own words, and not just a suggestion. */
+  /** `isTyped` is set if the instruction is the user's own text and not just a suggestion. */
   initialInput?: MailToBegin["input"];
-  /** Makes it an answer. */
+  /** Makes the mail an answer to this thread. */
   initialThread?: MailToBegin["thread"];
   /** Ids of the projects whose clients the mail is about. */
   initialKnowledgeSlugs?: readonly string[];
-  /** Takes the place of a screen, instead of lying over it. */
+  /** Shows the workflow as a screen instead of a dialog. */
   asPage?: boolean;
   onSaved?: () => void;
 }
 
-/** Has the agent draft a mail, which the user corrects and saves among their Gmail drafts. Nothing is ever sent. */
+/** Lets the agent draft a mail, which the user corrects and saves to their Gmail drafts. Never sends a mail. */
 export function EmailWorkflow(props: EmailWorkflowProps) {
   const { initialItem, onClose, asPage = false } = props;
   const [earlier, setEarlier] = useState<MailToBegin | null>(null);
@@ -51,7 +51,7 @@ export function EmailWorkflow(props: EmailWorkflowProps) {
     knowledge: props.initialKnowledgeSlugs,
     input: props.initialInput,
   };
-  // Somebody else's drafting, such as that of another window, ends as the item does.
+  // Something else, such as another window, is drafting this mail. It ends when the item's status changes.
   return initialItem?.status === "working" ? (
     <Frame asPage={asPage} onClose={onClose}>
       <Drafting />
@@ -81,7 +81,7 @@ function OpenWorkflow({ begin, asPage, onOpen, onClose, onSaved }: OpenWorkflowP
   const { isDrafting, isSaving, error, isAsking } = useKeptState(workOf(place), (now) => now);
   const config = rpc.config.get.useQuery().data;
   const hasGmail = config !== undefined && isIntegrationEnabled(config, "gmail");
-  // Until the configuration is known, an answer stays one.
+  // Until the configuration is loaded, an answer stays an answer.
   const mode = config && !hasGmail ? "compose" : modeOf(begin);
   const fields = mail.value;
   const isShown = useIsShown();
@@ -193,7 +193,7 @@ interface FrameProps {
   asPage: boolean;
   onClose: () => void;
   footer?: ReactNode;
-  /** For those who don't see what has changed. */
+  /** Says what has changed, for users of screen readers. */
   note?: string | undefined;
   children: ReactNode;
 }
@@ -221,7 +221,7 @@ function Frame({ asPage, note, children: content, ...rest }: FrameProps) {
 function PageFrame({ onClose, footer, children }: Omit<FrameProps, "asPage" | "note">) {
   const page = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
-    // What was pressed to come here is gone.
+    // The button that opened this page is gone, so the page takes the focus.
     if (document.activeElement === document.body) page.current?.focus();
   }, []);
   return (

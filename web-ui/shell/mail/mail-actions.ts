@@ -13,18 +13,21 @@ import { canDraft, forgetMail, type MailFields, type MailMode, mailDrafts, workO
 interface MailToDraft {
   place: string;
   mode: MailMode;
-  /** As they show. */
+  /** The fields as the user sees them. */
   fields: MailFields;
-  /** The instruction that stood there before anybody typed. */
+  /** The instruction that was in the field before the user typed. */
   suggested: string;
 }
 
-/** Has the agent write the mail. The draft arrives in the mail that it was asked for, shown or not. */
+/**
+ * Lets the agent write the mail. The draft is added to the mail that it was requested for, even if that is no longer
+ * open.
+ */
 export async function draftMail({ place, mode, fields, suggested }: MailToDraft): Promise<void> {
   const work = workOf(place);
   if (work.get().isDrafting || !canDraft(fields, mode)) return;
   const { recipients, instruction, tone, thread, itemId } = fields;
-  // Only an answer shows whose knowledge goes into it.
+  // Only for an answer, the user sees which projects' knowledge the agent gets.
   const knowledge = mode === "reply" ? fields.knowledge : [];
   const entry = mailDrafts.entryOf(place);
   work.change({ isDrafting: true, error: null });
@@ -60,7 +63,7 @@ export async function draftMail({ place, mode, fields, suggested }: MailToDraft)
 
 const SAVED = "Draft saved to Gmail";
 
-/** Puts the draft, as the user left it, among Gmail's. True when it is there. */
+/** Saves the draft to Gmail, with the user's changes. Returns true if that worked. */
 export async function saveDraftToGmail(
   place: string,
   { itemId: id, draft }: Pick<MailFields, "itemId" | "draft">,
@@ -78,7 +81,7 @@ export async function saveDraftToGmail(
       showToast(item.error || "Save to Gmail drafts failed", "error");
       return false;
     }
-    // Whoever has typed on meanwhile keeps that.
+    // If the user has continued typing in the meantime, keep their text.
     const { draft: now = draft } = mailDrafts.entryOf(place).edits.typed;
     if (now === draft) forgetMail(place);
     const draftId = item.links?.gmailDraftId;
@@ -93,7 +96,9 @@ export async function saveDraftToGmail(
   }
 }
 
-/** Null when the user would rather keep what Gmail has. */
+/**
+ * Saves the draft, but asks before replacing one that was changed in Gmail. Null if the user prefers to keep that one.
+ */
 async function saveItem(id: string): Promise<CoworkItem | null> {
   try {
     return await server.coworker.saveEmailDraft.mutate({ id }, longCall);

@@ -5,40 +5,40 @@ import type { CoworkItem } from "../cowork/cowork-items.js";
 import { KeptState } from "../kept-state.js";
 import { forgetRewriting } from "../rewriting.js";
 
-/** The mail that is answered. */
+/** The mail that the user is answering. */
 export interface AnsweredThread {
   threadId: string;
   messageId: string;
   from: string;
-  /** Who gets the answer, as far as the caller knows. */
+  /** The address that the answer goes to, if the caller knows it. */
   answerTo?: string | undefined;
   subject: string;
   snippet: string;
 }
 
-/** One mail on its way from a few words to Gmail's drafts. */
+/** One mail, from the user's first words to a draft in Gmail. */
 export interface MailFields {
   /** Addresses, joined by ", ". */
   recipients: string;
   instruction: string;
   tone: string;
   thread: AnsweredThread | null;
-  /** Ids of projects, in the order in which they were chosen. */
+  /** The ids of the projects whose knowledge the agent gets, in the order in which they were selected. */
   knowledge: readonly string[];
-  /** The newest draft, as the user left it. */
+  /** The newest draft, with the user's changes. */
   draft: EmailDraft | null;
-  /** What the draft was written from. */
+  /** The instruction and the knowledge that the draft is based on. */
   draftedFrom: { suggested: string; knowledge: readonly string[] } | null;
-  /** The Cowork item that holds the draft. */
+  /** The Cowork item that contains the draft. */
   itemId: string | null;
 }
 
-/** What goes on with a mail, shown or not. */
+/** The progress of a mail, whether it is open or not. */
 interface MailWork {
   isDrafting: boolean;
   isSaving: boolean;
   error: string | null;
-  /** The request shows, though there is a draft. */
+  /** Whether the request is shown although there is a draft. */
   isAsking: boolean;
 }
 
@@ -51,14 +51,17 @@ export interface MailToBegin {
 
 export type MailMode = "compose" | "reply";
 
-/** By the place where a mail was begun. What was typed for one mail of a thread doesn't show for the next. */
+/**
+ * By `place`, which identifies the mail. Each mail of a thread has its own, so that the text for one doesn't show for
+ * the next.
+ */
 export const mailDrafts = new DraftKind<MailFields>("mail", { startsSomething: true });
 
 const NEW_MAIL = "new";
 const works = new Map<string, KeptState<MailWork>>();
 const IDLE: MailWork = { isDrafting: false, isSaving: false, error: null, isAsking: false };
 
-/** The place of the mail that somebody opens. It is there as they left it. */
+/** Returns the `place` of the mail that the user opens. It still contains what they left there. */
 export function openMail(begin: MailToBegin): string {
   const place = placeOf(begin);
   const { item } = begin;
@@ -76,7 +79,7 @@ export function workOf(place: string): KeptState<MailWork> {
   return work;
 }
 
-/** Once its draft is in Gmail. */
+/** Call this once the draft is in Gmail. */
 export function forgetMail(place: string): void {
   mailDrafts.entryOf(place).discard();
   works.delete(place);
@@ -91,7 +94,7 @@ function placeOf({ item, thread }: MailToBegin): string {
   if (drafted) return drafted.object;
   for (let count = 1; ; count++) {
     const place = `item ${item.id} ${count}`;
-    // Drafted again, the mail that was begun there belongs to another item by now.
+    // The mail that was started here has been drafted again, and now belongs to another item.
     if (mailDrafts.entryOf(place).edits.typed.itemId === undefined) return place;
   }
 }
@@ -100,13 +103,16 @@ const answersOf = (threadId: string) => `answer ${threadId} `;
 const answerPlace = ({ threadId, messageId }: Pick<AnsweredThread, "threadId" | "messageId">) =>
   answersOf(threadId) + messageId;
 
-/** What somebody asked for when they answered an earlier mail of the thread, and never used. */
+/** Returns the request that the user typed for an earlier mail of the thread and never used. Null if there is none. */
 export function earlierRequest(place: string, thread: AnsweredThread | null): string | null {
   const earlier = earlierAnswer(place, thread, ({ instruction }) => Boolean(instruction?.trim()));
   return earlier?.typed.instruction ?? null;
 }
 
-/** An answer to an earlier mail of the thread that was drafted, and never saved to Gmail: opened, it is as it was left. */
+/**
+ * Returns the drafted answer to an earlier mail of the thread, if it was never saved to Gmail. Opening it shows it as
+ * the user left it.
+ */
 export function earlierDraft(place: string, thread: AnsweredThread | null): MailToBegin | null {
   const earlier = earlierAnswer(place, thread, ({ draft }) => Boolean(draft));
   if (!thread || !earlier) return null;
@@ -132,7 +138,7 @@ function earlierAnswer(
   );
 }
 
-/** What was typed elsewhere since the mail was left is a new request. The draft stays at hand. */
+/** If the user has typed another instruction elsewhere, shows it as a new request. Keeps the draft. */
 function takeNewWords(place: string, { input }: MailToBegin): void {
   if (!input?.isTyped || workOf(place).get().isDrafting) return;
   const entry = mailDrafts.entryOf(place);
@@ -143,7 +149,7 @@ function takeNewWords(place: string, { input }: MailToBegin): void {
   workOf(place).change({ isAsking: true });
 }
 
-/** What holds now, before anybody has typed. */
+/** Returns the fields of a mail before the user has typed anything. */
 export function begunMail({ item, thread, knowledge = [], input }: MailToBegin): MailFields {
   const asked = requestOf(item);
   const draft = readEmailDraft(item?.output);
@@ -172,7 +178,7 @@ interface AskedMail extends Partial<Pick<MailFields, "instruction" | "tone" | "k
   thread: AnsweredThread | null;
 }
 
-/** An item's request, as far as it can be read. */
+/** Returns the request that an item was created with, as far as it can be read. */
 function requestOf(item: CoworkItem | undefined): AskedMail {
   if (item?.kind !== "email") return { thread: null };
   const { threadId, messageId, subject = "", knowledgeProjectSlugs: knowledge, ...asked } = item.input;
@@ -181,7 +187,7 @@ function requestOf(item: CoworkItem | undefined): AskedMail {
   return { mode, to, instruction, tone, knowledge, thread };
 }
 
-/** A changed text is the whole mail: its HTML would still say, and show, what was there before. */
+/** Replaces the text of a draft. Removes its HTML, which would still contain the old text. */
 export function withBody(draft: EmailDraft, body: string): EmailDraft {
   return { ...draft, body, bodyHtml: undefined };
 }
@@ -192,7 +198,7 @@ export function changedRequest(fields: MailFields, begun: MailFields): (keyof Ma
   return changedNames({ recipients, instruction, tone, thread, knowledge }, begun);
 }
 
-/** Whether there is enough to draft from. */
+/** Whether the agent has enough information for a draft. */
 export function canDraft(
   { instruction, thread }: Pick<MailFields, "instruction" | "thread">,
   mode: MailMode,

@@ -41,7 +41,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-/** A mail as its dialog shows it. */
+/** Opens a mail in the same way as its dialog. */
 function open(begin: MailToBegin) {
   const place = openMail(begin);
   const entry = mailDrafts.entryOf(place);
@@ -87,8 +87,8 @@ const toasts = () => {
   return texts;
 };
 
-describe("a mail under way", () => {
-  it("is there again when it is opened again, with its draft", async () => {
+describe("an unfinished mail", () => {
+  it("is still there with its draft when it is opened again", async () => {
     let release = (_: CoworkItem) => {};
     answer({ "coworker.runEmail": () => new Promise<CoworkItem>((settle) => (release = settle)) });
     const mail = reply();
@@ -102,12 +102,12 @@ describe("a mail under way", () => {
     release(item("a1", { output: DRAFT }));
     await drafting;
     expect(reply().get()).toMatchObject({ isAsking: false, itemId: "a1", draft: DRAFT });
-    // Also from Cowork's list, as somebody corrected it.
+    // Also from Cowork's list, with the user's corrections.
     mail.change({ draft: withBody(DRAFT, "Done!") });
     expect(open({ item: item("a1", { output: DRAFT }) }).get().draft?.body).toBe("Done!");
   });
 
-  it("answers the newest mail of a thread, for whom the ticks are made", () => {
+  it("answers the newest mail of a thread, with the projects that were selected for it", () => {
     const first = reply();
     first.change({ instruction: "Say yes.", knowledge: ["p1", "p2"] });
     const next = open({ thread: threadOf("m2"), knowledge: [], input: inputOf("Reply.", false) });
@@ -118,7 +118,7 @@ describe("a mail under way", () => {
     expect(reply().get()).toMatchObject({ instruction: "Say yes.", knowledge: ["p1", "p2"] });
   });
 
-  it("opens the draft for an earlier mail as somebody has corrected it", () => {
+  it("opens the draft for an earlier mail with the user's corrections", () => {
     const first = reply();
     first.change({ itemId: "a1", draft: withBody(DRAFT, "Yes, we open at nine.") });
     const next = open({ thread: threadOf("m2"), input: inputOf("Reply.", false) });
@@ -140,14 +140,14 @@ describe("a mail under way", () => {
       "Draft failed. Try rephrasing your instruction.",
     ],
     ["gave nothing", item("a", {}), "Draft returned no content. Try again."],
-  ])("asks again when the agent %s", async (_, answered, error) => {
+  ])("asks again if the agent %s", async (_, answered, error) => {
     answer({ "coworker.runEmail": () => answered });
     const mail = reply();
     await mail.draft();
     expect(mail.get()).toMatchObject({ isAsking: true, error, instruction: 'Reply to "Hours".' });
   });
 
-  it("takes words that were typed since as a new request, and no suggestion for them", () => {
+  it("treats words that the user has typed since as a new request, but not a new suggestion", () => {
     const mail = reply("Say no.", true);
     mail.change({ draft: DRAFT, instruction: "Say no, kindly." });
     expect(reply("Say no.", true).get().isAsking).toBe(false);
@@ -159,7 +159,7 @@ describe("a mail under way", () => {
     });
   });
 
-  it("opens an item with a draft in review, whatever became of it, and others with their request", () => {
+  it("opens an item with a draft for review, even if saving it failed, and any other item with its request", () => {
     const input = {
       mode: "reply",
       threadId: "t",
@@ -179,7 +179,7 @@ describe("a mail under way", () => {
   });
 });
 
-it("leaves an item what it was when it is drafted again", async () => {
+it("keeps the old item's draft when its mail is drafted again", async () => {
   const old = item("c1", { output: DRAFT, input: { instruction: "Say yes" } });
   answer({ "coworker.runEmail": () => item("c2", { output: { ...DRAFT, body: "Yes!" } }) });
   const mail = open({ item: old });
@@ -197,7 +197,7 @@ describe("saving a draft", () => {
     return mail;
   };
 
-  it("sends the user's own text alone, offers it in Gmail to whoever has gone on, and forgets the mail", async () => {
+  it("sends only the user's own text, offers to open Gmail if they are busy elsewhere, and forgets the mail", async () => {
     answer({
       "coworker.updateEmailDraft": () => item("a1", {}),
       "coworker.saveEmailDraft": () => item("a1", { status: "sent", links: { gmailDraftId: "d1" } }),
@@ -215,7 +215,7 @@ describe("saving a draft", () => {
     expect(reply().get().draft).toBeNull();
   });
 
-  it("keeps it when Gmail refuses", async () => {
+  it("keeps the draft if Gmail refuses it", async () => {
     answer({
       "coworker.updateEmailDraft": () => item("a1", {}),
       "coworker.saveEmailDraft": () => item("a1", { status: "failed", error: "Mailbox full" }),
@@ -236,7 +236,7 @@ describe("recipients", () => {
     { email: "leeds@council.example", name: null, count: 1 },
   ];
 
-  it("are suggested by name or address, unless they are there already", () => {
+  it("are suggested by name or address, unless they were already added", () => {
     const emails = (taken: string[], typed: string) =>
       suggestContacts(contacts, taken, typed).map(({ email }) => email);
     expect(emails([], " LEE")).toEqual(["ann@client.example", "leeds@council.example"]);

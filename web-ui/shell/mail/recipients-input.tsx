@@ -12,7 +12,7 @@ interface RecipientsInputProps {
   onChange: (value: string[]) => void;
 }
 
-/** Addresses, with those at hand that the user knows already. */
+/** A field for addresses, which suggests the user's contacts. */
 export function RecipientsInput({ value, onChange }: RecipientsInputProps) {
   const [typed, setTyped] = useState("");
   const [isOpen, setOpen] = useState(false);
@@ -25,7 +25,7 @@ export function RecipientsInput({ value, onChange }: RecipientsInputProps) {
   const add = (address: string) => {
     onChange(withRecipient(value, address));
     setTyped("");
-    // The list opens with the focus.
+    // Focusing the field opens the list, so close it afterwards.
     field.current?.focus();
     setOpen(false);
   };
@@ -82,7 +82,7 @@ export function RecipientsInput({ value, onChange }: RecipientsInputProps) {
         }}
         onKeyDown={onKeyDown}
         onBlur={({ relatedTarget }) => {
-          // Nobody means to leave out a whole address that they have typed.
+          // Adds a complete address that the user typed without confirming it. They surely don't want to leave it out.
           if (!typed.includes("@") || relatedTarget?.closest("[data-contacts]")) return;
           onChange(withRecipient(value, typed));
           setTyped("");

@@ -7,7 +7,7 @@ export function splitRecipients(text: string): string[] {
   return partsOf(text, ",");
 }
 
-/** Contacts that are not among the recipients yet and fit what was typed. */
+/** Returns the contacts that match the typed text and aren't recipients yet. */
 export function suggestContacts(
   contacts: readonly Contact[],
   recipients: readonly string[],
@@ -27,7 +27,7 @@ export function withRecipient(recipients: readonly string[], typed: string): str
   return address && !isKnown ? [...recipients, address] : [...recipients];
 }
 
-/** What a key adds that ends an entry: who types no address means the first person that fits. */
+/** Returns the address to add when the user ends an entry. A text without "@" stands for the first suggestion. */
 export function addressToAdd(typed: string, suggestions: readonly Contact[]): string {
   const [first] = suggestions;
   return first && !typed.includes("@") ? first.email : typed;

@@ -8,10 +8,12 @@ import { withBody } from "./mail-workflow.js";
 import { StrangerNotes } from "./stranger-notes.js";
 
 interface ReviewStageProps {
-  /** Somebody waits for it, and goes on in the text unless they are at another control. */
+  /**
+   * Whether the user is waiting for the draft. Its text then takes the focus, unless they are using another control.
+   */
   isAwaited: boolean;
   draft: EmailDraft;
-  /** Ids of the projects whose knowledge it was written with. */
+  /** The ids of the projects whose knowledge the agent got. */
   knowledge: readonly string[];
   error: string | null;
   onChange: (draft: EmailDraft) => void;
@@ -27,7 +29,7 @@ export function ReviewStage({ isAwaited, draft, knowledge, error, onChange: chan
     <div className="flex flex-col gap-4">
       <ErrorBanner text={error} />
       <Field label="To">
-        {/* As plain text, since a browser's own address field rewrites names and umlauts. */}
+        {/* A plain text field, because browsers rewrite names and umlauts in an address field. */}
         <Input
           inputMode="email"
           autoComplete="off"

@@ -2,13 +2,16 @@ import { rpc } from "../../kit/rpc.js";
 import { useSettled } from "../use-settled.js";
 
 interface StrangerNotesProps {
-  /** Who gets the mail. */
+  /** The recipients of the mail. */
   to: string;
-  /** Ids of the projects whose knowledge it is written with. */
+  /** The ids of the projects whose knowledge the agent gets. */
   projects: readonly string[];
 }
 
-/** Warns where somebody gets what the team knows of another client. */
+/**
+ * Warns if a recipient isn't a client of one of these projects, because the mail may contain what the team knows about
+ * another client.
+ */
 export function StrangerNotes({ to, projects }: StrangerNotesProps) {
   const settled = useSettled(to);
   const { data = [] } = rpc.inbox.strangers.useQuery(

@@ -9,13 +9,13 @@ import { NewFolderRow } from "./new-folder-row.js";
 
 interface DirDialogProps {
   title: string;
-  /** Empty: the home folder. */
+  /** Empty for the home folder. */
   startPath: string;
   onPick: (path: string) => void;
   onClose: () => void;
 }
 
-/** Goes through the folders of the server's machine with single clicks, hidden ones too. */
+/** Lets the user browse the folders of the server's machine with single clicks, including hidden ones. */
 export function DirDialog({ title, startPath, onPick, onClose }: DirDialogProps) {
   const [path, setPath] = useState(startPath);
   const [isNaming, setNaming] = useState(false);
@@ -31,7 +31,8 @@ export function DirDialog({ title, startPath, onPick, onClose }: DirDialogProps)
   useLayoutEffect(() => {
     if (current) top.current?.scrollIntoView({ block: "end" });
   }, [current]);
-  // The pressed row went with its folder, and the name's field with its name: the next Tab leads into the list.
+  // Opening a folder removes the pressed row, and naming one removes its field. Focus the list, so that the next Tab
+  // leads into it.
   // biome-ignore lint/correctness/useExhaustiveDependencies: both take what had the focus away.
   useLayoutEffect(() => {
     if (document.activeElement === document.body) folders.current?.focus({ preventScroll: true });

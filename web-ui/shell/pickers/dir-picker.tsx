@@ -6,17 +6,20 @@ import { Input } from "../../kit/input.js";
 import { DirDialog } from "./dir-dialog.js";
 
 export interface DirPickerProps {
-  /** The field's name. */
+  /** The accessible name of the field. */
   label: string;
   value: string;
-  /** When the field is left, and when a folder is picked. */
+  /** Called when the user leaves the field or picks a folder. */
   onCommit: (path: string) => void;
-  /** At each key, for a caller that can't wait until then. */
+  /** Called at each key press, for a caller that can't wait for `onCommit`. */
   onType?: (text: string) => void;
   placeholder?: string;
 }
 
-/** A folder of the server's machine: typed, or looked for. A field that Escape takes away gives up what is typed. */
+/**
+ * A field for a folder of the server's machine, with a button to browse. If Escape closes the form around it, the typed
+ * text is lost.
+ */
 export function DirPicker({ value, onCommit, onType, ...names }: DirPickerProps) {
   const [text, setText] = useState(value);
   const field = useRef<HTMLInputElement>(null);
@@ -43,10 +46,10 @@ interface SavedDirPickerProps extends Pick<DirPickerProps, "label" | "placeholde
   text: ReturnType<typeof useSavedText>;
 }
 
-/** The same for a form that saves field by field: what is typed is sent even when Escape takes the field away. */
+/** The same for a form that saves each field by itself. The typed text is saved even if Escape closes the form. */
 export function SavedDirPicker({ text, ...names }: SavedDirPickerProps) {
   const onKeyDown = ({ key, nativeEvent, currentTarget }: KeyboardEvent<HTMLElement>) => {
-    // Leaving is what saves, as in the fields around it.
+    // Leaving the field saves it, as in the fields around it.
     if (key === "Enter" && !nativeEvent.isComposing) currentTarget.blur();
   };
   return <FolderEntry {...names} control={{ ...text.control, onKeyDown }} onPick={text.choose} />;

@@ -16,19 +16,19 @@ export interface DriveFolderProps {
   take: "images" | "all";
   onPick: (file: DriveFile) => Promise<unknown>;
   onClose: () => void;
-  /** Lists the folder at an address. */
+  /** Lists the files of the folder at this address. */
   list?: (url: string) => Promise<DriveListing>;
   className?: string;
 }
 
 const askServer = (url: string) => server.drive.listFolder.query({ url });
 
-/** The files of a Google Drive folder whose address the user has. It stays open for more than one. */
+/** Shows the files of a Google Drive folder by its address. Stays open, so that the user can pick several files. */
 export function DriveFolder({ take, onPick, onClose, list = askServer, className }: DriveFolderProps) {
   const [url, setUrl] = useState("");
   const [files, setFiles] = useState<readonly DriveFile[] | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
-  /** The id of the file that is fetched, or "list". */
+  /** The id of the file that is being loaded, or "list" while the folder is loading. */
   const [busyWith, setBusyWith] = useState<string | null>(null);
 
   const whileBusy = async (name: string, work: () => Promise<unknown>, onFailed: (text: string) => void) => {

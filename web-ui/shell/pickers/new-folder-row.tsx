@@ -5,7 +5,7 @@ import { rpc } from "../../kit/rpc.js";
 import { useAction } from "../../kit/use-action.js";
 
 interface NewFolderRowProps {
-  /** Missing until a folder is listed. */
+  /** Undefined until a folder is listed. */
   parent: string | undefined;
   onMade: (path: string) => void;
   onClose: () => void;
@@ -34,7 +34,7 @@ export function NewFolderRow({ parent, onMade, onClose }: NewFolderRowProps) {
         onChange={(event) => setName(event.target.value)}
         onKeyDown={(event) => {
           if (event.nativeEvent.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
-          // The dialog around it stays open.
+          // Otherwise the key would also act on the dialog around this row.
           event.preventDefault();
           if (event.key === "Enter") create();
           else onClose();

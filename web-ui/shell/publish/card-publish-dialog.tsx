@@ -6,11 +6,11 @@ import type { PublishDialogState } from "./use-publish-dialog.js";
 interface CardPublishDialogProps {
   card: NonNullable<RpcOutputs["board"]["getCard"]>;
   publish: PublishDialogState;
-  /** For a card without one. */
+  /** Used if the design has no title. */
   title?: string;
 }
 
-/** Asks how a card's design is to be published, once somebody wants that. */
+/** Asks how to publish a card's design, once the user wants to do that. */
 export function CardPublishDialog({ card, publish, title = "" }: CardPublishDialogProps) {
   return (
     publish.isDialogOpen && (

@@ -11,7 +11,7 @@ export interface CardPublisherProps {
   onClose: () => void;
 }
 
-/** Publishes a card's design away from its screen. What came of it is told in notices. */
+/** Publishes a card's design while another screen is open. Reports the result in notices. */
 export function CardPublisher({ card: place, onClose }: CardPublisherProps) {
   const card = rpc.board.getCard.useQuery(place).data;
   const about = aboutCard(place.slug, place.cardId);

@@ -4,7 +4,7 @@ import { classNames } from "../../kit/class-names.js";
 interface Choice<Value extends string> {
   value: Value;
   label: string;
-  /** A second, small line. */
+  /** A second line in small text. */
   note: string;
 }
 
@@ -13,11 +13,11 @@ interface ChoiceTilesProps<Value extends string> {
   choices: readonly Choice<Value>[];
   value: Value;
   onChange: (value: Value) => void;
-  /** What the choice leads to. */
+  /** Explains the selected choice. */
   children: ReactNode;
 }
 
-/** A few ways to go, side by side. */
+/** Shows a few choices next to each other. */
 export function ChoiceTiles<Value extends string>(props: ChoiceTilesProps<Value>) {
   const { legend, choices, value, onChange, children } = props;
   const name = useId();

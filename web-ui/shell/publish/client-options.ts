@@ -5,12 +5,12 @@ type ShowcaseClient = Pick<RpcOutputs["board"]["listShowcaseSlugs"][number], "sl
 type ClientBrand = Pick<RpcOutputs["brand"]["list"][number], "client_slug" | "name">;
 
 export interface ClientOption {
-  /** As it stands in addresses. Some brands go by a name that can't. */
+  /** The client's name in addresses. The names of some brands can't be used there. */
   client_slug: string;
   name: string | null;
 }
 
-/** Everybody for whom something was published, or whose brand is known. */
+/** Returns all clients for whom something was published, or whose brand is known. */
 export function clientOptions(
   showcase: readonly ShowcaseClient[],
   brands: readonly ClientBrand[],
@@ -34,7 +34,10 @@ export function clientLabel({ client_slug, name }: ClientOption): string {
   return name || client_slug;
 }
 
-/** Two names may make one address, and everybody who has it sees all that is published there. */
+/**
+ * Warns if the name of a new client leads to another client's address. Everybody with that address sees all that is
+ * published there.
+ */
 export function sharedAddressNote(name: string, options: readonly ClientOption[]): string | null {
   const slug = clientSlugOf(name.trim());
   const known = options.find(({ client_slug }) => client_slug === slug)?.name;
@@ -42,7 +45,7 @@ export function sharedAddressNote(name: string, options: readonly ClientOption[]
   return `${known} has the address "${slug}" already, and would see this. Another client needs another name.`;
 }
 
-/** What becomes of the name of a new client. */
+/** Says which address a new client's name leads to, or what is wrong with the name. */
 export function clientAddressNote(name: string): string {
   const slug = clientSlugOf(name.trim());
   if (slug) return `In addresses: ${slug}`;

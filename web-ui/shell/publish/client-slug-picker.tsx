@@ -8,7 +8,7 @@ import { type ClientOption, clientAddressNote, clientLabel, sharedAddressNote } 
 import { keepClientName, typedClientName } from "./typed-clients.js";
 import { useClientOptions } from "./use-client-options.js";
 
-/** No client can be called so. */
+/** No client can have this name. */
 const NEW_CLIENT = "__new__";
 
 export interface ClientSlugPickerProps {
@@ -16,10 +16,10 @@ export interface ClientSlugPickerProps {
   onChange: (slug: string) => void;
 }
 
-/** A client that is known already, or a new one by name. */
+/** Selects a known client, or a new one by name. */
 export function ClientSlugPicker(props: ClientSlugPickerProps) {
   const { options, failure } = useClientOptions();
-  // Whether a client is a new one can only be told once the others are known.
+  // Until the other clients are loaded, we can't know whether this one is new.
   if (!options) return <Skeleton className="h-8.5" />;
   return (
     <div className="flex flex-col gap-2">
@@ -31,12 +31,15 @@ export function ClientSlugPicker(props: ClientSlugPickerProps) {
 
 function Picker({ options, value, onChange }: ClientSlugPickerProps & { options: readonly ClientOption[] }) {
   const [isNew, setNew] = useState(() => value !== "" && !options.some((one) => one.client_slug === value));
-  /** Otherwise the user is typing elsewhere by the time the clients are known. */
+  /**
+   * Whether the user has just chosen "New client...". Only then the name takes the focus. When the clients have loaded,
+   * the user may already be typing elsewhere.
+   */
   const [isNewChosen, setNewChosen] = useState(false);
   const [typed, type] = useState(() => typedClientName(value) || value);
   const isTyped = clientSlugOf(typed.trim()) === value;
   const name = isTyped ? typed : value;
-  /** Also when what was typed is taken back, and a known client is in its place. */
+  /** False if the user has undone the new name and a known client is selected again. */
   const isNewShown = isNew && (isTyped || !options.some((one) => one.client_slug === value));
   const shared = sharedAddressNote(name, options);
   return (

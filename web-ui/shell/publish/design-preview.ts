@@ -1,7 +1,7 @@
 import type { DesignPage } from "../../../common/designs/pages.js";
 import type { Card } from "../../../common/records/board.js";
 
-/** The chosen page, as long as it is there. */
+/** Returns the chosen page, or the first one if it no longer exists. */
 export function shownPage(pages: readonly DesignPage[], chosen: string): string {
   return pages.find(({ file }) => file === chosen)?.file ?? pages[0]?.file ?? "index.html";
 }
@@ -10,7 +10,10 @@ export function previewAddress(cardId: string, base: string, page: string): stri
   return `/dna-preview/${cardId}/${base}${encodeURIComponent(page)}`;
 }
 
-/** Where a client sees the published design and leaves comments; null until all of it is known. */
+/**
+ * Returns the address where a client sees the published design and leaves comments. Null until all parts of it are
+ * known.
+ */
 export function reviewLinkOf(
   baseUrl: string | undefined,
   { previewClientSlug, previewVersion }: Pick<Card, "previewClientSlug" | "previewVersion">,

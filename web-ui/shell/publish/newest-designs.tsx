@@ -3,14 +3,17 @@ import { Failure } from "../../kit/failure.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { rpc } from "../../kit/rpc.js";
 
-/** What can be built on a client's site. Asked for each time, since an old version there is worse than none. */
+/**
+ * Loads the designs that can be built on a client's site. Never uses cached ones, because building an old version would
+ * be worse than building none.
+ */
 export function useNewestDesigns() {
   const query = rpc.board.listDnas.useQuery(undefined, { gcTime: 0, retry: false });
   const failure = useReadFailure(query);
   return {
-    /** Undefined while nobody knows them. */
+    /** Undefined if they aren't loaded. */
     designs: query.error ? undefined : query.data,
-    /** The gallery can take some seconds, in which an empty list would say that there are none. */
+    /** Loading can take some seconds. An empty list would look as if there were no designs. */
     isLoading: query.isFetching && query.data === undefined,
     failure: failure && <Unread text={failure} onTryAgain={() => void query.refetch()} />,
   };
@@ -29,11 +32,11 @@ function Unread({ text, onTryAgain }: { text: string; onTryAgain: () => void }) 
 
 interface NamedDesign {
   title?: string | undefined;
-  /** The client's. */
+  /** The client's name. */
   name: string;
 }
 
-/** A client may have several designs: "Landing page · Acme". */
+/** Contains the title, because a client may have several designs: "Landing page · Acme". */
 export function designName({ title, name }: NamedDesign): string {
   return title && title !== name ? `${title} · ${name}` : name;
 }

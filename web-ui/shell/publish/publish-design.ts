@@ -5,10 +5,10 @@ import type { PublishRequest } from "./publish-request.js";
 
 export type PublishedDesign = RpcOutputs["board"]["publishPreview"];
 
-/** Under which a card's design is published once at a time, wherever it was begun. */
+/** Identifies the publishing of a card's design, so that it runs only once at a time, whatever screen started it. */
 export const publishName = (cardId: string) => `publish ${cardId}`;
 
-/** Publishes what a card has built, for others to see. */
+/** Publishes what a card has built. */
 export async function publishDesign(
   card: { slug: string; cardId: string },
   { title, author, ...request }: PublishRequest,
@@ -16,7 +16,7 @@ export async function publishDesign(
   const input = { ...card, ...request, previewTitle: title || undefined, author: author || undefined };
   const published = await server.board.publishPreview.mutate(input, longCall);
   void refreshCards();
-  // The client's next design gets another number, and the client may be a new one.
+  // The client's next design gets another number, and the client may be new.
   void pageCache.board.nextClientVersion.invalidate();
   void pageCache.board.listShowcaseSlugs.invalidate();
   return published;

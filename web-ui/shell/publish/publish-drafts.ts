@@ -1,7 +1,7 @@
 import { DraftKind } from "../../kit/forms/drafts.js";
 import type { PublishRequest } from "./publish-request.js";
 
-/** What somebody typed for a card's design until it is published. Never the password. */
+/** What the user has typed for a card's design, until it is published. Never contains the password. */
 export type PublishDraft = Pick<PublishRequest, "title" | "source" | "clientSlug" | "author">;
 
 export const publishDrafts = new DraftKind<PublishDraft>("publish-design", { startsSomething: true });
@@ -11,5 +11,8 @@ export interface TypedAccess {
   isPublic: boolean;
 }
 
-/** Who is to get into a card's design, until the team cloud has it. Never stored, so a reload ends it. */
+/**
+ * Who may open a card's design, by card id, until the team cloud has stored it. Only kept in memory, so it is gone
+ * after a reload.
+ */
 export const typedAccess = new Map<string, TypedAccess>();

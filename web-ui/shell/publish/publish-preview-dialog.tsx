@@ -23,14 +23,14 @@ const UNTYPED_ACCESS: TypedAccess = { reviewPassword: "", isPublic: false };
 export interface PublishPreviewDialogProps {
   cardId: string;
   defaultTitle: string;
-  /** What is published of the card already. */
+  /** The version of the card that is already published. Undefined if there is none. */
   currentVersion: number | undefined;
   publishedClientSlug: string | undefined;
   isPending: boolean;
   showClientFields: boolean;
-  /** False for a design that lies in its card's worktree alone. */
+  /** False if the design only exists in its card's worktree. */
   hasMainSource: boolean;
-  /** Why the last attempt was refused by the shared repository; empty when it was not. */
+  /** Why the shared repository refused the last attempt. Empty if it didn't. */
   repoBlockedReason: string;
   canOverride: boolean;
   isSiteLive: boolean;
@@ -38,7 +38,7 @@ export interface PublishPreviewDialogProps {
   onCancel: () => void;
 }
 
-/** Asks for everything that publishing a design takes. */
+/** Asks for everything that is needed to publish a design. */
 export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
   const { defaultTitle, currentVersion, isPending, showClientFields, repoBlockedReason, canOverride } = props;
   const draft = useDraft<PublishDraft>(publishDrafts, props.cardId, {
@@ -59,7 +59,7 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
     setAccessKept(false);
   };
   const chooseClient = (slug: string) => {
-    // A password from before was for the client that was chosen then, and nobody reads it in its field.
+    // The earlier password was meant for the client that was selected then, and the user can't read it in its field.
     if (isAccessKept && slug !== clientSlug) changeAccess(UNTYPED_ACCESS);
     draft.change({ clientSlug: slug });
   };
@@ -67,7 +67,7 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
     draft.discard();
     changeAccess(UNTYPED_ACCESS);
   };
-  // Chosen anew each time: by then, another version may be the one that is replaced.
+  // Not stored with the draft, because by then another version may be the one to replace.
   const [mode, setMode] = useState<PublishRequest["mode"]>("new");
 
   const cloudName = useMyCloudName();
@@ -77,7 +77,7 @@ export function PublishPreviewDialog(props: PublishPreviewDialogProps) {
   const missing = missingParts(draft.value, showClientFields, !isNameLoading && !cloudName);
   const isOverride = repoBlockedReason !== "" && canOverride;
   const hasVersion = currentVersion !== undefined;
-  // The same number of another client is another design.
+  // For another client, the same version number is another design.
   const mayReplace = hasVersion && (!showClientFields || clientSlug.trim() === props.publishedClientSlug);
   const isReplacing = mayReplace && mode === "replace";
   const targetVersion = isReplacing ? currentVersion : nextVersion;
@@ -283,7 +283,7 @@ interface RepoBlockedProps {
 
 function RepoBlocked({ reason, canOverride, isSiteLive }: RepoBlockedProps): ReactNode {
   const box = useRef<HTMLDivElement>(null);
-  // The dialog is longer than many windows, and the user looks at its top or at the button.
+  // The dialog is longer than many windows, and the user is looking at its top or at the button.
   useEffect(() => {
     box.current?.scrollIntoView({ block: "nearest" });
   }, []);

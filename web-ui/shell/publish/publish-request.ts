@@ -1,24 +1,24 @@
 import { isClientSlug } from "../../../common/designs/slugs.js";
 
-/** What the user wants published, and how. */
+/** What the user wants to publish, and how. */
 export interface PublishRequest {
-  /** Under which the showcase of all projects lists the design. */
+  /** The design's title in the showcase of all projects. */
   title: string;
-  /** The next version, or the current one anew under its old address. */
+  /** Publishes the next version, or the current one again at its old address. */
   mode: "new" | "replace";
-  /** The card's own folder, or the project's. */
+  /** Whether to publish from the card's own folder or from the project's. */
   source: "worktree" | "repo";
   clientSlug: string;
-  /** As people write the client; undefined where nobody knows. */
+  /** The client's name as people write it. Undefined if it isn't known. */
   clientName?: string | undefined;
-  /** One for all previews of the client. Without it the client keeps what there is; empty takes it away. */
+  /** One password for all previews of the client. Undefined keeps the current one, an empty text removes it. */
   reviewPassword?: string | undefined;
-  /** Although the design did not get into the shared repository. */
+  /** Publishes although the design isn't in the shared repository. */
   publishWithoutRepo: boolean;
   author: string;
 }
 
-/** Why the design can't be published yet. */
+/** What is missing before the design can be published. */
 export type MissingPart = "client" | "valid-client" | "author";
 
 export function missingParts(
@@ -34,7 +34,7 @@ export function missingParts(
   return missing;
 }
 
-/** The address that a version will have, as people read it. */
+/** Returns the address that a version will have, in readable form. */
 export function publishTargetUrl(
   designsPublicUrl: string | undefined,
   clientSlug: string,

@@ -11,11 +11,11 @@ describe("missingParts", () => {
     ["-acme", "Ann", ["valid-client"]],
     [" acme-1 ", "Ann", []],
     ["acme", "  ", ["author"]],
-  ])("of client %j and author %j are %j", (clientSlug, author, missing) => {
+  ])("for client %j and author %j are %j", (clientSlug, author, missing) => {
     expect(missingParts({ clientSlug, author }, true, true)).toEqual(missing);
   });
 
-  it("asks only for what is asked for", () => {
+  it("ignores fields that the dialog doesn't show", () => {
     expect(missingParts({ clientSlug: "Acme", author: "" }, false, false)).toEqual([]);
   });
 });
@@ -25,11 +25,11 @@ it.each([
   [" http://designs.example.test/x// ", "", 1, "designs.example.test/x/<project>/v1/"],
   ["", "acme", 4, "v4.acme.pages.dev"],
   [undefined, "", 4, "v4.<project>.pages.dev"],
-])("publishes at %j for %j, version %i, to %s", (base, client, version, url) => {
+])("with base address %j, client %j and version %i, publishes to %s", (base, client, version, url) => {
   expect(publishTargetUrl(base, client, version)).toBe(url);
 });
 
-it("names clients by their brand, else by the showcase", () => {
+it("names clients by their brand, otherwise by the showcase", () => {
   const showcase = [
     { slug: "zebra", name: "Zebra", canonical: null },
     { slug: "acme", name: "acme", canonical: "Acme Inc." },
@@ -48,7 +48,7 @@ it("names clients by their brand, else by the showcase", () => {
   ]);
 });
 
-it("says whose address a new client's name would make", () => {
+it("warns if the name of a new client leads to another client's address", () => {
   const known = [
     { client_slug: "bar", name: "Bär" },
     { client_slug: "acme", name: null },
@@ -60,7 +60,7 @@ it("says whose address a new client's name would make", () => {
 describe("a refusal by the shared repository", () => {
   const refusal = (cause: unknown) => Object.assign(new Error("x"), { data: { cause } });
 
-  it("is known by its sentence", () => {
+  it("is recognized by its message", () => {
     expect(isRepoBlockedError("This design Did Not Reach the shared repo, so …")).toBe(true);
     expect(isRepoBlockedError("HTTP 500")).toBe(false);
   });
@@ -71,7 +71,7 @@ describe("a refusal by the shared repository", () => {
     [refusal({ code: "no-access" }), false],
     [refusal(undefined), false],
     [null, false],
-  ])("can be overridden only for lack of access (%#)", (error, canOverride) => {
+  ])("can be overridden only if access is missing (%#)", (error, canOverride) => {
     expect(canOverrideRepoBlock(error)).toBe(canOverride);
   });
 });

@@ -1,7 +1,7 @@
 import { showToast } from "../../kit/toast-store.js";
 import type { PublishedDesign } from "./publish-design.js";
 
-/** The design is live by now, whatever else did not come true. */
+/** Notifies the user of everything that failed although the design was published. */
 export function tellWhatIsMissing({ dnaSyncAlert, siteAlert, showcaseError }: PublishedDesign): void {
   if (dnaSyncAlert)
     showToast(

@@ -4,12 +4,15 @@ import { readStored, recordOf, writeStored } from "../stored.js";
 const KEY = "voxbury:typedClients";
 const KEPT = 50;
 
-/** How somebody has written a client here for whom nothing is published yet: between the brief and that lie days. */
+/**
+ * Returns the name that somebody typed on this machine for a client without published designs. Days can pass between
+ * the brief and the first publishing.
+ */
 export function typedClientName(slug: string): string {
   return textOf(ownValue(recordOf(readStored(KEY)), slug));
 }
 
-/** `before` is the address that followed from the name until this letter was typed. */
+/** Remembers a client's name. `before` is the address that the name led to until the last key press, and is removed. */
 export function keepClientName(slug: string, name: string, before: string): void {
   const others = Object.entries(recordOf(readStored(KEY))).filter(
     ([known]) => ![slug, before].includes(known),

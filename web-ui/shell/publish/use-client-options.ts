@@ -6,9 +6,9 @@ import { type ClientOption, clientLabel, clientOptions } from "./client-options.
 import { typedClientName } from "./typed-clients.js";
 
 interface ClientOptions {
-  /** The clients that are known; null while they are being asked for. */
+  /** The known clients. Null while they are loading. */
   options: ClientOption[] | null;
-  /** Why some may be missing. */
+  /** Why some clients may be missing. Null if none are. */
   failure: string | null;
 }
 
@@ -21,7 +21,7 @@ export function useClientOptions(): ClientOptions {
   );
   const brandsFailure = useReadFailure(brands);
   const showcaseFailure = useReadFailure(showcase);
-  // Without a team cloud nobody has brands, and none are missing.
+  // Without a team cloud there are no brands, so none are missing.
   const hasNoBrands = brands.data !== undefined || refusalCode(brands.error) === "PRECONDITION_FAILED";
   return {
     options: brands.isPending || showcase.isPending ? null : options,
@@ -29,13 +29,13 @@ export function useClientOptions(): ClientOptions {
   };
 }
 
-/** What the picker shows for a client; empty where it shows the address. */
+/** Returns the client's name that the picker shows. Empty if it shows the address. */
 export function useClientName(slug: string): string {
   const { options } = useClientOptions();
   return options?.find((option) => option.client_slug === slug)?.name || typedClientName(slug);
 }
 
-/** What people call the clients, by how those stand in addresses. */
+/** Returns the names of the clients, by the form in which addresses contain them. */
 export function useClientNames(): ReadonlyMap<string, string> {
   const { options } = useClientOptions();
   return useMemo(

@@ -5,12 +5,12 @@ import { rpc } from "../../kit/rpc.js";
 const FRESH_MS = 60_000;
 
 interface NextVersion {
-  /** Under which designs are published; missing while publishing is off. */
+  /** The address below which designs are published. Undefined if publishing is off. */
   designsPublicUrl: string | undefined;
   nextVersion: number;
 }
 
-/** Versions are counted by client, who may have seen designs of other cards. */
+/** Returns the next version number. Versions are counted per client, who may have seen designs of other cards. */
 export function useNextVersion(
   currentVersion: number | undefined,
   asksForClient: boolean,

@@ -3,7 +3,7 @@ import { confirmDialog } from "../../kit/dialog-queue.js";
 import { clientLabel } from "./client-options.js";
 import { useClientOptions } from "./use-client-options.js";
 
-/** Asks once before a design that was made for one client goes to another. True when it may. */
+/** Asks once before a design that was made for one client is published for another. Returns true if the user agrees. */
 export function useOtherClientQuestion(madeFor: string | undefined): (client: string) => Promise<boolean> {
   const { options } = useClientOptions();
   const confirmed = useRef(madeFor);

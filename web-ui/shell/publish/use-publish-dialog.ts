@@ -11,13 +11,16 @@ import { useRepoBlockedGate } from "./use-repo-blocked-gate.js";
 interface PublishReports {
   onBegin: () => void | Promise<void>;
   onPublished: (published: PublishedDesign) => void;
-  /** Only for who is still there, and for what the dialog does not tell itself. */
+  /** Only called while the screen is open, and for failures that the dialog doesn't show itself. */
   onFailed: (sentence: string, error: unknown) => void;
 }
 
 export type PublishDialogState = ReturnType<typeof usePublishDialog>;
 
-/** Publishes a card's design from a dialog. It goes on when the screen is left, and a toast tells then. */
+/**
+ * Publishes a card's design from a dialog. If the user leaves the screen, this continues, and a notice shows the
+ * result.
+ */
 export function usePublishDialog(card: { slug: string; cardId: string }, reports: PublishReports) {
   const [isDialogOpen, setDialogOpen] = useState(false);
   const gate = useRepoBlockedGate();
@@ -30,7 +33,9 @@ export function usePublishDialog(card: { slug: string; cardId: string }, reports
     else if (!gate.onPublishError(error)) reports.onFailed(sentence, error);
     if (!gate.shouldKeepDialogOpen(error)) setDialogOpen(false);
   };
-  /** What was typed has served once the design is there, and waits for the next attempt until then. */
+  /**
+   * Publishes the design, and forgets what the user typed for it. If that fails, the texts stay for the next attempt.
+   */
   const publishTyped = async (request: PublishRequest) => {
     const publishing = publishDesign(card, request);
     await publishDrafts.entryOf(card.cardId).save(() => publishing);

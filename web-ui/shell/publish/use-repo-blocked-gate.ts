@@ -2,12 +2,12 @@ import { useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
 
 export interface RepoBlockedGate {
-  /** Why the design did not get into the shared repository; empty when nothing stood in its way. */
+  /** Why the design couldn't be stored in the shared repository. Empty if it could. */
   repoBlocked: string;
   repoBlockedCanOverride: boolean;
-  /** Whether clients' visitors see a site of the design, which only a later publish can change then. */
+  /** Whether visitors already see a site of the design. It then only changes when the design is published again. */
   isSiteLive: boolean;
-  /** True when it takes the error: the dialog then tells it. */
+  /** Returns true if the dialog shows this error. */
   onPublishError: (error: unknown) => boolean;
   onPublishSuccess: () => void;
   onDialogDismiss: () => void;
@@ -17,8 +17,8 @@ export interface RepoBlockedGate {
 const OPEN = { repoBlocked: "", repoBlockedCanOverride: false, isSiteLive: false };
 
 /**
- * Keeps the publish dialog open when the shared repository did not take the design, and offers to publish without it
- * where that can be made up for later.
+ * Keeps the publish dialog open if the design couldn't be stored in the shared repository. Offers to publish without
+ * that, if the design can be added to the repository later.
  */
 export function useRepoBlockedGate(): RepoBlockedGate {
   const [state, setState] = useState(OPEN);
@@ -49,7 +49,7 @@ export function isRepoBlockedError(message: string): boolean {
   return message.toLowerCase().includes("did not reach the shared repo");
 }
 
-/** Only a repository that the user may not write to gets the design later by itself. */
+/** The design is only added later by itself if the user lacked write access to the repository. */
 export function canOverrideRepoBlock(error: unknown): boolean {
   return Object(causeOf(error).push).code === "no-access";
 }

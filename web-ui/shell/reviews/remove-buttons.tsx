@@ -7,7 +7,7 @@ import { useAction } from "../../kit/use-action.js";
 
 interface Removal {
   id: string;
-  /** What it removes, behind the word "Remove". */
+  /** What is removed. It follows the word "Remove". */
   name: string;
   question: string;
   procedure: typeof rpc.review.takeDown | typeof rpc.review.removeFile;
@@ -36,7 +36,7 @@ function RemoveButton({ id, name, question, procedure, onRemoved }: Removal) {
 
 export interface RemoveReviewCommentButtonProps {
   id: string;
-  /** It begins a thread, which goes with it. */
+  /** Whether the comment starts a thread, which is removed with it. */
   isPin: boolean;
   author: string;
   onRemoved: () => unknown;

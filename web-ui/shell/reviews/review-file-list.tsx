@@ -11,7 +11,7 @@ export interface ReviewFileListProps {
   onRemoved?: () => unknown;
 }
 
-/** What somebody attached to a comment. */
+/** Lists the files that are attached to a comment. */
 export function ReviewFileList({ files, onRemoved }: ReviewFileListProps) {
   if (!files?.length) return null;
   return (

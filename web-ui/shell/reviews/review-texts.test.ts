@@ -9,7 +9,7 @@ describe("describeReviewLocation", () => {
     ["  ", 0, 0, "x 0%, y 0%"],
     ["", 0.5, undefined, "No location"],
     [undefined, undefined, undefined, "No location"],
-  ])("reads %j at %j, %j as %j", (loc_selector, loc_x, loc_y, text) => {
+  ])("describes %j at %j, %j as %j", (loc_selector, loc_x, loc_y, text) => {
     expect(describeReviewLocation({ loc_selector, loc_x, loc_y })).toBe(text);
   });
 });
@@ -18,11 +18,11 @@ it.each([
   [1023, "1023 B"],
   [1536, "2 KB"],
   [1_572_864, "1.5 MB"],
-])("writes %i bytes as %s", (bytes, text) => {
+])("formats %i bytes as %s", (bytes, text) => {
   expect(formatFileSize(bytes)).toBe(text);
 });
 
-it("tells windows apart from what is not known", () => {
+it("formats the size of a window, if it is known", () => {
   expect(formatViewport(1440, 900)).toBe("1440 × 900");
   expect(formatViewport(1440, undefined)).toBe("Unknown");
 });

@@ -11,7 +11,7 @@ export function formatViewport(width: number | null | undefined, height: number 
 
 type ReviewLocation = Pick<ReviewComment, "loc_selector" | "loc_x" | "loc_y">;
 
-/** Where on the page a comment is pinned, as a person would say it. */
+/** Describes in a readable way where on the page a comment is pinned. */
 export function describeReviewLocation({ loc_selector, loc_x, loc_y }: ReviewLocation): string {
   const pieces: string[] = [];
   const selector = plainSelector(loc_selector);

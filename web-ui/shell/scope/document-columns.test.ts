@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { narrowColumns, stretchesOf } from "./document-columns.js";
 
-it("shows a table in few columns, each mark below its heading, and leaves prose as it is", () => {
+it("narrows a table but keeps each mark below its heading, and leaves other text as it is", () => {
   const text =
     "What is ordered:\nService        ordered        optional\nBlog\n                              x\nThe end.";
   const narrow = narrowColumns(text);

@@ -1,13 +1,13 @@
-/** A PDF's text keeps the columns of a table by blanks. */
+/** The text of a PDF uses spaces to separate the columns of a table. */
 const isRow = (line: string) => line.includes("  ");
 
-/** Leaves out the blanks that all rows have in common: the pane is narrower than a page. */
+/** Removes the spaces that all rows have in common, because the pane is narrower than a page. */
 export function narrowColumns(text: string): string {
   const lines = text.split("\n");
   const used: boolean[] = [];
   for (const row of lines.filter(isRow))
     for (let column = 0; column < row.length; column++) if (row[column] !== " ") used[column] = true;
-  // Two blanks keep columns apart.
+  // Keeps two spaces between columns.
   const isKept = (column: number) => used[column] || used[column - 1] || used[column - 2];
   const narrow = (row: string) =>
     row
@@ -20,11 +20,11 @@ export function narrowColumns(text: string): string {
 export interface Stretch {
   start: number;
   text: string;
-  /** A break would tear its columns apart. */
+  /** Whether these lines belong to a table. They must not wrap, otherwise its columns wouldn't line up. */
   isTable: boolean;
 }
 
-/** Lines of the same kind, together. */
+/** Groups consecutive lines of the same kind. */
 export function stretchesOf(text: string): Stretch[] {
   const stretches: Stretch[] = [];
   let start = 0;

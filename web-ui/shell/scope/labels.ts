@@ -30,5 +30,5 @@ export const scopeItemStatusTones: Record<ScopeItemStatus, Tone> = {
   complete: "done",
 };
 
-/** As agents are told them: ids of saved items are long. */
+/** Returns an item's id in the short form that agents get. The ids of saved items are long. */
 export const shortItemId = (id: string) => (id.length > 12 ? id.slice(-6) : id);

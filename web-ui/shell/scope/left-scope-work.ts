@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { scopeDocumentSchema, scopeItemSchema } from "../../../common/records/scope.js";
 
-/** A field that somebody is about to fill may be empty. */
+/** These texts may be empty while the user is still editing. */
 const typedDocument = scopeDocumentSchema.extend({
   items: z.array(scopeItemSchema.extend({ title: z.string(), sourceRef: z.string() })),
 });
@@ -12,21 +12,21 @@ const leftReview = z.object({
   merges: z.array(z.object({ from: z.string(), into: z.string() })),
 });
 
-/** What a page leaves of a scope that wasn't saved. The document's own file is too large for that. */
+/** The unsaved work on a scope that a page leaves for the next one. The document's own file is too large for it. */
 const leftScopeWork = z.object({
   projectStart: z.string().nullable(),
-  /** What was read out of a document. */
+  /** What Claude found in a document. */
   draft: leftReview.nullable(),
-  /** The saved scope, as it was being edited. */
+  /** The saved scope with the user's changes. */
   edited: leftReview.nullable(),
-  /** Of the document. */
+  /** The text of the document. */
   text: z.object({ fileName: z.string(), text: z.string() }).nullable(),
 });
 
 export type LeftReview = z.infer<typeof leftReview>;
 export type LeftScopeWork = z.infer<typeof leftScopeWork>;
 
-/** Null for nothing, and for what a page of another version may have left. */
+/** Null if there is nothing, or if a page of another version has left it in another form. */
 export function readLeftScopeWork(left: unknown): LeftScopeWork | null {
   return leftScopeWork.safeParse(left).data ?? null;
 }

@@ -6,7 +6,7 @@ export const SCOPE_FILE_ENDINGS = [".pdf", ".docx", ".md", ".markdown", ".txt"] 
 const PDF = "application/pdf";
 const WORD = "application/vnd.openxmlformats-officedocument.wordprocessingml.document";
 
-/** The file itself, which is kept with the scope. */
+/** The document's own file, which is stored with the scope. */
 export interface StoredScopeFile {
   fileBase64: string;
   contentType: string;

@@ -8,11 +8,11 @@ interface ReviewNoticesProps {
   onKeep: () => void;
   onReplace: () => void;
   onReload: () => void;
-  /** Saves with the document's file, or without it. */
+  /** Saves the scope with the document's file. Null saves it without the file. */
   onFile: (file: File | null) => void;
 }
 
-/** Why the scope was not saved, and what can be done about it. */
+/** Shows why the scope wasn't saved, and what the user can do about it. */
 export function ReviewNotices({ failure, onKeep, onReplace, onReload, onFile }: ReviewNoticesProps) {
   if (!failure) return null;
   if (failure.kind === "replace") {

@@ -11,11 +11,11 @@ interface ReviewToolbarProps {
   onMerge: () => void;
   onDelete: () => void;
   onMove: (milestoneId: string) => void;
-  /** What becomes of the review. */
+  /** The buttons that save or discard the review. */
   children: ReactNode;
 }
 
-/** Stays in sight while a long checklist is gone through. */
+/** Stays visible while the user scrolls through a long checklist. */
 export function ReviewToolbar(props: ReviewToolbarProps) {
   const { milestones, chosen, onAdd, onMerge, onDelete, onMove, children } = props;
   return (

@@ -7,18 +7,18 @@ const NOT_SAVED = "The scope could not be saved. Try again.";
 export const REPLACE_QUESTION =
   "This removes all items of the saved scope, with their corrections, and puts those of this document in their place. The old ones can't be brought back here. Links and open flags carry over where an item with the same title exists.";
 
-/** Why a scope was not saved, and what the person can do about it. */
+/** Why a scope wasn't saved, and what the user can do about it. */
 export type ScopeSaveFailure =
-  /** The page was loaded anew since the document was read, and its file is to be stored. */
+  /** The page was loaded again after the document was read, so it no longer has the file to store. */
   | { kind: "file-gone"; fileName: string }
-  /** A new document would replace the one that stands. */
+  /** A new document would replace the saved scope. */
   | { kind: "replace" }
-  /** Somebody saved another version meanwhile. */
+  /** Somebody has saved another version in the meantime. */
   | { kind: "reload"; message: string }
   | { kind: "blocked"; message: string; items: { itemId: string; links: BlockedItem["links"] }[] }
   | { kind: "other"; message: string };
 
-/** The word for the reason that the server gave; null without one. */
+/** Returns the type of the cause that the server gave. Null if it gave none. */
 export function scopeErrorCauseType(error: unknown): string | null {
   const type = causeOf(error)?.type;
   return typeof type === "string" ? type : null;
@@ -39,7 +39,7 @@ export function classifyScopeSaveError(error: unknown): Exclude<ScopeSaveFailure
   }
 }
 
-/** For a save that shows its failure as one sentence. */
+/** For a save that shows its failure in a single sentence. */
 export function scopeSaveErrorNotice(
   error: unknown,
   doc: ScopeDocument,

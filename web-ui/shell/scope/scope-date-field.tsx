@@ -5,20 +5,20 @@ import { Input } from "../../kit/input.js";
 interface ScopeDateFieldProps {
   value: string | null;
   onChange: (date: string | null) => void;
-  /** The name, where no label stands beside it. */
+  /** The accessible name, if there is no label next to the field. */
   label?: string;
   className?: string;
 }
 
 /**
- * A date that counts when the field is left, or with Enter: on the way to a year the browser reports other ones. What is
- * no date by then gives way to the one before.
+ * A date that counts when the user leaves the field or presses Enter, because the browser reports other years while
+ * they are typing one. An invalid date is replaced by the previous one.
  */
 export function ScopeDateField({ value, onChange, label, className }: ScopeDateFieldProps) {
   const [typed, setTyped] = useState<string | null>(null);
   const decide = (input: HTMLInputElement) => {
     const next = scopeDateInputValue(value, input.value, input.validity.badInput);
-    // A half-typed date is no value, so setting the old value again would not take it away.
+    // For the browser, a half-typed date isn't a value. Setting the old value again wouldn't remove it.
     if (input.validity.badInput) input.value = value ?? "";
     setTyped(null);
     if (next !== "skip") onChange(next);

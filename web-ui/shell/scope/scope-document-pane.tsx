@@ -11,11 +11,11 @@ export interface FocusedReference {
 interface ScopeDocumentPaneProps {
   fileName: string;
   text: string;
-  /** Which reference the person looks at. */
+  /** The reference that the user is looking at. */
   focus: KeptState<FocusedReference>;
 }
 
-/** The document beside its checklist, with the place marked that is looked at. */
+/** Shows the document next to its checklist, and marks the section that the user is looking at. */
 export const ScopeDocumentPane = memo(({ fileName, text: whole, focus }: ScopeDocumentPaneProps) => {
   const reference = useKeptState(focus, (state) => state.reference);
   const isPdf = /\.pdf$/i.test(fileName);

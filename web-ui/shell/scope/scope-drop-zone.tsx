@@ -51,7 +51,7 @@ export function ScopeDropZone({ file, disabled, onPick, onReject }: ScopeDropZon
         accept={SCOPE_FILE_ENDINGS.join(",")}
         onChange={(event) => {
           const [picked] = Array.from(event.target.files ?? []);
-          // So that the same file can be chosen again.
+          // Otherwise the same file couldn't be chosen again.
           event.target.value = "";
           take(picked);
         }}

@@ -11,7 +11,7 @@ import { editReview, type ReviewState } from "./scope-work.js";
 interface ScopeItemEditorProps {
   review: ReviewState;
   item: ScopeItem;
-  /** The document's, by which a new reference is checked. */
+  /** The document's text, to check a new reference. Null if it isn't available. */
   text: string | null;
   isSelected: boolean;
   links: BlockedItem["links"] | undefined;
@@ -19,7 +19,7 @@ interface ScopeItemEditorProps {
   onFocusReference: (reference: string) => void;
 }
 
-/** One piece of contracted work. Only the one that is typed in draws again. */
+/** One piece of contracted work. Memoized, so that only the item that the user is editing renders again. */
 export const ScopeItemEditor = memo((props: ScopeItemEditorProps) => {
   const { review, item, text, isSelected, links, onSelect, onFocusReference } = props;
   const { id, title, description, sourceRef, sourceVerified } = item;

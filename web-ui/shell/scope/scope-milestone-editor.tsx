@@ -13,11 +13,11 @@ interface ScopeMilestoneEditorProps {
   onAdding: (milestoneId: string | null) => void;
   onAdd: (milestoneId: string, title: string) => void;
   onFocusReference: (reference: string) => void;
-  /** Its items. */
+  /** The milestone's items. */
   children: ReactNode;
 }
 
-/** A phase with its dates, its items and a place for a new one. */
+/** A milestone with its dates, its items and a field for a new item. */
 export function ScopeMilestoneEditor(props: ScopeMilestoneEditorProps) {
   const { review, milestone, isAdding, onAdding, onAdd, onFocusReference, children } = props;
   const { id, name, start, due, startWeek, endWeek, manualDates, sourceRef } = milestone;
@@ -104,7 +104,7 @@ function NewItem({ onAdd, onClose }: { onAdd: (title: string) => void; onClose: 
           onClose();
         }
         if (event.key === "Escape") {
-          // The screen stays open.
+          // Otherwise Escape would also close the screen.
           event.preventDefault();
           onClose();
         }

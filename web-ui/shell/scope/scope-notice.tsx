@@ -14,7 +14,7 @@ const tones = {
   review: { box: "border-review/40 bg-review/8", title: "text-review" },
 };
 
-/** Something to know before going on. */
+/** Something that the user should know before they continue. */
 export function ScopeNotice({ tone, title, role, children }: ScopeNoticeProps) {
   return (
     <div

@@ -35,18 +35,18 @@ import {
 export interface ScopeReviewChecklistProps {
   slug: string;
   review: ReviewState;
-  /** The document's; null when it isn't known any more. */
+  /** The document's text. Null if it is no longer available. */
   text: string | null;
-  /** Of items that work may still be linked to, beside those in the document. */
+  /** The ids of further items that work may still be linked to, besides those in the document. */
   knownItemIds: readonly string[];
   onSaved?: () => void;
-  /** For a document that was read just now. */
+  /** Only set for a document that was just read. */
   onDiscard?: () => void;
 }
 
 const NOTHING: ReadonlySet<string> = new Set();
 
-/** What Claude found in a document, or what is saved of it, for a person to put right. */
+/** Lets the user correct what Claude found in a document, or the saved scope. */
 export function ScopeReviewChecklist(props: ScopeReviewChecklistProps) {
   const { slug, review, text, knownItemIds, onSaved, onDiscard } = props;
   const state = useKeptState(review, (whole) => whole);
@@ -128,7 +128,8 @@ export function ScopeReviewChecklist(props: ScopeReviewChecklistProps) {
             type="button"
             variant="primary"
             size="sm"
-            // A date counts when its field is left, and a disabled button would miss the press that does so.
+            // Not disabled, because a disabled button would ignore the click that leaves a date field, and the date
+            // only counts once its field is left.
             obstacle={unedited ?? problem ?? (failure?.kind === "reload" ? "Reload the scope first." : null)}
             onClick={() => void save()}
           >

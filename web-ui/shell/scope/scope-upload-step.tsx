@@ -8,13 +8,13 @@ import { extractScope, scopeWorkOf } from "./scope-work.js";
 
 interface ScopeUploadStepProps {
   slug: string;
-  /** Back to the scope that is saved; null without one. */
+  /** Returns to the saved scope. Null if there is none. */
   onCancel: (() => void) | null;
 }
 
 const labels = { extracting: "Claude is reading the document…", "reading-file": "Reading the file…" };
 
-/** Hands a contract to Claude. The draft then waits for the person, wherever they are. */
+/** Lets Claude read a contract. The draft then waits for the user, even if they have left the screen. */
 export function ScopeUploadStep({ slug, onCancel }: ScopeUploadStepProps) {
   const work = scopeWorkOf(slug);
   const { file, projectStart, step, failure } = useKeptState(work, (state) => state);

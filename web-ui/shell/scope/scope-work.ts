@@ -18,13 +18,18 @@ import { type LeftReview, type LeftScopeWork, readLeftScopeWork } from "./left-s
 import { readScopeFile, type StoredScopeFile, storedScopeFile } from "./read-scope-file.js";
 import { classifyScopeSaveError, type ScopeSaveFailure } from "./save-errors.js";
 
-/** What a review begins with. The version belongs to the document: a newer one never goes with an older text. */
+/**
+ * What a review starts with. The version belongs to this document, so that a newer version number is never sent with an
+ * older text.
+ */
 export interface ReviewBase {
   doc: ScopeDocument;
   fileName: string;
-  /** Null for a document that was read just now. */
+  /** Null for a document that was just read. */
   baseVersion: number | null;
-  /** The document that was read, when it is to be stored. It is "gone" once the page was loaded anew. */
+  /**
+   * The file of the document, if it should be stored. "gone" if the page was loaded again after the document was read.
+   */
   file?: StoredScopeFile | "gone" | undefined;
 }
 
@@ -32,28 +37,28 @@ export interface ReviewWork extends ScopeReview {
   base: ReviewBase;
   isSaving: boolean;
   failure: ScopeSaveFailure | null;
-  /** The name of the notice that offers to undo the last edit. */
+  /** The key of the notice that offers to undo the last edit. Null if there is none. */
   undo: string | null;
 }
 
 export type ReviewState = KeptState<ReviewWork>;
 
-/** The words of a document, by which a reference is checked. */
+/** The text of a document, to check references. */
 interface DocumentText {
   fileName: string;
   text: string;
 }
 
 /**
- * What a person does with a project's scope. Reading a contract takes minutes and correcting it an hour, and meanwhile
- * they look at other things.
+ * The user's work on a project's scope. It outlives the screen, because reading a contract takes minutes and correcting
+ * the result an hour.
  */
 interface ScopeWork {
   file: File | null;
   projectStart: string | null;
   step: "reading-file" | "extracting" | null;
   failure: string | null;
-  /** A new document is wanted although there is one. */
+  /** Whether the user wants to upload a new document although there is a saved scope. */
   isReplacing: boolean;
   draft: ReviewState | null;
   text: DocumentText | null;
@@ -71,13 +76,13 @@ const EMPTY: ScopeWork = {
 
 interface ProjectScope {
   work: KeptState<ScopeWork>;
-  /** The saved scope, for a person to put right. */
+  /** The review of the saved scope. Null if it hasn't been opened. */
   saved: ReviewState | null;
 }
 
 const scopes = new Map<string, ProjectScope>();
 
-/** The next page goes on with what was read and corrected. */
+/** Keeps what was read and corrected for the next page. */
 const drawer = new Drawer("scopes", () =>
   [...scopes].flatMap(([name, scope]) => {
     const value = leftOf(scope);
@@ -116,12 +121,12 @@ function scopeOf(slug: string): ProjectScope {
 
 export const scopeWorkOf = (slug: string): KeptState<ScopeWork> => scopeOf(slug).work;
 
-/** A document that Claude still reads ends with the page. */
+/** Warns before the page is closed while Claude is reading a document, because that would be lost. */
 watchPageEnd({ isAtRisk: () => [...scopes.values()].some(({ work }) => work.get().step !== null) });
 
 const discardedKey = (slug: string) => `scope draft ${slug}`;
 
-/** Claude took minutes to read it. */
+/** The user can undo this, because Claude took minutes to read the document. */
 export function discardDraft(slug: string): void {
   const work = scopeWorkOf(slug);
   const { draft } = work.get();
@@ -132,7 +137,7 @@ export function discardDraft(slug: string): void {
   showToast("Discarded the draft.", "info", { key: discardedKey(slug), sticky: true, actions });
 }
 
-/** Ends what is under way and forgets what it brought. */
+/** Stops Claude if it is still reading, and forgets what it found. */
 export function dropScopeWork(slug: string): void {
   takeBackToast(discardedKey(slug));
   extractions.get(slug)?.abort();
@@ -144,7 +149,7 @@ export function dropScopeWork(slug: string): void {
 
 const extractions = new Map<string, AbortController>();
 
-/** Has Claude read the chosen file. Goes on when the screen is left. */
+/** Lets Claude read the chosen file. Continues even if the user leaves the screen. */
 export async function extractScope(slug: string): Promise<void> {
   const work = scopeWorkOf(slug);
   const { file, projectStart } = work.get();
@@ -193,7 +198,9 @@ function untouched(base: ReviewBase): ReviewWork {
 
 type SavedScope = NonNullable<RpcOutputs["sow"]["get"]["scope"]>;
 
-/** The review of the saved scope. A newer version takes its place while nothing is edited. */
+/**
+ * Returns the review of the saved scope. Starts a new one for a newer version, unless the user has edited the old one.
+ */
 export function reviewOfSaved(slug: string, { doc, fileName, version }: SavedScope): ReviewState {
   const scope = scopeOf(slug);
   const kept = scope.saved;
@@ -201,7 +208,7 @@ export function reviewOfSaved(slug: string, { doc, fileName, version }: SavedSco
     const { base, isSaving } = kept.get();
     if (isSaving || isEdited(kept.get()) || base.doc === doc || isSameVersion(base, { doc, version }))
       return kept;
-    // This page is just being drawn.
+    // Runs later, because the page is rendering right now.
     queueMicrotask(() => endUndo(kept));
   }
   const review = newReview({ doc, fileName, baseVersion: version });
@@ -212,7 +219,7 @@ export function reviewOfSaved(slug: string, { doc, fileName, version }: SavedSco
 const isSameVersion = (base: ReviewBase, { doc, version }: Pick<SavedScope, "doc" | "version">) =>
   base.baseVersion === version && isSameScope(base.doc, doc);
 
-/** What was read just now is always worth a save. */
+/** A document that was just read is always worth saving. */
 export function isEdited({ base, doc }: ReviewWork): boolean {
   return base.baseVersion === null || !isSameScope(doc, base.doc);
 }
@@ -231,7 +238,7 @@ export function discardEdits(review: ReviewState): void {
 
 let undos = 0;
 
-/** For what takes words away. The notice stays until the next edit, which an undo would take back as well. */
+/** For changes that delete texts. The notice stays until the next edit, because undoing would revert that edit too. */
 export function withUndo(review: ReviewState, message: string, change: () => void): void {
   const { doc, merges, blocked } = review.get();
   endUndo(review);
@@ -250,10 +257,10 @@ function endUndo(review: ReviewState): void {
   review.change({ undo: null });
 }
 
-/** What the cloud has of the document under review. */
+/** The version of the document that is saved in the cloud. Null if there is none. */
 const savedDocument = ({ base }: ReviewWork) => (base.baseVersion === null ? null : base.doc);
 
-/** Takes the document's file once more, only to store it, and saves. */
+/** Takes the document's file again, only to store it, and saves the scope. */
 export async function saveWithFile(slug: string, review: ReviewState, picked: File): Promise<boolean> {
   const file = await storedScopeFile(picked).catch(() => null);
   if (file) return saveWith(slug, review, file);
@@ -268,7 +275,7 @@ function saveWith(slug: string, review: ReviewState, file: StoredScopeFile | und
   return saveReview(slug, review);
 }
 
-/** True when the cloud took it; the review then ends. */
+/** Returns true if the cloud has saved the scope. That ends the review. */
 export async function saveReview(
   slug: string,
   review: ReviewState,
@@ -298,11 +305,11 @@ export async function saveReview(
   return true;
 }
 
-/** Ends once the page has the new version: until then, the old one would show up again. */
+/** Resolves once the page has the new version. Before that, it would show the old one again. */
 export async function saveScope(input: RpcInputs["sow"]["save"]): Promise<void> {
   const { slug } = input;
   const saved = scopeRecordSchema.safeParse(await server.sow.save.mutate(input, longCall)).data;
-  // The cloud may fall silent before the whole state can be read again.
+  // Shows the saved scope even if the cloud doesn't answer the next requests.
   if (saved) {
     pageCache.sow.get.setData({ slug }, (state) => ({
       ...(state ?? { links: [], flags: [], unassignedLinks: [] }),
@@ -312,7 +319,7 @@ export async function saveScope(input: RpcInputs["sow"]["save"]): Promise<void> 
   await refreshScope(slug);
 }
 
-/** With what the cloud has now. Where it did not say so, nothing takes the place of the person's text. */
+/** Starts the review over with the cloud's current version. If that isn't known, keeps the user's text. */
 function beginAnew(slug: string, review: ReviewState): void {
   const scope = pageCache.sow.get.getData({ slug })?.scope;
   const { base } = review.get();
@@ -320,7 +327,7 @@ function beginAnew(slug: string, review: ReviewState): void {
     review.change({ isSaving: false });
     return;
   }
-  // It would put the older text over a teammate's.
+  // The undo would replace a colleague's text with an older one.
   endUndo(review);
   review.change(
     untouched(scope ? { doc: scope.doc, fileName: scope.fileName, baseVersion: scope.version } : base),
@@ -336,7 +343,7 @@ export async function reloadReview(slug: string, review: ReviewState): Promise<v
   scopeWorkOf(slug).change({ draft: null });
 }
 
-/** After any change of the scope: its screen, and the badges of cards. */
+/** Call this after any change of the scope. Updates its screen and the badges of cards. */
 export async function refreshScope(slug: string): Promise<void> {
   await Promise.all([
     pageCache.sow.get.invalidate({ slug }),

@@ -19,12 +19,12 @@ import { SessionRow } from "./session-row.js";
 import type { ActiveSession } from "./session-snapshot.js";
 
 export interface ActiveSessionRowsProps {
-  /** The card that the main area shows. */
+  /** The card in the main area. */
   activeTaskId: string | null;
   onNavigate: (projectId: string, taskId: string) => void;
 }
 
-/** All active sessions, in the order that the user chose. */
+/** Lists all active sessions in the order that the user chose. */
 export function ActiveSessionRows({ activeTaskId, onNavigate }: ActiveSessionRowsProps) {
   const { sessions, emptyText, dismiss, canDismiss } = useActiveSessions();
   const mode = sortMode.use();
@@ -36,7 +36,7 @@ export function ActiveSessionRows({ activeTaskId, onNavigate }: ActiveSessionRow
     [onNavigate],
   );
   const canDrag = mode === "manual";
-  /** The one row that Tab reaches, with its buttons: there may be dozens before the board. */
+  /** The key of the only row that Tab reaches. There may be dozens of rows, and the board comes after them. */
   const [last, setLast] = useState("");
   const keys = rows.map(sessionKey);
   const held = keys.includes(last) ? last : keys[0];
@@ -62,7 +62,7 @@ export function ActiveSessionRows({ activeTaskId, onNavigate }: ActiveSessionRow
       </p>
       <DragArea
         disabled={!canDrag}
-        // Whoever is moved once gives all of them a place.
+        // Moving one session gives all of them a position.
         onDrop={(drop) => manualOrder.set(orderAfterDrop(keys, drop.id, drop))}
       >
         <DragList

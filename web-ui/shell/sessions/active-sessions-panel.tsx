@@ -11,7 +11,7 @@ import type { ActiveSession } from "./session-snapshot.js";
 
 const MAX_TOLD = 5;
 
-/** The active sessions of all projects, under the sidebar's list. Nothing while there are none. */
+/** Shows the active sessions of all projects below the sidebar's list. Shows nothing if there are none. */
 export function ActiveSessionsPanel(props: ActiveSessionRowsProps) {
   const { sessions } = useActiveSessions();
   const isOpen = isPanelOpen.use();

@@ -11,15 +11,17 @@ const POLL_MS = 5000;
 const SNAPSHOT_KEY = "vintrel:activeSessionsSnapshot";
 
 export interface ActiveSessions {
-  /** Without those that the user hid. The same list until a poll brings something new. */
+  /** Without the sessions that the user has hidden. The same list until a poll returns a change. */
   sessions: readonly ActiveSession[];
-  /** What to say where none is listed; null while nobody knows. */
+  /** The text for an empty list. Null while the sessions are loading. */
   emptyText: string | null;
   dismiss: (session: ActiveSession) => void;
   canDismiss: (session: ActiveSession) => boolean;
 }
 
-/** The agents that work or wait anywhere. All who call it share the polls, and what is hidden. */
+/**
+ * Returns the agents that work or wait anywhere on this machine. All callers share the polls and the hidden sessions.
+ */
 export function useActiveSessions(): ActiveSessions {
   const query = rpc.project.activeSessions.useQuery(undefined, {
     refetchInterval: POLL_MS,
@@ -42,7 +44,7 @@ export interface WaitingCard {
 
 const NOBODY: readonly WaitingCard[] = [];
 
-/** The cards whose agent waits for its user, hidden ones too. The same list until that changes. */
+/** Returns the cards whose agent waits for the user, including hidden ones. The same list until that changes. */
 export function useWaitingCards(): readonly WaitingCard[] {
   const options = { refetchInterval: POLL_MS, select: waitingCards };
   return rpc.project.activeSessions.useQuery(undefined, options).data ?? NOBODY;
@@ -54,7 +56,7 @@ function waitingCards(sessions: readonly ActiveSession[]): WaitingCard[] {
     .map(({ projectSlug, taskId }) => ({ projectId: projectSlug, cardId: taskId }));
 }
 
-/** One that works again is no longer over, whatever the user thought. */
+/** Leaves out the sessions that the user has hidden, unless they are running again. */
 export function withoutHidden(
   sessions: readonly ActiveSession[],
   hidden: readonly string[],
@@ -81,20 +83,20 @@ function lastVisit(): ActiveSession[] {
 
 let kept: readonly ActiveSession[] | undefined;
 
-/** Several components hand over the same answer. */
+/** Stores a new response for the next visit. Several components pass the same one. */
 function keep(sessions: readonly ActiveSession[]): void {
   if (sessions === kept) return;
   if (!kept) window.addEventListener("pagehide", save);
   kept = sessions;
   save();
-  // A session that goes and comes back later is another matter.
+  // Forgets hidden sessions that are gone. If one comes back later, the user may want to see it.
   const keys = new Set(sessions.map(sessionKey));
   const hidden = hiddenSessions.get();
   const left = hidden.filter((key) => keys.has(key));
   if (left.length < hidden.length) hiddenSessions.set(left);
 }
 
-/** Also on leaving: polls that bring nothing new write nothing, and what was saved last may be old by then. */
+/** Also called when the page closes. Polls without changes store nothing, so the last save may be old by then. */
 function save(): void {
   const answer = queryClient.getQueryState<ActiveSession[]>(
     getQueryKey(rpc.project.activeSessions, undefined, "query"),

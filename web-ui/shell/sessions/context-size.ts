@@ -1,4 +1,4 @@
-/** As much of `session.list` as is needed here. */
+/** The fields of a session in `session.list` that are needed here. */
 export interface WarnedSession {
   alive: boolean;
   contextWarning: { tokens: number } | null;
@@ -7,8 +7,8 @@ export interface WarnedSession {
 const FRESH_SESSION_TOKENS = 50_000;
 
 /**
- * The live session that costs most, among those that the user has not decided about. One that is being asked about
- * stays: the next poll must not put another one under the user's click.
+ * Returns the live session with the largest context that the user hasn't decided about yet. If they are already being
+ * asked about one, returns that one, so that a poll doesn't replace it just before they click.
  */
 export function sessionToAskAbout(
   sessions: Readonly<Record<string, WarnedSession>>,
@@ -26,13 +26,13 @@ export function sessionToAskAbout(
   );
 }
 
-/** "430K", "1.3M" */
+/** Returns a text such as "430K" or "1.3M". */
 export function tokenText(tokens: number): string {
   if (tokens >= 1_000_000) return `${(Math.round(tokens / 100_000) / 10).toFixed(1)}M`;
   return `${Math.round(tokens / 1000)}K`;
 }
 
-/** How many times more a reply costs than in a fresh session. */
+/** Returns how many times more a reply costs than in a new session. */
 export function costMultiple(tokens: number): number {
   return Math.max(2, Math.round(tokens / FRESH_SESSION_TOKENS));
 }

@@ -17,7 +17,7 @@ export interface ContextWarningProps {
 
 const NO_SESSIONS: SessionMap = {};
 
-/** Sessions that the user has decided about, until the server warns of them anew. They last as long as the page. */
+/** Sessions that the user has decided about, until the server warns about them again. Kept until the page is closed. */
 const answered = new Set<string>();
 const keyOf = (slug: string, taskId: string) => `${slug}/${taskId}`;
 
@@ -43,7 +43,7 @@ export function ContextWarning({ slug, sessionMap = NO_SESSIONS, cards }: Contex
     },
   });
 
-  // A session without a warning may get one again when it has grown further.
+  // Once a session has no warning, it may get a new one when it grows further.
   useEffect(() => {
     for (const [taskId, { contextWarning }] of Object.entries(sessionMap)) {
       if (!contextWarning) answered.delete(keyOf(slug, taskId));

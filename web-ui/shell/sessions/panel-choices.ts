@@ -1,7 +1,7 @@
 import { normalizeSortMode, type SessionSortMode } from "../session-order.js";
 import { storedHeight, storedValue } from "./stored-value.js";
 
-/** By row key: see `sessionKey`. */
+/** The sessions are stored by their `sessionKey`. */
 export const hiddenSessions = storedValue("vintrel:activeSessionsDismissed", readKeys);
 export const manualOrder = storedValue("vintrel:activeSessionsOrder", readKeys);
 export const sortMode = storedValue<SessionSortMode>(

@@ -5,20 +5,20 @@ const QUIET_MS = 3000;
 const CHECK_MS = 500;
 
 /**
- * For a dialog that opens by itself: true once nobody has typed for a while and nothing else is asked. It stays true as
- * long as the dialog is wanted.
+ * For a dialog that opens by itself. Returns true once the user hasn't typed for a while and no other dialog is open.
+ * Stays true as long as the dialog is wanted.
  */
 export function useQuietMoment(isWanted: boolean): boolean {
   const typedAt = useRef(Number.NEGATIVE_INFINITY);
   const [isQuiet, setQuiet] = useState(false);
   if (!isWanted && isQuiet) setQuiet(false);
 
-  // Also while it is not wanted: the user may be in the middle of a sentence when it is.
+  // Runs even while the dialog isn't wanted, because the user may be typing at the moment when it is.
   useEffect(() => {
     const note = () => {
       typedAt.current = performance.now();
     };
-    // Captured, since terminals keep their keys to themselves.
+    // Listens in the capture phase, because terminals don't let their keys bubble up.
     window.addEventListener("keydown", note, true);
     window.addEventListener("input", note, true);
     return () => {

@@ -11,8 +11,8 @@ import { sessionKey } from "../session-order.js";
 import type { ActiveSession } from "./session-snapshot.js";
 
 /*
- * What the rows of the active sessions can do. A row may be gone when the answer comes, so each function sees to its
- * own answer.
+ * The actions of a row in the list of active sessions. The row may be gone when the response arrives, so each function
+ * handles its own result.
  */
 
 export async function renameSession(session: ActiveSession, title: string): Promise<boolean> {
@@ -64,7 +64,7 @@ export function completeSession({ projectSlug: slug, taskId }: ActiveSession): P
   return completeCard(slug, taskId, { gate: () => mustAskForTime(slug, taskId), waitsForTime: true });
 }
 
-/** Where that can't be told, the card is completed without a word. */
+/** If this can't be determined, the card is completed without asking. */
 async function mustAskForTime(slug: string, cardId: string): Promise<boolean> {
   try {
     const [destinations, card] = await Promise.all([

@@ -12,7 +12,7 @@ const MENU_HEIGHT_REM = 20;
 
 export interface SessionRowMenuProps {
   row: ActiveSession;
-  /** In the window. */
+  /** The position in the window. */
   anchor: { x: number; y: number };
   canHide: boolean;
   onClose: () => void;
@@ -67,7 +67,7 @@ export function SessionRowMenu(props: SessionRowMenuProps) {
         aria-label={`Actions for ${row.taskTitle}`}
         trigger={point}
         onClose={onClose}
-        // The columns arrive when it is open already, so its height then tells too little.
+        // The columns are only loaded after the menu has opened, so its first height is too small.
         heightRem={MENU_HEIGHT_REM}
         className="max-w-72 min-w-48"
       >

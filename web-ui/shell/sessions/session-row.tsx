@@ -14,21 +14,21 @@ import { backgroundWorkLabel, sessionStatus } from "./session-status.js";
 
 export interface SessionRowProps {
   row: ActiveSession;
-  /** The main area shows it. */
+  /** Whether the main area shows this session. */
   isOpen: boolean;
-  /** False under a heading that names the project. */
+  /** False if a heading above the row already names the project. */
   namesProject: boolean;
   canHide: boolean;
   canDrag: boolean;
-  /** Whether Tab reaches it. */
+  /** Whether Tab reaches this row. */
   isHeld: boolean;
-  /** Of the element that tells how to get to the others. */
+  /** The id of the element that explains how to reach the other rows. */
   hintId: string;
   onOpen: (row: ActiveSession) => void;
   onHide: (row: ActiveSession) => void;
 }
 
-/** Drawn again only when something about its own session changes. */
+/** Memoized, so that it only renders again when its own session changes. */
 export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
   const { row, canHide, isHeld, onHide } = props;
   const [menuAt, openMenuAt] = useState<{ x: number; y: number } | null>(null);
@@ -105,7 +105,7 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
 });
 
 interface RowButtonProps extends SessionRowProps {
-  /** It comes back in place of a field that had it. */
+  /** Set if the row replaces a name field that had the focus. */
   takesFocus: boolean;
 }
 

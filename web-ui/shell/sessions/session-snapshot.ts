@@ -1,17 +1,20 @@
 import { isObject } from "../../../common/json.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
 
-/** An agent that works or waits anywhere on this computer. */
+/** An agent that works or waits anywhere on this machine. */
 export type ActiveSession = RpcOutputs["project"]["activeSessions"][number];
 
-/** Older ones would tell of work that has long ended. */
+/** An older snapshot would show work that ended long ago. */
 const MAX_AGE_MS = 300_000;
 
 export function snapshotOf(sessions: readonly ActiveSession[], savedAt: number): string {
   return JSON.stringify({ savedAt: new Date(savedAt).toISOString(), sessions });
 }
 
-/** The sessions of the last visit, to be shown until the server answers. Anybody can write where they are kept. */
+/**
+ * Returns the sessions of the last visit, to show them until the server responds. Checks each of them, because anybody
+ * can change the browser's storage.
+ */
 export function readActiveSessionsSnapshot(stored: unknown, now: number): ActiveSession[] {
   if (!isObject(stored) || typeof stored.savedAt !== "string" || !Array.isArray(stored.sessions)) return [];
   const age = now - Date.parse(stored.savedAt);

@@ -6,13 +6,13 @@ import type { ActiveSession } from "./session-snapshot.js";
 export interface SessionStatus {
   tone: Tone;
   label: string;
-  /** At work right now. */
+  /** Whether the agent is working right now. */
   pulse?: boolean;
-  /** The user should see the word, not only the colour. */
+  /** Whether to show the label in addition to the colour. */
   isTold?: boolean;
 }
 
-/** An agent that asks something. It comes before all else, wherever a card's state shows. */
+/** The status of an agent that asks something. It takes precedence wherever a card's state is shown. */
 export const NEEDS_INPUT: SessionStatus = { tone: "blocked", label: "Needs input", isTold: true };
 
 export function sessionStatus({
@@ -34,7 +34,7 @@ export function sessionStatus({
   }
 }
 
-/** What an agent left running; null when that is nothing. */
+/** Describes what an agent left running. Null if there is nothing. */
 export function backgroundWorkLabel(
   work: { count: number; shellOnly?: boolean | undefined } | undefined,
 ): string | null {
@@ -44,7 +44,7 @@ export function backgroundWorkLabel(
     : `${counted(work.count, "agent")} working`;
 }
 
-/** What the row's menu offers beside renaming and hiding. */
+/** Returns what the row's menu offers besides renaming and hiding. */
 export function sessionRowActions({
   kind,
   state,

@@ -32,11 +32,11 @@ describe("readActiveSessionsSnapshot", () => {
     ["five minutes old", 300, 2],
     ["a second older", 301, 0],
     ["from the future", -1, 0],
-  ])("shows one that is %s, or not", (_, ageSeconds, count) => {
+  ])("decides whether to show a snapshot that is %s", (_, ageSeconds, count) => {
     expect(read(JSON.parse(snapshotOf(rows, NOW - ageSeconds * 1000)))).toHaveLength(count);
   });
 
-  it("takes nothing on trust", () => {
+  it("ignores everything that isn't a valid session", () => {
     const savedAt = new Date(NOW).toISOString();
     const { state: _, ...incomplete } = session("a");
     const odd = { ...session("c"), kind: "other", needsInput: "yes" };
@@ -48,7 +48,7 @@ describe("readActiveSessionsSnapshot", () => {
 });
 
 describe("the panel", () => {
-  it("shows a hidden session again when it works again", () => {
+  it("shows a hidden session again once it is running", () => {
     const rows = [session("a"), session("b", { state: "review" }), session("c", { state: "paused" })];
     const hidden = ["shop:a", "shop:b"];
     expect(withoutHidden(rows, hidden).map(({ taskId }) => taskId)).toEqual(["a", "c"]);
@@ -62,7 +62,7 @@ describe("the panel", () => {
     ["5000", 600],
   ])("reads a stored height of %s as %i", (text, height) => expect(panelHeight.read(text)).toBe(height));
 
-  it("reads only texts as keys", () => {
+  it("ignores keys that aren't texts", () => {
     expect([readKeys('["a",1,null,"b"]'), readKeys("{"), readKeys(null)]).toEqual([["a", "b"], [], []]);
   });
 });
@@ -75,7 +75,7 @@ describe("a row", () => {
     [{ needsInput: false, state: "failed" }, "Disconnected"],
     [{ needsInput: false, state: "waiting" }, "Waiting"],
     [{ needsInput: false, state: "completed" }, "Paused"],
-  ] as const)("of %o reads %s", (state, label) => expect(sessionStatus(state).label).toBe(label));
+  ] as const)("with status %o shows %s", (state, label) => expect(sessionStatus(state).label).toBe(label));
 
   it.each([
     [{}, true, true],
@@ -83,7 +83,7 @@ describe("a row", () => {
     [{ state: "paused", columnId: "in_progress" }, false, true],
     [{ state: "paused", columnId: "backlog" }, false, false],
     [{ kind: "focus" }, false, false],
-  ] as const)("of %o can be paused: %s, completed: %s", (more, canPause, canComplete) => {
+  ] as const)("with %o can be paused: %s, completed: %s", (more, canPause, canComplete) => {
     expect(sessionRowActions(session("a", more))).toEqual({ canPause, canComplete });
   });
 
@@ -92,7 +92,7 @@ describe("a row", () => {
     [{ count: 0, descriptions: [], shellOnly: true }, null],
     [{ count: 1, descriptions: [], shellOnly: true }, "1 shell running"],
     [{ count: 2, descriptions: [], shellOnly: false }, "2 agents working"],
-  ])("with %o left running says %s", (work, label) => expect(backgroundWorkLabel(work)).toBe(label));
+  ])("with %o left running shows %s", (work, label) => expect(backgroundWorkLabel(work)).toBe(label));
 });
 
 describe("the context warning", () => {
@@ -121,7 +121,7 @@ describe("the context warning", () => {
     [900_000, "900K", 18],
     [1_250_000, "1.3M", 25],
     [60_000, "60K", 2],
-  ])("tells %i tokens as %s, %i times the cost", (tokens, text, times) => {
+  ])("describes %i tokens as %s and %i times the cost", (tokens, text, times) => {
     expect([tokenText(tokens), costMultiple(tokens)]).toEqual([text, times]);
   });
 });

@@ -2,7 +2,7 @@ import { useSyncExternalStore } from "react";
 import { Listeners } from "../../kit/listeners.js";
 import { readStored, writeStored } from "../stored.js";
 
-/** A choice that the browser keeps. All who show it see a change at once. */
+/** A choice that is stored in the browser. All components that use it see a change at once. */
 export interface StoredValue<Value> {
   get: () => Value;
   set: (value: Value) => void;
@@ -11,7 +11,7 @@ export interface StoredValue<Value> {
 
 export function storedValue<Value>(
   key: string,
-  /** Judges what is there: anybody can write it. Null when there is nothing. */
+  /** Parses the stored text, which is null if there is none. Must check it, because anybody can change it. */
   read: (text: string | null) => Value,
   write: (value: Value) => string = JSON.stringify,
 ): StoredValue<Value> {
@@ -29,7 +29,7 @@ export function storedValue<Value>(
   return { get, set, use: () => useSyncExternalStore(listeners.add, get, get) };
 }
 
-/** How high the user made a panel, in whole pixels between its limits. */
+/** Stores the height that the user gave a panel, in whole pixels within its limits. */
 export function storedHeight(key: string, limits: { min: number; max: number; usual: number }) {
   const { min, max, usual } = limits;
   const clamp = (height: number) => Math.min(max, Math.max(min, Math.round(height)));

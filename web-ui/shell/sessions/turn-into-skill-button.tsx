@@ -7,12 +7,12 @@ import { useCanTurnIntoSkill, useTurnIntoSkill } from "../session-procedures.js"
 export interface TurnIntoSkillButtonProps {
   slug: string;
   cardId: string;
-  /** Of the session. */
+  /** The state of the session. */
   state: string;
   size?: ButtonSize;
 }
 
-/** Nothing for a session that gives no skill. */
+/** Shows nothing if the session can't be turned into a skill. */
 export function TurnIntoSkillButton({ slug, cardId, state, size }: TurnIntoSkillButtonProps) {
   const canTurn = useCanTurnIntoSkill(slug, cardId, { state });
   const { isStarting, start } = useTurnIntoSkill(slug, cardId);

@@ -8,15 +8,15 @@ type AgentPrompt = NonNullable<RpcOutputs["focus"]["prompt"]>;
 
 interface AgentQuestionProps {
   prompt: AgentPrompt;
-  /** Where it stands. */
+  /** The terminal in which the agent asks. */
   terminalId: string;
   answer: (choice: { menuId: string; index: number }) => Promise<{ freeText: boolean }>;
   onAnswered: (answered: { freeText: boolean }) => void;
-  /** Somebody may have answered it in the terminal. */
+  /** Called if the answer was refused. Somebody may have answered in the terminal. */
   onFailed: () => void;
 }
 
-/** A question that an agent asks in its terminal, to be answered without going there. */
+/** Shows a question that an agent asks in its terminal, so that the user can answer it without going there. */
 export function AgentQuestion({ prompt, terminalId, answer, onAnswered, onFailed }: AgentQuestionProps) {
   const work = `answer ${terminalId}`;
   const isBusy = useIsUnderWay(work);
@@ -62,7 +62,7 @@ export function AgentQuestion({ prompt, terminalId, answer, onAnswered, onFailed
   );
 }
 
-/** What an answer allows. The question itself is the same for every command. */
+/** Shows what the user would allow, such as a command. The question itself is the same for every command. */
 function Subject({ prompt: { subject, question, isCut } }: { prompt: AgentPrompt }) {
   const rows = subject.at(-1)?.trim() === question ? subject.slice(0, -1) : subject;
   const text = rows.join("\n").trimEnd();

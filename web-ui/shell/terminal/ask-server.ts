@@ -2,7 +2,10 @@ import type { TerminalAnswer, TerminalQuestion } from "./terminal-stream.js";
 
 const LIMIT_MS = 30_000;
 
-/** By itself, since a history of megabytes would wait for whatever else the page asks at the moment. */
+/**
+ * Sends a request of its own. Together with the page's other requests, a history of several megabytes would have to
+ * wait for them.
+ */
 export async function askTerminalBuffer(
   taskId: string,
   { kind, offset }: TerminalQuestion,

@@ -3,21 +3,21 @@ import { decodeOsc52Payload, isCopyableText, offerToClipboard, writeToClipboard 
 import { notifyTerminalCopy } from "./selection-registry.js";
 import { terminalKeyAction } from "./terminal-keys.js";
 
-/** A selection grows while the mouse moves. */
+/** The selection keeps changing while the user drags the mouse. */
 const SELECTION_PAUSE_MS = 600;
 
 const isMac = /mac/i.test(navigator.platform);
 
 interface ClipboardOptions {
   terminalId: string;
-  /** Whether what the program writes right now has just happened. */
+  /** Whether the output that the emulator is processing has just been written by the program. */
   isLive(): boolean;
   onCopy(text: string): void;
 }
 
-/** What leaves a terminal by copying: the user's selection, and what its program copies. */
+/** Handles everything that is copied in a terminal: the user's selection, and what its program copies. */
 export class TerminalClipboard {
-  /** What the program copied last; the copy key gives it again when nothing is selected. */
+  /** What the program copied last. The copy key copies it again if nothing is selected. */
   private lastCopied = "";
   private selecting: ReturnType<typeof setTimeout> | undefined;
 
@@ -38,7 +38,7 @@ export class TerminalClipboard {
     });
   }
 
-  /** Whether the key copies or pastes, and is no business of the program. */
+  /** Returns true if the key copies or pastes. The program must not get it then. */
   takeKey(event: KeyboardEvent): boolean {
     const hasSelection = this.terminal.hasSelection();
     const action = terminalKeyAction(event, { isMac, hasSelection });
@@ -50,12 +50,12 @@ export class TerminalClipboard {
       writeToClipboard(text);
       this.report(text);
     }
-    // The next press interrupts the program.
+    // Otherwise the next press would copy again instead of interrupting the program.
     this.terminal.clearSelection();
     return true;
   }
 
-  /** The browser itself copies the selection, as by its menu. */
+  /** Call this when the browser itself copies the selection, for instance through its menu. */
   noteBrowserCopy(): void {
     this.report(this.terminal.getSelection());
   }

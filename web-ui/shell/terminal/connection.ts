@@ -2,7 +2,7 @@ import type { TerminalFrame, TerminalRequest } from "../../../server/http/termin
 
 const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 30_000;
-/** Otherwise all windows come back in the same moment. */
+/** A random delay, otherwise all windows would reconnect at the same moment. */
 const SPREAD_MS = 1_000;
 
 export function reconnectPauseMs(attempt: number, random: () => number = Math.random): number {
@@ -16,11 +16,11 @@ export interface ConnectionEvents {
   debug(message: string, ...details: unknown[]): void;
 }
 
-/** The socket of one view. It comes back by itself until it is disposed. */
+/** The WebSocket of one terminal view. Reconnects by itself until it is disposed. */
 export class TerminalConnection {
   private socket: WebSocket | null = null;
   private timer: ReturnType<typeof setTimeout> | undefined;
-  /** Reconnects since the last one that worked. */
+  /** The number of attempts since the last working connection. */
   private attempt = 0;
   private isDisposed = false;
 
@@ -38,7 +38,7 @@ export class TerminalConnection {
     return this.socket?.readyState ?? "no-ws";
   }
 
-  /** At once, unless it is there or on its way. */
+  /** Connects at once, unless there is a connection or an attempt already. */
   connect(): void {
     clearTimeout(this.timer);
     if (this.socket || this.isDisposed) return;
@@ -77,13 +77,13 @@ export class TerminalConnection {
     clearTimeout(this.timer);
     const { socket } = this;
     this.socket = null;
-    // Closing one that is still being opened shows as an error in the browser's console.
+    // Closing a socket that is still opening shows an error in the browser's console.
     if (socket?.readyState === WebSocket.CONNECTING) socket.addEventListener("open", () => socket.close());
     else socket?.close();
   }
 }
 
-/** Null for what is no frame. */
+/** Null if the text isn't a frame. */
 function parseFrame(text: unknown): TerminalFrame | null {
   try {
     const frame: TerminalFrame | null = JSON.parse(String(text));

@@ -1,17 +1,20 @@
 import { bytesOfBase64 } from "../../kit/base64.js";
 import { showToast, takeBackToast } from "../../kit/toast-store.js";
 
-/** As long as a clip may be. */
+/** The maximum length of a clip. */
 const MAX_COPY_CHARS = 262_144;
-/** Base64 of as many bytes. */
+/** The length of as many bytes in Base64. */
 const MAX_ENCODED_CHARS = 349_530;
 
-/** Worth keeping among the clips. */
+/** Whether a text is worth keeping as a clip. */
 export function isCopyableText(text: string): boolean {
   return text.trim() !== "" && text.length <= MAX_COPY_CHARS;
 }
 
-/** What a program copies through its terminal (OSC 52); null for its question after the clipboard, and for nonsense. */
+/**
+ * Returns what a program copies through its terminal (OSC 52). Null if the program asks for the clipboard's content
+ * instead, or if the data is invalid.
+ */
 export function decodeOsc52Payload(payload: string): string | null {
   const separator = payload.indexOf(";");
   const data = payload.slice(separator + 1);
@@ -25,13 +28,16 @@ export function decodeOsc52Payload(payload: string): string | null {
 
 const OFFER = "copied in a terminal";
 
-/** Nobody waits for an answer. */
+/** Doesn't wait for the result. */
 export function writeToClipboard(text: string, onRefused = () => {}): void {
-  // Missing on pages that are served without encryption from another machine.
+  // Missing on pages that come from another machine without encryption.
   navigator.clipboard?.writeText(text).then(() => takeBackToast(OFFER), onRefused);
 }
 
-/** For what nobody has pressed a key for: most browsers refuse it then, and the next paste would give something older. */
+/**
+ * For a text that is copied without a key press, which most browsers refuse. Then offers a button, otherwise the next
+ * paste would insert an older text.
+ */
 export function offerToClipboard(text: string): void {
   writeToClipboard(text, () =>
     showToast("A program in a terminal has copied a text. Your browser needs a press to take it.", "info", {

@@ -8,7 +8,7 @@ import { drawByGpu } from "./gpu-renderer.js";
 import { redrawAfterScrolling } from "./redraw-after-scrolling.js";
 import { leaveQuestionsToServer } from "./unanswered-questions.js";
 
-/** The server answers programs that ask for these. */
+/** The server reports these colours to programs that ask for them. */
 export const TERMINAL_COLORS = {
   background: "#0a0a0a",
   foreground: "#d4d4d4",
@@ -19,7 +19,7 @@ export const TERMINAL_COLORS = {
 export interface EmulatorOptions {
   fontSize: number;
   isCompatibilityMode: boolean;
-  /** Another number of columns fits into the element. */
+  /** Called when another number of columns fits into the element. */
   onCellSize(): void;
 }
 
@@ -33,7 +33,7 @@ export const isMotionReduced = () => matchMedia("(prefers-reduced-motion: reduce
 
 const openLink = (_event: MouseEvent, address: string) => void openExternalLink(address);
 
-/** A terminal that draws into the element and knows nothing of the server. */
+/** Opens a terminal that draws into the element and knows nothing about the server. */
 export function openEmulator(element: HTMLElement, options: EmulatorOptions): Emulator {
   const { fontSize, isCompatibilityMode, onCellSize } = options;
   const terminal = new Terminal({
@@ -51,7 +51,8 @@ export function openEmulator(element: HTMLElement, options: EmulatorOptions): Em
   const fit = new FitAddon();
   terminal.loadAddon(fit);
   terminal.loadAddon(new WebLinksAddon(openLink));
-  // Newer widths, as tmux and agents count them; otherwise the rest of a row with an emoji is off by one.
+  // Uses newer character widths, like tmux and the agents. Otherwise the rest of a row with an emoji would be off by
+  // one.
   terminal.loadAddon(new Unicode11Addon());
   terminal.unicode.activeVersion = "11";
   leaveQuestionsToServer(terminal.parser);

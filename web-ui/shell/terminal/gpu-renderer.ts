@@ -1,12 +1,12 @@
 import type { Terminal } from "@xterm/xterm";
 
 /**
- * Lets the graphics card draw, where there is one; without it the emulator's own way of drawing stays. Gives the
- * function that ends it, to be called before the terminal is disposed: browsers grant a page only a few contexts,
- * and take their time to notice that one is no longer used.
+ * Lets the graphics card draw, if there is one. Otherwise the emulator keeps its own renderer. Returns the function
+ * that ends this, which must be called before the terminal is disposed: browsers allow a page only a few graphics
+ * contexts, and take a while to notice that one is no longer used.
  *
- * Its cells are whole pixels wide and the emulator's own are not, so each change of the way calls back: as many columns
- * as before would no longer fill the element.
+ * The cells of this renderer are whole pixels wide, unlike the emulator's own. So `onCellSize` is called after each
+ * change of the renderer, because the old number of columns would no longer fill the element.
  */
 export function drawByGpu(terminal: Terminal, onCellSize: () => void): () => void {
   let isOver = false;

@@ -1,7 +1,7 @@
-/** Keys that are held for others, and do nothing alone. */
+/** Keys that are held for others and do nothing alone. */
 const MODIFIERS = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta"]);
 
-/** Nothing at first: a screen reader keeps its own keys, so its user may have come without any press. */
+/** Starts with "none". A screen reader keeps its keys to itself, so its user may get somewhere without any press. */
 let last: "none" | "pointer" | "tab" | "key" = "none";
 
 if (typeof window !== "undefined") {
@@ -19,5 +19,8 @@ function note(press: typeof last): void {
 
 export const isModifier = (key: string): boolean => MODIFIERS.has(key);
 
-/** What the user did last: a hand on the mouse wants something else of a terminal than one on the Tab key. */
+/**
+ * Returns what the user did last. A terminal must react differently to a user of the mouse and to one who came with
+ * Tab.
+ */
 export const lastPress = () => last;

@@ -18,7 +18,7 @@ import { fitEmulator, followSize } from "./view-size.js";
 export interface LiveTerminalOptions {
   terminalId: string;
   fontSize: number;
-  /** Leaves the page the keys that fold its bottom panel and open its settings. */
+  /** Whether the page gets the keys that collapse its bottom panel and open its settings. */
   leavesPageKeys: boolean;
   onState(state: TerminalState): void;
   onCopy(text: string): void;
@@ -26,13 +26,13 @@ export interface LiveTerminalOptions {
   onIdleKey(): void;
   onCutOff(isCutOff: boolean): void;
   onKeyboard(use: KeyboardUse): void;
-  /** The element that says how the keyboard leaves it. */
+  /** The id of the element that explains how to leave the terminal by keyboard. */
   hintId: string;
-  /** It is drawn, and can take the focus. */
+  /** Called once the terminal is shown and can take the focus. */
   onReady(): void;
 }
 
-/** A terminal of the server, shown in an element until it is disposed. Whatever it holds on to, it lets go then. */
+/** A terminal of the server, shown in an element until `dispose` is called. That releases everything. */
 export class LiveTerminal {
   private readonly emulator: Emulator;
   private readonly link: TerminalLink;
@@ -96,7 +96,7 @@ export class LiveTerminal {
     });
   }
 
-  /** Types for the user, as the path of a file. */
+  /** Types a text for the user, such as the path of a file. */
   type(text: string): void {
     this.link.type(text);
   }
@@ -136,13 +136,13 @@ export class LiveTerminal {
     if (fitEmulator(this.element, this.emulator)) this.claimSize();
   }
 
-  /** A terminal has one size, that of the window last clicked or typed into. */
+  /** A terminal has only one size: that of the window in which the user last clicked or typed. */
   private claimSize(): void {
     const { cols, rows } = this.emulator.terminal;
     this.link.reportSize(cols, rows);
   }
 
-  /** Whether the key is no business of the program. */
+  /** Returns true if the program must not get this key. */
   private takeKey(event: KeyboardEvent): boolean {
     const isLeaving = isLeaveKey(event);
     const meaning = isLeaving ? "goes on" : this.isPageKey(event) ? "typed" : this.passing.meaningOf(event);
@@ -174,7 +174,7 @@ export class LiveTerminal {
       this.claimSize();
     });
     listen("keydown", () => this.claimSize());
-    // All other keys belong to the program, also those that the emulator lets pass.
+    // All other keys belong to the program, even those that the emulator ignores.
     listen("keydown", (event) => !this.isPageKey(event) && event.stopPropagation(), false);
     listen("focusin", ({ relatedTarget }) => {
       this.passing.arrive(relatedTarget);
@@ -182,7 +182,7 @@ export class LiveTerminal {
     });
     listen("focusout", () => this.passing.lose());
     listen("copy", () => this.clipboard.noteBrowserCopy(), false);
-    // Before the emulator, which would take any paste for text.
+    // Runs before the emulator, which would treat every paste as text.
     listen("paste", (event) => this.paste(event));
   }
 

@@ -1,6 +1,7 @@
 /**
- * With a screen reader the emulator lets keys pass, so that they are read out, and ignores text that comes without
- * one, as from an emoji picker or by dictation. This passes such text on. Gives the function that ends it.
+ * In screen reader mode, the emulator leaves the keys to the browser so that they are read out. It ignores text without
+ * a key press, such as from an emoji picker or dictation. This function passes such text to `type`. Returns the
+ * function that ends it.
  */
 export function followTextWithoutKeys(input: HTMLElement, type: (text: string) => void): () => void {
   let isKeyDown = false;

@@ -1,9 +1,9 @@
 import { isModifier, lastPress } from "./last-press.js";
 
-/** How a terminal has the keyboard. */
+/** How a terminal uses the keyboard. */
 export type KeyboardUse =
   | "none"
-  /** Somebody came with the keys, and may only be on the way to what lies behind it. */
+  /** The user came by keyboard, and may only be on the way to the next control. */
   | "passing"
   /** All keys go to the program. */
   | "typing";
@@ -11,20 +11,23 @@ export type KeyboardUse =
 type KeyPress = Pick<KeyboardEvent, "type" | "key" | "code" | "repeat">;
 
 /**
- * Who comes to a terminal with the keys is still on the way: until they type something in it, Tab goes on to the next
- * control. Otherwise Enter, meant for that, would let an agent do what it has only asked about. From the first other key
- * on, and after a click, Tab belongs to the program as well.
+ * A user who reaches a terminal by keyboard may only be passing it. Until they type something there, Tab leads on to
+ * the next control. Otherwise an Enter that was meant for that control would confirm what an agent is asking about.
+ * After the first other key or a click, the program gets Tab as well.
  */
 export class PassingBy {
   private isPassing = false;
-  /** Nobody has been there yet, or they left it by a key. Somebody who only saw to a dialog is still at work here. */
+  /**
+   * Whether nobody has used the terminal yet, or the user left it by keyboard. After answering a dialog, they are still
+   * working here.
+   */
   private isNew = true;
   private hasFocus = false;
   private readonly pressed = new Set<string>();
 
   constructor(private readonly onChange: (use: KeyboardUse) => void) {}
 
-  /** `from` is missing when the whole window got the focus back. */
+  /** `from` is null if the whole window got the focus back. */
   arrive(from: EventTarget | null): void {
     this.pressed.clear();
     const press = lastPress();
@@ -34,25 +37,28 @@ export class PassingBy {
     this.tell();
   }
 
-  /** The focus went, for whatever reason. */
+  /** The terminal has lost the focus, for whatever reason. */
   lose(): void {
     this.hasFocus = false;
     this.tell();
   }
 
-  /** By Tab or the key for it. */
+  /** The user leaves the terminal with Tab, or with the key for leaving. */
   leave(): void {
     this.isNew = true;
   }
 
-  /** Something was typed, pasted or clicked. */
+  /** The user has typed, pasted or clicked something. */
   stay(): void {
     if (!this.isPassing) return;
     this.isPassing = false;
     this.tell();
   }
 
-  /** What a key means here: "held" was down before the terminal had the keyboard, and does nothing until it is pressed anew. */
+  /**
+   * Returns what a key does here. "held" was already pressed before the terminal had the focus, and does nothing until
+   * it is pressed again.
+   */
   meaningOf({ type, key, code, repeat }: KeyPress): "held" | "goes on" | "typed" {
     if (type !== "keydown") return "typed";
     if (!repeat) this.pressed.add(code);
@@ -63,7 +69,8 @@ export class PassingBy {
   }
 
   private tell(): void {
-    // What is said to somebody who passes by would lie over the terminal after each reload, also for a hand on the mouse.
+    // Before the first press, shows no hint. It would cover a part of the terminal after each reload, even for users of
+    // the mouse.
     const isTold = this.isPassing && lastPress() !== "none";
     this.onChange(!this.hasFocus ? "none" : isTold ? "passing" : "typing");
   }

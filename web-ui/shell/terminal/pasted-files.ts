@@ -3,12 +3,12 @@ import { isShellId } from "./terminal-id.js";
 
 type Clipboard = NonNullable<Parameters<typeof firstAllowedDroppedFile>[0]> & Pick<DataTransfer, "getData">;
 
-/** What browsers name a picture that comes from no file. */
+/** The name that browsers give to a pasted picture without a file. */
 const UNNAMED_PICTURE = /^image\.\w+$/;
 
 /**
- * The file of a paste, if it is one. Cells of a spreadsheet come as text with a picture of them beside it, and are
- * meant as text.
+ * Returns the file of a paste, if there is one. Cells of a spreadsheet are pasted as text together with a picture of
+ * them, and the user means the text.
  */
 export function pastedFile(clipboard: Clipboard): File | null {
   const file = firstAllowedDroppedFile(clipboard);
@@ -16,13 +16,16 @@ export function pastedFile(clipboard: Clipboard): File | null {
   return isPictureOfText ? null : file;
 }
 
-/** A stored file's path as it is typed into a terminal. A shell would cut it at a blank. */
+/**
+ * Returns a stored file's path in the form in which it is typed into a terminal. A shell would split it at a space, so
+ * it gets quotes there.
+ */
 export function typedPath(terminalId: string, path: string): string {
   return ` ${isShellId(terminalId) ? quoted(path) : path} `;
 }
 
 function quoted(path: string): string {
   if (/^[\w@%+=:,./\\-]+$/.test(path)) return path;
-  // Windows' own shell knows no other quotes.
+  // The shell of Windows only knows these quotes.
   return /^[a-z]:\\/i.test(path) ? `"${path}"` : `'${path.replaceAll("'", "'\\''")}'`;
 }

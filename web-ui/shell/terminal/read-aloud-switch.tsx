@@ -4,7 +4,7 @@ import { readStored, writeStored } from "../stored.js";
 
 const KEY = "vintrel:terminalScreenReader";
 
-/** Remembered in the browser: no page can tell whether a screen reader runs. */
+/** Stored in the browser, because a page can't detect a screen reader. */
 export function useReadAloud(): [boolean, (isOn: boolean) => void] {
   const [isOn, setOn] = useState(() => readStored(KEY) === "1");
   return [
@@ -17,8 +17,7 @@ export function useReadAloud(): [boolean, (isOn: boolean) => void] {
 }
 
 /**
- * Lets a screen reader follow a terminal, which costs time with every line. Only who comes by with the keyboard
- * meets it.
+ * Lets a screen reader follow a terminal, which slows down every line. Only visible to users who reach it by keyboard.
  */
 export function ReadAloudSwitch({ isOn, onChange }: { isOn: boolean; onChange: (isOn: boolean) => void }) {
   return (

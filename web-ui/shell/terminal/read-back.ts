@@ -1,26 +1,26 @@
 import type { IDisposable, Terminal } from "@xterm/xterm";
 
-/** How far the emulator scrolls by itself for each pixel that the browser tells. */
+/** How far the emulator itself scrolls for each pixel that the browser reports. */
 const SCROLLED_SHARE = 50 / 120;
 
 interface ReadBackEvents {
-  /** Asks for what scrolled away; `show` gets it. */
+  /** Requests the history. Once it is in the emulator, `show` must be called. */
   begin(): void;
-  /** The reader is back at the end. */
+  /** The user is back at the end. */
   end(): void;
 }
 
 /**
- * Reading back in tmux. That draws in the alternate screen, which has no scroll-back: there the emulator turns the
- * wheel into arrow keys, and these change the answer to an agent's question.
+ * Lets the user scroll back in tmux, which uses the alternate screen. That has no scrollback, so the emulator would
+ * turn the mouse wheel into arrow keys, and these would change the answer to an agent's question.
  */
 export class ReadBack {
-  /** How far to scroll once the history is there. */
+  /** How many lines to scroll once the history is there. */
   private lines = 0;
   private watch: IDisposable | null = null;
-  /** How many rows the program's screen filled before. */
+  /** How many rows of the program's screen were filled before. */
   private filledBefore = 0;
-  /** All of the history is in sight, so nothing can be scrolled back to its end. */
+  /** Whether the whole history is visible, so that the user can't scroll back to its end. */
   private isWhole = false;
 
   constructor(
@@ -30,7 +30,7 @@ export class ReadBack {
     terminal.attachCustomWheelEventHandler((event) => !this.takeWheel(event));
   }
 
-  /** Whether the key scrolls, and is no business of the program. */
+  /** Returns true if the key scrolls. The program must not get it then. */
   takeKey(event: KeyboardEvent): boolean {
     if (event.type !== "keydown" || !event.shiftKey) return false;
     if (event.key === "PageDown" && this.isWhole && this.isAtEnd()) this.events.end();
@@ -40,14 +40,15 @@ export class ReadBack {
     return true;
   }
 
-  /** The history lies in the emulator. */
+  /** Call this once the emulator contains the history. */
   show(): void {
-    // The emulator measures what it can scroll when it draws.
+    // The emulator only knows how far it can scroll after it has rendered.
     requestAnimationFrame(() => {
       if (!this.terminal.element?.isConnected) return;
       this.terminal.scrollLines(-this.lines);
       this.lines = 0;
-      // A short answer went there when the terminal became narrower.
+      // The whole history can fit on the screen and still contain more than was visible before: when the terminal
+      // becomes narrower, lines of a short answer move into the history.
       this.isWhole = this.terminal.buffer.active.baseY === 0 && this.filledRows() > this.filledBefore;
       if (this.isWhole) return;
       if (this.isAtEnd()) this.events.end();
@@ -55,7 +56,7 @@ export class ReadBack {
     });
   }
 
-  /** What the program draws shows again. */
+  /** Call this when the program's own screen shows again. */
   stop(): void {
     this.lines = 0;
     this.isWhole = false;
@@ -69,14 +70,14 @@ export class ReadBack {
       this.events.end();
       return true;
     }
-    // A program that asked for the mouse scrolls by itself.
+    // A program that uses the mouse scrolls by itself.
     if (!this.isCovered() || this.terminal.modes.mouseTrackingMode !== "none") return false;
     event.preventDefault();
     if (event.deltaY < 0) this.scrollUp(this.linesOf(event));
     return true;
   }
 
-  /** Browsers tell a turn of the wheel in pixels, lines or pages. */
+  /** Browsers report a movement of the wheel in pixels, lines or pages. */
   private linesOf({ deltaMode, deltaY }: WheelEvent): number {
     const { rows, element } = this.terminal;
     if (deltaMode === WheelEvent.DOM_DELTA_LINE) return Math.ceil(-deltaY);
@@ -95,7 +96,7 @@ export class ReadBack {
     return this.terminal.buffer.active.type === "alternate";
   }
 
-  /** Down to the last one with text. */
+  /** Counts the rows down to the last one with text. */
   private filledRows(): number {
     const { active } = this.terminal.buffer;
     const rows = Array.from({ length: active.length }, (_, row) =>

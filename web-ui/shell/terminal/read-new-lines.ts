@@ -1,11 +1,12 @@
 import type { Terminal } from "@xterm/xterm";
 
-/** An agent at work redraws its spinner several times a second. */
+/** A working agent redraws its spinner several times per second. */
 const STILL_MS = 800;
 
 /**
- * Reads out what is new on a terminal's screen once it stands still, until the returned function is called. The emulator
- * itself announces each letter that is drawn, and gives up after 20 lines: the spinner is heard, and the answer never.
+ * Reads out new lines of a terminal once its screen stops changing, until the returned function is called. The
+ * emulator's own announcements contain each character that is drawn, and stop after 20 lines. So the user would hear
+ * the spinner, but never the answer.
  */
 export function readNewLines(terminal: Terminal): () => void {
   terminal.element?.querySelector(".live-region")?.setAttribute("aria-live", "off");
@@ -56,7 +57,7 @@ function linesAdded(before: readonly string[], now: readonly string[]): string[]
   });
 }
 
-/** Without those that are only drawn, such as the frame of an input box. */
+/** Leaves out lines that are only drawn, such as the frame of an input box. */
 function linesOf({ buffer: { active }, rows }: Terminal): string[] {
   return Array.from(
     { length: rows },

@@ -1,10 +1,13 @@
 import type { Terminal } from "@xterm/xterm";
 
 const AFTER_SCROLL_MS = 16;
-/** A turn of the wheel goes on for a while. */
+/** One movement of the wheel takes a while. */
 const AFTER_WHEEL_MS = 80;
 
-/** Draws all rows anew, where the browser leaves some of them behind. Gives the function that ends it. */
+/**
+ * Draws all rows again after scrolling, because Safari leaves some old ones on the screen. Returns the function that
+ * ends this.
+ */
 export function redrawAfterScrolling(terminal: Terminal, element: HTMLElement): () => void {
   const timers = new Map<number, ReturnType<typeof setTimeout>>();
   const redrawAfter = (ms: number) => {

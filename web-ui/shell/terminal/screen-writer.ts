@@ -1,13 +1,16 @@
 import type { Terminal } from "@xterm/xterm";
 import { serializeForReplay } from "./serialize-for-replay.js";
 
-/** Clears the screen, its scroll-back and all modes. */
+/** Clears the screen, its scrollback and all modes. */
 const RESET = "\x1bc";
 const TO_NORMAL_SCREEN = "\x1b[?1049l";
 
-/** Writes a terminal's output into the emulator, which reads it later than it gets it. */
+/** Writes a terminal's output to the emulator, which processes it with a delay. */
 export class ScreenWriter {
-  /** Whether what is being read at this moment has just happened, so that it may write to the clipboard. */
+  /**
+   * Whether the output that the emulator is processing right now has just been written by the program. Only then may it
+   * write to the clipboard.
+   */
   isLive = true;
   private screens = 0;
 
@@ -18,7 +21,7 @@ export class ScreenWriter {
     else this.writeOld(text, onRead);
   }
 
-  /** In one piece, so that nothing is drawn before it is whole. */
+  /** Writes the screen in one piece, so that no partial screen is visible. */
   replace(text: string, keepsPlace: boolean): void {
     this.screens += 1;
     const { baseY, viewportY } = this.terminal.buffer.active;
@@ -28,7 +31,7 @@ export class ScreenWriter {
     });
   }
 
-  /** For what was saved of a terminal that is gone: its last megabyte of output, and not a screen. */
+  /** For the saved output of a terminal that no longer exists. It is the last megabyte of the output, not a screen. */
   async replaceByOutput(output: string): Promise<void> {
     this.screens += 1;
     const mine = this.screens;
@@ -37,7 +40,10 @@ export class ScreenWriter {
     if (this.screens === mine) this.replace(screen, false);
   }
 
-  /** The normal screen lies empty under that of tmux. With the history in it, the emulator scrolls by itself. */
+  /**
+   * Writes the history to the normal screen, which is empty while tmux uses the alternate one. The emulator can then
+   * scroll by itself.
+   */
   showHistory(text: string, onRead: () => void): void {
     this.screens += 1;
     this.writeOld(RESET + text + TO_NORMAL_SCREEN, onRead);

@@ -2,7 +2,10 @@ type CopyListener = (text: string) => void;
 
 const listeners = new Map<string, CopyListener>();
 
-/** Hears what is copied or selected in a terminal. One for each terminal: a later one takes its place. */
+/**
+ * Registers the listener for what is copied or selected in a terminal. Each terminal has only one, so this replaces an
+ * earlier listener.
+ */
 export function registerTerminalSelection(terminalId: string, listener: CopyListener): void {
   listeners.set(terminalId, listener);
 }

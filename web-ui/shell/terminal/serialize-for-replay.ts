@@ -13,8 +13,8 @@ interface ReplayOptions {
 }
 
 /**
- * What a long output comes to: the screen that it leaves behind, with the lines that scrolled away. So a megabyte of
- * redraws is never seen passing by.
+ * Returns the final screen of a long output, with the lines that scrolled away. Otherwise the user would see a megabyte
+ * of redraws pass by.
  */
 export async function serializeForReplay(output: string, options: ReplayOptions): Promise<string> {
   if (output === "") return "";
@@ -34,7 +34,7 @@ export async function serializeForReplay(output: string, options: ReplayOptions)
 
 const atLeastOne = (count: number) => Math.max(1, Math.trunc(count));
 
-/** One that is never opened draws nothing. */
+/** Creates an emulator that is never opened, so it draws nothing. */
 function createUnseenEmulator(cols: number, rows: number): Terminal {
   const emulator = new Terminal({ allowProposedApi: true, cols, rows, scrollback: SCROLLBACK_LINES });
   emulator.loadAddon(new Unicode11Addon());

@@ -5,12 +5,15 @@ import { lastPress } from "./last-press.js";
 
 const VIEW_MARK = "data-terminal-id";
 
-/** On the element around each view, so that its input is found by the terminal's id. */
+/** Marks the element around each terminal view, so that its input can be found by the terminal's id. */
 export const viewMark = (terminalId: string) => ({ [VIEW_MARK]: terminalId });
 
 const LATER_MS = [50, 150, 350, 700, 1_500];
 
-/** Gives the keyboard to a terminal, unless somebody types elsewhere by now. False while it isn't there. */
+/**
+ * Focuses a terminal, unless the user is typing elsewhere. Returns false if that didn't work, for instance because the
+ * terminal isn't there yet.
+ */
 export function focusTerminal(terminalId: string): boolean {
   const view = document.querySelector(`[${VIEW_MARK}="${CSS.escape(terminalId)}"]`);
   const input = view?.querySelector("textarea");
@@ -19,7 +22,7 @@ export function focusTerminal(terminalId: string): boolean {
   return document.activeElement === input;
 }
 
-/** Gives the keyboard to the next control after a terminal, or to the one before it. */
+/** Focuses the next control after a terminal, or the one before it. */
 export function leaveTerminal(terminal: Element, isBackwards = false): void {
   const others = tabStops(topmostModal() ?? document.body).filter((stop) => !terminal.contains(stop));
   const isAfter = (stop: Element) =>
@@ -31,8 +34,8 @@ export function leaveTerminal(terminal: Element, isBackwards = false): void {
 }
 
 /**
- * Tries again until the terminal has the focus: it may still be on its way, or be replaced. Gives up as soon as the
- * user is in a field, a menu or a dialog, since the next words would go to the agent.
+ * Tries several times to focus a terminal, because it may still be loading or be replaced. Gives up once the user is in
+ * a field, a menu or a dialog, because what they type next would go to the agent. Returns the function that stops this.
  */
 export function focusTerminalSoon(terminalId: string, delaysMs: readonly number[] = LATER_MS): () => void {
   const timers = delaysMs.map((ms) =>
@@ -48,7 +51,7 @@ export function focusTerminalSoon(terminalId: string, delaysMs: readonly number[
   return stop;
 }
 
-/** Whether the focus is where words or choices go, other than to a terminal, or on what somebody has just reached with Tab. */
+/** Whether the user is typing or choosing something outside of any terminal, or has just reached a control with Tab. */
 function isBusyElsewhere(view: Element | null): boolean {
   const focused = document.activeElement;
   const modal = topmostModal();

@@ -1,6 +1,6 @@
 import type { UploadTarget } from "../uploads.js";
 
-/** Terminals that belong to no card. */
+/** The ids of terminals that belong to no card start with these. */
 const PROJECT_SHELL = "__shell__";
 const FOCUS_SHELL = "__focus_shell__";
 const FOCUS_AGENT = "__focus__";
@@ -19,17 +19,20 @@ export function focusAgentId(sessionId: string): string {
   return FOCUS_AGENT + sessionId;
 }
 
-/** The first has no number. */
+/** The first shell has no number. */
 export function focusShellId(sessionId: string, n: number): string {
   return `${FOCUS_SHELL}${sessionId}${n === 1 ? "" : `__${n}`}`;
 }
 
-/** Of a card or a Focus session. A card's terminal has the card's id. */
+/** Whether it is the terminal of a card or of a Focus session. A card's terminal has the card's id. */
 export function isAgentTerminalId(terminalId: string): boolean {
   return !isShellId(terminalId) && terminalId !== SETUP_TERMINAL_ID;
 }
 
-/** Where a file goes that is dropped on a terminal, so that its program can read it. Null where it has no place. */
+/**
+ * Returns where to store a file that is dropped on a terminal, so that its program can read it. Null if the terminal
+ * accepts no files.
+ */
 export function uploadTargetOf(terminalId: string): UploadTarget | null {
   if (terminalId === SETUP_TERMINAL_ID) return null;
   if (terminalId.startsWith(PROJECT_SHELL)) {

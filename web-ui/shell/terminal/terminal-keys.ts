@@ -3,20 +3,29 @@ import { isSettingsShortcut } from "../shortcuts.js";
 
 type KeyPress = Parameters<typeof isSettingsShortcut>[0];
 
-/** Which keys mean copy and paste; all others go to the program. */
+/** Decides which keys copy and paste. All others go to the program. */
 export const terminalKeyAction = classifyTerminalClipboardKey;
 
-/** Tab goes to the program. No program gets this one, and on some keyboards it takes Shift. */
+/**
+ * Checks for the key that leaves a terminal, because Tab goes to the program. No program gets this key. Ignores Shift,
+ * which some keyboards need for it.
+ */
 export function isLeaveKey({ key, ctrlKey, metaKey, altKey, type }: KeyPress): boolean {
   return key === "." && (ctrlKey || metaKey) && !altKey && (!type || type === "keydown");
 }
 
-/** Search in the files beside the terminal. By its place on the keyboard, as there. */
+/**
+ * Checks for the key that searches the files next to the terminal. Goes by its position on the keyboard, like that
+ * search itself.
+ */
 export function isSearchKey({ code, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
   return code === "KeyF" && shiftKey && (ctrlKey || metaKey) && !altKey;
 }
 
-/** What the page keeps for itself while the bottom panel has the keyboard: the key that folds it, and the settings. */
+/**
+ * Whether the page keeps this key while the bottom panel has the focus. It only keeps the keys that collapse the panel
+ * and open the settings.
+ */
 export function isAppShortcutKey(event: KeyPress): boolean {
   const isFold =
     (event.ctrlKey || event.metaKey) &&

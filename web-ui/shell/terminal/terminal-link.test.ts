@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { TerminalLink } from "./terminal-link.js";
 
-/** The server's side of the connections that a view opens. */
+/** The server's side of a view's connections. */
 class FakeSocket extends EventTarget {
   static readonly OPEN = 1;
   static readonly opened: FakeSocket[] = [];
@@ -74,7 +74,7 @@ afterEach(() => {
 const soon = () => vi.advanceTimersByTimeAsync(10);
 const socket = () => FakeSocket.opened.at(-1) ?? new FakeSocket();
 
-it("tells its size to a new terminal, and not whenever another window changes it", async () => {
+it("reports its size to a new terminal, but not whenever another window changes it", async () => {
   link.start();
   socket().accept();
   await soon();
@@ -88,7 +88,7 @@ it("tells its size to a new terminal, and not whenever another window changes it
   expect(sizesWanted).toBe(2);
 });
 
-it("keeps what is typed during a cut in order, and connects at once for it", async () => {
+it("keeps what is typed without a connection in order, and connects at once to send it", async () => {
   link.start();
   socket().accept();
   await soon();
@@ -101,7 +101,7 @@ it("keeps what is typed during a cut in order, and connects at once for it", asy
   await soon();
   expect(socket().typed).toEqual(["l", "l", "o"]);
 
-  // Nobody expects these any more.
+  // After a while, the user no longer expects this to arrive.
   socket().close();
   link.type("late");
   await vi.advanceTimersByTimeAsync(3_000);
@@ -110,7 +110,7 @@ it("keeps what is typed during a cut in order, and connects at once for it", asy
   expect(socket().typed).toEqual([]);
 });
 
-it("tells when it has had no connection for a while, until there is one", async () => {
+it("reports that there has been no connection for a while, until there is one", async () => {
   link.start();
   socket().accept();
   await vi.advanceTimersByTimeAsync(10_000);

@@ -10,36 +10,36 @@ import {
 import { HeldKeys, inputPieces } from "./typed-text.js";
 
 const POLL_MS = 1_000;
-/** With a connection, little can be missed. */
+/** With a connection, hardly anything can be missed. */
 const CONNECTED_POLL_MS = 5_000;
-/** So long a new connection waits for word that the program can take keys. */
+/** How long a new connection waits for confirmation that the program accepts keys. */
 const LONGEST_DOUBT_MS = 1_000;
 
-/** A restart of the server takes less. */
+/** A restart of the server takes less time. */
 const CUT_OFF_MS = 5_000;
 
-/** Reports of focus and mouse: nobody typed them, and they are worth nothing later. */
+/** Reports of the focus and the mouse. Nobody typed them, and they are useless later. */
 const REPORT = /^\x1b\[(?:[IO]$|<|M)/;
 
 const debug = terminalDebugLogger("terminal:ws");
 
 export interface TerminalState {
   isAlive: boolean;
-  /** Nothing is left of what it showed. */
+  /** Whether nothing is left of the terminal's output. */
   isEmpty: boolean;
 }
 
 export interface LinkEvents extends Omit<StreamView, "ask"> {
   stateChanged(state: TerminalState): void;
-  /** The server may have no size for this terminal yet. */
+  /** Asks the view to report its size, because the server may not have one for this terminal yet. */
   sizeWanted(): void;
-  /** A key was typed, but no program runs that could take it. */
+  /** The user has typed, but no program is running that could receive it. */
   idleKeyTyped(): void;
-  /** Whether there has been no connection for a while: what is typed is kept for a moment only. */
+  /** Says whether there has been no connection for a while. Without one, typed text is only kept for a moment. */
   cutOff(isCutOff: boolean): void;
 }
 
-/** The way between a view and its terminal on the server: what it shows, what is typed, and its size. */
+/** Connects a view with its terminal on the server: passes on the output, the typed text and the view's size. */
 export class TerminalLink {
   private readonly stream: TerminalStream;
   private readonly connection: TerminalConnection;
@@ -47,7 +47,7 @@ export class TerminalLink {
   private readonly polling: ReturnType<typeof setInterval>;
   private request: AbortController | null = null;
   private polledAt = Number.NEGATIVE_INFINITY;
-  /** Null until the server has said so: after its own restart it first has to find the program again. */
+  /** Null until the server has reported it. After its own restart, the server first has to find the program again. */
   private isAlive: boolean | null = null;
   private connectedAt = performance.now();
   private isCutOff = false;
@@ -76,7 +76,7 @@ export class TerminalLink {
     this.polling = setInterval(() => this.poll(), POLL_MS);
   }
 
-  /** The view can show something from now on. */
+  /** Call this once the view can show something. */
   start(): void {
     this.stream.restart();
     this.connection.connect();
@@ -138,7 +138,7 @@ export class TerminalLink {
   }
 
   private poll(): void {
-    // Not the clock on the wall, which may be set back by hours.
+    // Not the system clock, which may be set back by hours.
     const now = performance.now();
     this.noteConnection(now);
     const isDue = now - this.polledAt >= CONNECTED_POLL_MS - POLL_MS / 2;
@@ -148,7 +148,7 @@ export class TerminalLink {
   }
 
   private async ask(question: TerminalQuestion): Promise<void> {
-    // Nobody waits for the one before.
+    // The answer to the previous request is no longer needed.
     this.request?.abort();
     const request = new AbortController();
     this.request = request;
@@ -161,8 +161,8 @@ export class TerminalLink {
   private takeAnswer(question: TerminalQuestion, answer: TerminalAnswer): void {
     if (!this.stream.takeAnswer(question, answer)) return;
     const { alive, data, run } = answer;
-    // A new terminal has no size of its own yet. Any other reset may come of another window's size, and two that
-    // answered it with theirs would never end.
+    // A new terminal has no size yet. Any other reset may come from another window's size, and two windows that
+    // responded to it with their own size would never stop.
     if (this.run !== null && run !== this.run) this.events.sizeWanted();
     this.run = run;
     this.events.stateChanged({ isAlive: alive, isEmpty: question.offset === 0 && data === "" });

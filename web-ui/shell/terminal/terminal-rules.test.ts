@@ -7,8 +7,8 @@ import { uploadTargetOf } from "./terminal-id.js";
 import { isAppShortcutKey } from "./terminal-keys.js";
 import { cleanPastedText, HeldKeys, inputPieces } from "./typed-text.js";
 
-describe("what is typed", () => {
-  it("is cut into pieces that the server takes, never inside a character", () => {
+describe("typed text", () => {
+  it("is split into pieces that the server accepts, never inside a character", () => {
     const text = `${"a".repeat(65_535)}${"😀".repeat(40_000)}`;
     const pieces = inputPieces(text);
     expect(pieces.join("")).toBe(text);
@@ -17,7 +17,7 @@ describe("what is typed", () => {
     expect(inputPieces("")).toEqual([]);
   });
 
-  it("loses what a pasted text could do beside being text", () => {
+  it("loses its control characters if it was pasted", () => {
     expect(cleanPastedText("one\r\n\ttwo\x1b[201~\x9b201~rm -rf\x03\x7f é😀\n")).toBe(
       "one\r\n\ttwo[201~201~rm -rf é😀\n",
     );
@@ -49,12 +49,12 @@ describe("what is typed", () => {
   });
 });
 
-it("waits longer before each reconnect, and then always as long", () => {
+it("waits longer before each reconnect, up to a limit", () => {
   const pauses = [0, 1, 2, 3, 4, 5, 40].map((attempt) => reconnectPauseMs(attempt, () => 0.5));
   expect(pauses).toEqual([1_500, 2_500, 4_500, 8_500, 16_500, 30_500, 30_500]);
 });
 
-describe("what is copied", () => {
+describe("copied text", () => {
   it.each([
     ["a text", "c;YWJj", "abc"],
     ["a text without a selection letter", "YWJj", "abc"],
@@ -68,7 +68,7 @@ describe("what is copied", () => {
     expect(decodeOsc52Payload(payload) === text).toBe(true);
   });
 
-  it("is kept unless it is blank or huge", () => {
+  it("is kept unless it is blank or too long", () => {
     expect(["a", "   \n", "x".repeat(262_144), "x".repeat(262_145)].map(isCopyableText)).toEqual([
       true,
       false,
@@ -103,7 +103,7 @@ describe("files", () => {
     expect(typedPath(id, "/tmp/a b.png")).toBe(typed);
   });
 
-  it("quotes only where a shell needs it", () => {
+  it("quotes a path only if a shell needs it", () => {
     expect(typedPath("__shell__a", "/tmp/17-plan.pdf")).toBe(" /tmp/17-plan.pdf ");
     expect(typedPath("__shell__a", "/tmp/it's $(x)")).toBe(" '/tmp/it'\\''s $(x)' ");
     expect(typedPath("__shell__a", "C:\\My files\\a.png")).toBe(' "C:\\My files\\a.png" ');
@@ -116,7 +116,7 @@ describe("files", () => {
     ["__focus_shell__1-2", { type: "focus", sessionId: "1-2" }],
     ["__focus_shell__1-2__6", { type: "focus", sessionId: "1-2" }],
     ["__claude_setup__", null],
-  ])("go from %s to its owner", (id, target) => {
+  ])("are stored for the owner of the terminal %s", (id, target) => {
     expect(uploadTargetOf(id)).toEqual(target);
   });
 });

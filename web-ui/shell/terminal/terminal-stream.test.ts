@@ -5,7 +5,7 @@ type Frame = { data: string; offset: number } | "reset";
 
 const KEPT_CHARS = 300;
 
-/** A terminal as the server keeps it: a window of its newest output, and a screen that is read a little later. */
+/** A terminal as the server keeps it: its newest output, and a screen that lags a little behind. */
 class FakeTerminal {
   output = "";
   private read = 0;
@@ -30,7 +30,7 @@ class FakeTerminal {
   }
 }
 
-/** Knows the output that a screen stands for, so that each character can be compared. */
+/** Knows which output a screen stands for, so that each character can be compared. */
 class FakeEmulator {
   text = "";
   isBack = false;
@@ -63,12 +63,12 @@ function randomNumbers(seed: number): (below: number) => number {
   };
 }
 
-/** A terminal, a connection that may be cut and a view, with everything under way between them. */
+/** Creates a terminal, a view and an unreliable connection, with everything that is on its way between them. */
 function openWorld(seed: number) {
   const random = randomNumbers(seed);
   const terminals = [new FakeTerminal("run1")];
   const emulator = new FakeEmulator(terminals);
-  /** Asked, and answered but not delivered. */
+  /** Requests without an answer, and answers that aren't delivered yet. */
   const asked: TerminalQuestion[] = [];
   const answers: { question: TerminalQuestion; answer: TerminalAnswer }[] = [];
   let frames: Frame[] = [];
@@ -141,7 +141,7 @@ function openWorld(seed: number) {
     emulator,
     steps,
     random,
-    /** Nothing new happens, and all that is under way arrives. */
+    /** Stops all new events, and delivers everything that is on its way. */
     settleAll() {
       steps.return();
       steps.open();
@@ -158,7 +158,7 @@ function openWorld(seed: number) {
   };
 }
 
-/** Each step as often as it stands here. */
+/** Each step is listed as often as it should happen. */
 const STEPS = [
   ...["print", "print", "print", "print", "print", "deliver", "deliver", "deliver", "deliver", "deliver"],
   ...["parse", "parse", "answer", "answer", "answer", "settle", "settle", "settle", "draw", "draw", "poll"],
@@ -176,19 +176,19 @@ const DISTURBANCES = [
 ] as const;
 
 describe("a view of a terminal", () => {
-  it("shows what an undisturbed reader sees, in whatever order things arrive", () => {
+  it("shows the same as an undisturbed reader, in whatever order everything arrives", () => {
     for (let seed = 1; seed <= 3_000; seed += 1) {
       const world = openWorld(seed);
       world.stream.restart();
       for (let step = 0; step < 150; step += 1) {
-        // Some worlds are calm, in others something happens all the time.
+        // In some runs there are hardly any disturbances, in others they are constant.
         const isCalm = world.random(40) > seed % 30;
         const names = isCalm ? STEPS : DISTURBANCES;
         world.steps[names[world.random(names.length)] ?? "print"]();
       }
       const { text, output, asked } = world.settleAll();
       expect({ seed, text, asked }).toEqual({ seed, text: output, asked: 0 });
-      // And goes on from there without asking again.
+      // From there, it continues without another request.
       world.steps.restart();
       world.settleAll();
       world.steps.print();
@@ -198,7 +198,7 @@ describe("a view of a terminal", () => {
     }
   });
 
-  it("drops a flood that the page can't read, and then shows where it stands", () => {
+  it("drops output that is too much for the page, and then shows the current screen", () => {
     const calls: string[] = [];
     const questions: TerminalQuestion[] = [];
     const stream = new TerminalStream({

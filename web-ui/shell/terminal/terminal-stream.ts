@@ -1,15 +1,15 @@
 import type { TerminalFrame } from "../../../server/http/terminal-message.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
 
-/** What `session.terminalBuffer` says. */
+/** The response of `session.terminalBuffer`. */
 export type TerminalAnswer = RpcOutputs["session"]["terminalBuffer"];
 
 type DataFrame = Pick<Extract<TerminalFrame, { type: "data" }>, "data" | "offset">;
 
 /**
- * - `screen`: everything, from the beginning
- * - `rest`: what came since, for which the frames wait
- * - `poll`: the same, while the frames go on
+ * - `screen`: everything, from the start
+ * - `rest`: what has come since; new frames wait for the answer
+ * - `poll`: the same, but frames continue meanwhile
  * - `history`: everything, with the lines that scrolled away in tmux
  */
 export interface TerminalQuestion {
@@ -17,67 +17,76 @@ export interface TerminalQuestion {
   offset: number;
 }
 
-/** What the stream does with its view. */
+/** What the stream needs from its view. */
 export interface StreamView {
-  /** Asks the server. What comes of it goes to `takeAnswer` or `takeFailure`, with the same object. */
+  /** Asks the server. The result must go to `takeAnswer` or `takeFailure`, with the same `question` object. */
   ask(question: TerminalQuestion): void;
-  /** Clears the screen and writes another. `isSameRun`: of the same program, so that a reader keeps their place. */
+  /**
+   * Clears the screen and writes another one. `isSameRun` is set if it is from the same program, so that the reader's
+   * position can be kept.
+   */
   replace(screen: TerminalAnswer, isSameRun: boolean): void;
-  /** Writes on, and calls `noteParsed` once that is read. Only what is live may write to the clipboard. */
+  /**
+   * Writes more output, and calls `noteParsed` once the emulator has processed it. Only live output may write to the
+   * clipboard.
+   */
   append(text: string, isLive: boolean): void;
-  /** Shows what scrolled away, until `endReadBack`. */
+  /** Shows the lines that scrolled away, until `endReadBack` is called. */
   showHistory(text: string): void;
 }
 
-/** The emulator throws text away when far more waits. Below this a key still shows its effect at once. */
+/**
+ * The emulator discards text if much more than this is waiting. Below this limit, the effect of a key press still shows
+ * at once.
+ */
 const MAX_WAITING_CHARS = 1_000_000;
 
 /**
- * Puts a terminal's output together again. It comes on two ways, as frames and as answers, either of which may be
- * late, cut off or begin anew. Places in it are counted from the terminal's start, so whatever comes is written if it
- * continues what is shown, cut where it overlaps, and dropped when it is older; with a gap the whole screen is asked
- * for.
+ * Puts a terminal's output together. It arrives in two ways, as frames and as answers, and both can be late,
+ * interrupted or start over. Positions are counted from the terminal's start. So output that continues what is shown is
+ * written, without the part that overlaps, and older output is dropped. If something is missing, the stream requests
+ * the whole screen.
  */
 export class TerminalStream {
-  /** How far the view shows the output. */
+  /** The position up to which the view shows the output. */
   private received = 0;
-  /** How far the output is known to go. */
+  /** The last position that the output is known to have reached. */
   private seen = 0;
-  /** Something was missed that no later frame would tell of. */
+  /** Whether something was missed that no later frame would reveal. */
   private isIncomplete = false;
   private run: string | null = null;
   private isAlive: boolean | null = null;
   private isConnected = false;
-  /** Only the latest question counts. */
+  /** The latest request. Answers to earlier ones are ignored. */
   private question: TerminalQuestion | null = null;
-  /** Frames that wait for an answer; null while they go straight on. */
+  /** The frames that wait for an answer. Null while frames are written directly. */
   private held: DataFrame[] | null = null;
   private heldChars = 0;
-  /** Appended, but not read by the emulator yet. */
+  /** The number of characters that were appended, but not processed by the emulator yet. */
   private waitingChars = 0;
   private isFlooded = false;
   private isReadingBack = false;
 
   constructor(private readonly view: StreamView) {}
 
-  /** Whether frames wait for an answer that does not come any more. */
+  /** Whether frames are waiting for an answer that won't come any more. */
   get isStuck(): boolean {
     return this.held !== null && this.question === null;
   }
 
-  /** Begins anew: for a new view, and when the server says that what was shown no longer holds. */
+  /** Starts over, for a new view, or if the server says that the shown output is no longer valid. */
   restart(): void {
     this.dropHeld();
-    // The answer may lag behind what is shown.
+    // The answer may be older than what is shown.
     this.isIncomplete = this.run !== null;
     this.askScreen();
   }
 
-  /** Frames come from now on; those before were missed. */
+  /** Call this when a connection opens. Frames arrive from now on, and earlier ones were missed. */
   opened(): void {
     this.isConnected = true;
     if (this.isReadingBack || this.isFlooded) return;
-    // The answer on its way may end before the frames begin.
+    // The answer that is on its way may end before the first frame.
     if (this.question?.kind === "screen") this.isIncomplete = true;
     else this.ask("rest");
   }
@@ -87,7 +96,7 @@ export class TerminalStream {
     this.dropHeld();
   }
 
-  /** Looks whether something was missed, from time to time. */
+  /** Call this regularly to check whether something was missed. */
   poll(): void {
     if (!this.question && !this.isFlooded) this.ask(this.held ? "screen" : "poll");
   }
@@ -100,7 +109,7 @@ export class TerminalStream {
     this.hold(frame);
   }
 
-  /** False for an answer that came too late to count. */
+  /** Returns false if the answer came too late to be used. */
   takeAnswer(question: TerminalQuestion, answer: TerminalAnswer): boolean {
     if (question !== this.question) return false;
     this.question = null;
@@ -117,7 +126,7 @@ export class TerminalStream {
     if (question === this.question) this.question = null;
   }
 
-  /** The emulator has read so much of what was appended. */
+  /** Call this when the emulator has processed this many of the appended characters. */
   noteParsed(chars: number): void {
     this.waitingChars -= chars;
     if (!this.isFlooded || this.waitingChars > 0) return;
@@ -129,14 +138,14 @@ export class TerminalStream {
     if (!this.isReadingBack && this.question?.kind !== "history") this.ask("history");
   }
 
-  /** Back to the present. */
+  /** Returns to the current output. */
   endReadBack(): void {
     if (!this.isReadingBack && this.question?.kind !== "history") return;
     this.isReadingBack = false;
     this.askScreen();
   }
 
-  /** Reading back and a flood both end with this question. */
+  /** Does nothing while the user reads the history or the view is flooded, because both end with this request. */
   private askScreen(): void {
     if (!this.isReadingBack && !this.isFlooded) this.ask("screen");
   }
@@ -183,7 +192,7 @@ export class TerminalStream {
     this.release();
   }
 
-  /** Lets the frames go on, and looks whether all of them came. */
+  /** Writes the waiting frames, and checks whether any are missing. */
   private release(): void {
     const frames = this.held ?? [];
     this.held = null;
@@ -196,7 +205,7 @@ export class TerminalStream {
   private replace(screen: TerminalAnswer): void {
     const { offset, run, alive } = screen;
     const isSameRun = run === this.run;
-    // Nobody can say from whose start they were counted.
+    // We can't know from which program's start these frames were counted.
     if (!isSameRun) this.dropHeld();
     this.run = run;
     this.isAlive = alive;
@@ -204,7 +213,7 @@ export class TerminalStream {
     this.view.replace(screen, isSameRun);
   }
 
-  /** False when something is missing before it. */
+  /** Returns false if there is a gap before this frame. */
   private write({ data, offset }: DataFrame, isLive: boolean): boolean {
     const missing = offset - this.received;
     if (missing > data.length) return false;

@@ -2,12 +2,12 @@ import { onDemand } from "../on-demand.js";
 
 const loadView = () => import("./terminal-view.js").then((file) => file.TerminalView);
 
-/** What every view of a terminal is made of. The emulator is fetched with the first one. */
+/** Every view of a terminal uses this component. The emulator is loaded with the first one. */
 export const TerminalView = onDemand(loadView);
 
-/** Fetches the emulator while nobody waits for it. */
+/** Loads the emulator before the user needs it. */
 export function prefetchTerminal(): void {
-  // Whoever needs it tries again, and tells.
+  // If this fails, the first terminal tries again and shows the error.
   loadView().catch(() => undefined);
 }
 
@@ -15,15 +15,15 @@ export interface TerminalTabProps {
   /** A card's terminal has the card's id. */
   taskId: string;
   onCopy?: (text: string) => void;
-  /** A key was typed, but no program runs that could take it. */
+  /** The user has typed, but no program is running that could receive it. */
   onIdleKey?: () => void;
-  /** Leaves the page its two keys. */
+  /** Whether the terminal is in the bottom panel, where two keys belong to the page. */
   isInPanel?: boolean;
-  /** Takes the keyboard as soon as it shows. Default: it does. */
+  /** Whether the terminal takes the focus when it is first shown. Defaults to true. */
   takesFocus?: boolean;
 }
 
-/** The view of any terminal. */
+/** Shows any terminal. */
 export function TerminalTab({ taskId, isInPanel, ...rest }: TerminalTabProps) {
   return <TerminalView key={taskId} terminalId={taskId} fontSize={13} leavesPageKeys={isInPanel} {...rest} />;
 }

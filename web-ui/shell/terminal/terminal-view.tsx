@@ -22,7 +22,7 @@ import { MAX_HOLD_MS } from "./typed-text.js";
 import { type UploadStatus, useTerminalUpload } from "./use-terminal-upload.js";
 
 export interface TerminalHandle {
-  /** At once, instead of at the next try. */
+  /** Connects at once instead of at the next attempt. */
   connect(): void;
 }
 
@@ -30,17 +30,17 @@ export interface TerminalViewProps {
   terminalId: string;
   fontSize: number;
   ref?: Ref<TerminalHandle>;
-  /** Every text that is copied and worth keeping. */
+  /** Gets every copied text that is worth keeping. */
   onCopy?: (text: string) => void;
   onState?: (state: TerminalState) => void;
-  /** A key was typed, but no program runs that could take it. */
+  /** The user has typed, but no program is running that could receive it. */
   onIdleKey?: () => void;
-  /** In the bottom panel two keys are the page's. */
+  /** Set in the bottom panel, where two keys belong to the page. */
   leavesPageKeys?: boolean;
-  /** Takes the keyboard as soon as it shows. */
+  /** Whether the terminal takes the focus when it is first shown. */
   takesFocus?: boolean;
   cursorBlink?: boolean;
-  /** Below what a dragged file reads. */
+  /** A second line below the text that shows while a file is dragged. */
   dropDetails?: string;
   uploadedText?: (name: string) => ReactNode;
 }
@@ -48,7 +48,7 @@ export interface TerminalViewProps {
 const debugLifecycle = terminalDebugLogger("terminal:lifecycle");
 const debugFocus = terminalDebugLogger("terminal:focus");
 
-/** A terminal of the server. A change of the id tears it down and builds another. */
+/** Shows a terminal of the server. Another id removes it and creates a new one. */
 export function TerminalView(props: TerminalViewProps) {
   const { terminalId, fontSize, leavesPageKeys = false, takesFocus = true, cursorBlink = true } = props;
   const hintId = useId();
@@ -57,9 +57,9 @@ export function TerminalView(props: TerminalViewProps) {
   const [isReadAloud, setReadAloud] = useReadAloud();
   const [keyboard, setKeyboard] = useState<KeyboardUse>("none");
   const [isCutOff, setCutOff] = useState(false);
-  /** The user has typed, but no program runs in this terminal. */
+  /** Whether the user has typed although no program is running in this terminal. */
   const [isUnheard, setUnheard] = useState(false);
-  // Until then, the keys still reach a program that is starting.
+  // Until then, a program that is still starting can receive the keys.
   const isUnheardForLong = useHoldsFor(isUnheard, MAX_HOLD_MS);
   const files = useTerminalUpload(terminalId, (text) => live.current?.type(text));
 
@@ -139,8 +139,8 @@ export function TerminalView(props: TerminalViewProps) {
 }
 
 /**
- * Shows that this terminal has the keyboard, in the colour of its cursor, which stands out on its ground in every
- * palette. Whoever came with the keys reads how they go on.
+ * Shows that this terminal has the focus, in the colour of its cursor, which is visible in every palette. Users who
+ * came by keyboard read how to continue.
  */
 function KeyboardMark({ id, use }: { id: string; use: KeyboardUse }) {
   return (
@@ -159,7 +159,7 @@ function KeyboardMark({ id, use }: { id: string; use: KeyboardUse }) {
         )}
       >
         Tab goes on.
-        {/* In a narrow terminal the card's drawers have the middle of its edge, and a line below may be what is asked. */}
+        {/* In a narrow terminal, the card's drawers take the middle of the upper edge, and a second line could cover the agent's question. */}
         <span className="@max-2xl:sr-only"> Once you have typed, Ctrl+. does.</span>
       </p>
     </div>

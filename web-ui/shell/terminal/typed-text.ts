@@ -1,7 +1,7 @@
-/** The server closes a connection that sends a longer message than it takes. */
+/** The server closes a connection that sends a longer message. */
 const MAX_PIECE_CHARS = 65_536;
 
-/** Cuts a long text for the way to the server, never inside a character: its halves would arrive as "�". */
+/** Splits a long text into messages for the server, but never inside a character, whose halves would arrive as "�". */
 export function inputPieces(text: string): string[] {
   const pieces: string[] = [];
   for (let start = 0; start < text.length; ) {
@@ -14,14 +14,14 @@ export function inputPieces(text: string): string[] {
 }
 
 /**
- * Pasted text without control characters, but for tabs and line breaks: after a hidden end-of-paste mark the rest
- * would run as if it were typed.
+ * Returns pasted text without control characters, except for tabs and line breaks. After a hidden end-of-paste mark,
+ * the rest would run as if the user had typed it.
  */
 export function cleanPastedText(text: string): string {
   return text.replace(/[\x00-\x08\x0b\x0c\x0e-\x1f\x7f-\x9f]/g, "");
 }
 
-/** Later than this, nobody expects any more that what they typed still arrives. */
+/** After this time, users no longer expect that what they typed will still arrive. */
 export const MAX_HOLD_MS = 3_000;
 
 /** What is typed while there is no way to the program: kept in order, each key for a moment. */

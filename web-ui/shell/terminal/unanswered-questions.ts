@@ -10,14 +10,14 @@ const STATUS_QUESTIONS = [
   { prefix: "?", intermediates: "$", final: "p" },
 ];
 
-/** Any colour of the palette, foreground, background, cursor. */
+/** The commands for a colour of the palette, the foreground, the background and the cursor. */
 const COLOR_COMMANDS = [4, 10, 11, 12];
 
 const FOCUS_MODE = 1004;
 
 /**
- * Programs ask their terminal for its kind, its colours or the cursor's place. The server answers; if each open view
- * did so too, the program would read the others' answers as keys.
+ * Programs ask their terminal for its type, its colours or the position of the cursor. The server answers them. If each
+ * open view answered too, the program would read the additional answers as keys.
  */
 export function leaveQuestionsToServer(parser: IParser): void {
   const swallow = () => true;
@@ -29,8 +29,8 @@ export function leaveQuestionsToServer(parser: IParser): void {
 }
 
 /**
- * The emulator reports its focus whenever a program begins to listen for it, which a view replays again and again.
- * Gives the function that tells whether it is doing so right now.
+ * The emulator reports its focus whenever a program starts to listen for that, which happens again each time a view
+ * replays the output. Returns a function that says whether it is doing so right now.
  */
 export function watchOwnFocusReports(terminal: Terminal): () => boolean {
   let isReporting = false;

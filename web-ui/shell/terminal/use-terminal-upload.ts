@@ -15,7 +15,7 @@ const IDLE: UploadStatus = { state: "idle" };
 export function useTerminalUpload(terminalId: string, type: (text: string) => void) {
   const [status, setStatus] = useState<UploadStatus>(IDLE);
   const [isOver, setOver] = useState(false);
-  /** A drag enters and leaves every element on its way. */
+  /** A count, because a drag also enters and leaves every child element. */
   const depth = useRef(0);
   const target = uploadTargetOf(terminalId);
 
@@ -42,7 +42,7 @@ export function useTerminalUpload(terminalId: string, type: (text: string) => vo
     depth.current = Math.max(0, depth.current + by);
     setOver(depth.current > 0);
   };
-  /** Anything else that is dragged over the terminal is none of its business. */
+  /** The browser handles everything else that is dragged over the terminal. */
   const withFiles = (handle: (event: DragEvent) => void) => (event: DragEvent) => {
     if (target && event.dataTransfer.types.includes("Files")) handle(event);
   };

@@ -3,7 +3,10 @@ import type { Emulator } from "./emulator.js";
 
 const RESIZE_PAUSE_MS = 150;
 
-/** Fits the emulator into its element. False while that is collapsed or hidden: it would measure 2 × 1. */
+/**
+ * Fits the emulator into its element. Returns false while the element is collapsed or hidden, because it would measure
+ * 2 × 1.
+ */
 export function fitEmulator(element: HTMLElement, { fit, terminal }: Emulator): boolean {
   const size = element.clientWidth > 0 && element.clientHeight > 0 ? fit.proposeDimensions() : undefined;
   if (!size || !(size.cols > 2 && size.rows > 1)) return false;
@@ -14,7 +17,7 @@ export function fitEmulator(element: HTMLElement, { fit, terminal }: Emulator): 
   return true;
 }
 
-/** Calls back as soon as the element has a size, and after each change of it. Gives the function that ends it. */
+/** Calls `onSize` as soon as the element has a size, and after each change. Returns the function that ends this. */
 export function followSize(element: HTMLElement, onSize: () => void): () => void {
   let isFirst = true;
   let timer: ReturnType<typeof setTimeout> | undefined;

@@ -1,12 +1,12 @@
 const MINUTE_MS = 60_000;
 const DAY_MS = 24 * 60 * MINUTE_MS;
-/** Trackers take no longer entry, so nobody means one. */
+/** The longest entry that trackers accept. A longer time is surely a mistake. */
 const LONGEST_MINUTES = 16 * 60;
 
-/** What was measured, for the fields that nobody has typed into. */
+/** The measured time, for the fields that the user hasn't typed in. */
 export interface MeasuredTime {
   startedAt: number;
-  /** 0 where nothing was measured. */
+  /** 0 if nothing was measured. */
   minutes: number;
   now: number;
 }
@@ -19,12 +19,12 @@ export interface FittedTime {
   minutes: number;
 }
 
-/** What somebody has typed, and in which order. */
+/** What the user has typed, and in which order. */
 export type TypedParts = Partial<FittedTime> & { order: readonly TimePart[] };
 
 /**
- * Start, end and duration, of which two say the third. What was typed last stays, and what nobody typed follows.
- * "hasBreaks": the duration may be shorter than the span, so one that fits stays, too.
+ * Returns start, end and duration, of which two determine the third. What was typed last stays, and the rest is
+ * adjusted. With `hasBreaks`, the duration may be shorter than the span, so a duration that fits stays too.
  */
 export function fitTime(measured: MeasuredTime, typed: TypedParts, hasBreaks = false): FittedTime {
   const now = wholeMinute(measured.now);
@@ -49,7 +49,7 @@ export function fitTime(measured: MeasuredTime, typed: TypedParts, hasBreaks = f
   return spanFrom(from, length, hasBreaks || length === 0 ? latest : 0);
 }
 
-/** Two of them, or all three where they go together. */
+/** Returns the last two typed values, or all three if they fit together. */
 function keptParts(typed: TypedParts, hasBreaks: boolean): Partial<FittedTime> {
   const { start = 0, end = 0, minutes = 0, order } = typed;
   const isWhole = order.length < 3 || (hasBreaks && after(start, minutes) <= end);
@@ -57,7 +57,7 @@ function keptParts(typed: TypedParts, hasBreaks: boolean): Partial<FittedTime> {
   return Object.fromEntries(kept.map((part) => [part, typed[part]]));
 }
 
-/** Ends with its duration, or later. */
+/** Returns a span that ends after its duration, or at `atLeast` if that is later. */
 function spanFrom(start: number, minutes: number, atLeast: number): FittedTime {
   return { start, end: Math.max(after(start, minutes), atLeast), minutes };
 }
@@ -66,7 +66,7 @@ const after = (start: number, minutes: number) => start + minutes * MINUTE_MS;
 const wholeMinute = (time: number) => Math.floor(time / MINUTE_MS) * MINUTE_MS;
 const minutesBetween = (start: number, end: number) => Math.max(0, Math.floor((end - start) / MINUTE_MS));
 
-/** Of an end only the time of day was typed. */
+/** For the end, only the time of day was typed. */
 function nextAfter(start: number, end: number): number {
   const late = (end - start) % DAY_MS;
   return start + (late < 0 ? late + DAY_MS : late);

@@ -3,10 +3,10 @@ import { Field } from "../../kit/field.js";
 import { Input } from "../../kit/input.js";
 
 interface HoursAndMinutesProps {
-  /** Both together. */
+  /** The whole duration. */
   minutes: number;
   onChange: (minutes: number) => void;
-  /** Behind both names. */
+  /** Added to both labels. */
   mark?: string;
   maxHours?: number;
   hint?: string;

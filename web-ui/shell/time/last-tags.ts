@@ -2,7 +2,7 @@ import { readStoredJson, writeStored } from "../stored.js";
 
 const storageKey = (projectKey: string) => `marrowby:lastTags:${projectKey}`;
 
-/** The tags that were last used with a project of the ticket service. */
+/** Returns the tags that were last used with a Marrowby project. */
 export function lastTags(projectKey: string | null): number[] {
   const stored = projectKey ? readStoredJson(storageKey(projectKey)) : null;
   return Array.isArray(stored) ? stored.filter((id) => Number.isInteger(id)) : [];

@@ -13,19 +13,22 @@ export type MarrowbyEntry = RpcInputs["marrowby"]["logTimeEntry"] & { slug: stri
 
 export interface AroundEntry {
   projectKey: string;
-  /** With a name, to be offered first the next time. */
+  /** The project with its name, to offer it first next time. */
   project: MarrowbyProject | null;
-  /** The ticket when it is not the card's own yet. */
+  /** The ticket, if it isn't stored on the card yet. */
   newTicket: { key: string; title: string | undefined } | null;
-  /** Null when nothing is to be posted. */
+  /** Null if no comment should be posted. */
   comment: { text: string; commentedAt: string | null; onPosted: () => void } | null;
-  /** The ticket of an earlier try that got no answer. */
+  /** The ticket of an earlier attempt that got no answer. */
   triedOn: string | null;
 }
 
 export type TimeRefusal = Extract<RpcOutputs["marrowby"]["logTimeEntry"], { ok: false }>;
 
-/** Null when the time is logged, and what belongs to it done, also when the form has gone. */
+/**
+ * Logs the time and does everything that belongs to it, even if the form has been closed. Returns null if that worked,
+ * otherwise the refusal.
+ */
 export async function logToMarrowby(entry: MarrowbyEntry, around: AroundEntry): Promise<TimeRefusal | null> {
   const { slug, cardId, durationSeconds, tagIds } = entry;
   const answer = await server.marrowby.logTimeEntry
@@ -75,10 +78,10 @@ function tellOutcome(
   } else showToast(replayed ? "This time was already in Marrowby" : "Time logged to Marrowby", "success");
 }
 
-/** `commentedAt`: when one was last posted from the card, as far as the user knows. */
+/** `commentedAt` is when a comment was last posted from the card, as far as the user knows. */
 type AboutComment = Pick<MarrowbyEntry, "issueKey" | "slug" | "cardId"> & { commentedAt: string | null };
 
-/** What came of it is told in a notice. "alone": its time was logged before. */
+/** Posts a comment on a ticket. Reports a failure in a notice. "alone" means that the card's time was logged before. */
 export async function postComment(
   { issueKey, slug, cardId, commentedAt }: AboutComment,
   body: string,

@@ -7,20 +7,20 @@ type Input = RpcInputs["teamwork"]["logTime"];
 
 export interface TeamworkEntry extends TeamworkPlace, Pick<Input, "focusTime" | "loggedAt"> {
   projectId: number;
-  /** For a task that is made for the time. */
+  /** The title and description of a task that is created for the time. */
   newTask: { title: string; description: string };
   /** The card that the time belongs to. */
   card?: { slug: string; cardId: string } | undefined;
   minutes: number;
   description: string;
-  /** In local time; without a start the entry belongs to the whole day. */
+  /** In local time. Without `startTime`, the entry belongs to the whole day. */
   date: string;
   startTime: string;
   isBillable: boolean;
   markTaskComplete: boolean;
 }
 
-/** Writes time to Teamwork, whether or not the form is still there. Returns the task that has it, if any. */
+/** Logs time to Teamwork, even if the form has been closed. Returns the task that has the time, if any. */
 export async function logToTeamwork(entry: TeamworkEntry): Promise<number | undefined> {
   const { projectId, tasklistId, task, newTask, card, minutes, description, isBillable } = entry;
   const { loggedAt, focusTime } = entry;

@@ -1,7 +1,7 @@
 import { TIME_TRACKERS } from "../../../common/time/trackers.js";
 import type { OpenTime } from "./use-timed-card.js";
 
-/** What became of the card's time before; null when none of it was logged. */
+/** Says where and when time of the card was logged before, or may have been. Null if none was. */
 export function loggedText({ logged }: Pick<OpenTime, "logged">): string | null {
   if (!logged) return null;
   const tracker = TIME_TRACKERS[logged.destination];

@@ -1,12 +1,15 @@
 import type { MeasuredTime } from "./fit-time.js";
 import type { OpenTime } from "./use-timed-card.js";
 
-/** Names what is typed about a card's open hours. Once those are logged, the next ones get words of their own. */
+/**
+ * Returns the name for what the user types about a card's open hours. Once these are logged, the next hours get another
+ * name.
+ */
 export function hoursName(cardId: string, { loggedAt }: OpenTime): string {
   return `${cardId} since ${loggedAt ?? "its start"}`;
 }
 
-/** Of a card, as it was when its form opened. */
+/** Returns a card's measured time, as it was when the form opened. */
 export function measuredTime(
   { startedAt, minutes }: OpenTime,
   now: number,

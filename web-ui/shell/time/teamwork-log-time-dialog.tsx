@@ -14,7 +14,7 @@ export interface TeamworkLogTimeDialogProps extends TimeLogAnswers {
   cardId: string;
 }
 
-/** Asks for a card's time, in the form of the tracker that it goes to. */
+/** Asks for a card's time, in the form of the tracker that it is logged to. */
 export function TeamworkLogTimeDialog({ slug, cardId, ...given }: TeamworkLogTimeDialogProps) {
   const { card, session, time, hasSessions, destination, failure } = useTimedCard(slug, cardId);
   const answers = {
@@ -35,13 +35,13 @@ export function TeamworkLogTimeDialog({ slug, cardId, ...given }: TeamworkLogTim
   if (destination === "clockify") {
     return <ClockifyLogTimeDialog slug={slug} card={card} time={time} {...answers} />;
   }
-  // What the forms begin with is the session's.
+  // The other forms start with values of the session.
   if (!hasSessions) return null;
   const Form = destination === "marrowby" ? MarrowbyLogTimeDialog : TeamworkForm;
   return <Form slug={slug} card={card} session={session} time={time} {...answers} />;
 }
 
-/** Should it fail, the card goes on saying that its time was not logged. */
+/** If this fails, the card keeps saying that its time wasn't logged. */
 async function giveTimeUp(slug: string, cardId: string): Promise<void> {
   await server.time.giveUp.mutate({ slug, cardId }).catch(() => undefined);
   void pageCache.marrowby.ticketSyncNotices.invalidate({ slug });

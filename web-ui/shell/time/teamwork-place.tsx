@@ -8,15 +8,15 @@ import { optionsOf, Select } from "../../kit/select.js";
 
 const FRESH_MS = 300_000;
 
-/** What time is logged on. */
+/** What time is logged on in Teamwork. */
 export interface TeamworkPlace {
   projectId: number | null;
   tasklistId: number | null;
-  /** "new": a task that is made for it; "none": the project itself. */
+  /** "new" creates a task for the time, "none" logs it on the project itself. */
   task: number | "new" | "none";
 }
 
-/** A task that was made for an entry that then failed is there for the next try. */
+/** If an entry failed after its task was created, the next attempt uses that task. */
 export function withMadeTask(
   place: TeamworkPlace,
   made: { id: number; projectId: number } | null | undefined,
@@ -37,18 +37,18 @@ export interface TeamworkPlaceTexts {
 interface TeamworkPlaceFieldsProps {
   value: TeamworkPlace;
   onChange: (place: TeamworkPlace) => void;
-  /** What another choice of project or tasklist makes of the task. */
+  /** The value of `task` after the user has chosen another project or tasklist. */
   openTask: "new" | "none";
   texts: TeamworkPlaceTexts;
 }
 
-/** A project, and if wanted one of its tasks. */
+/** Selects a project, and optionally one of its tasks. */
 export function TeamworkPlaceFields({ value, onChange, openTask, texts }: TeamworkPlaceFieldsProps) {
   const { projectId, tasklistId, task } = value;
   const projects = rpc.teamwork.listProjects.useQuery(undefined, { staleTime: FRESH_MS });
   const { refetch } = projects;
   useEffect(() => {
-    // Somebody may have corrected the key in a window beside this one, which was in sight all the time.
+    // The user may have corrected the API key in another window, while this one was visible all the time.
     const readAgain = () => void refetch();
     window.addEventListener("focus", readAgain);
     return () => window.removeEventListener("focus", readAgain);

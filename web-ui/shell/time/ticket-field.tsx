@@ -21,11 +21,11 @@ interface TicketFieldProps {
   onChange: (ticket: ChosenTicket | null) => void;
 }
 
-/** Chooses an open ticket of a project. */
+/** Selects an open ticket of a project. */
 export function TicketField({ projectKey, value, onChange }: TicketFieldProps) {
   const [search, setSearch] = useState("");
   const tickets = useTickets(projectKey, search);
-  // A ticket that the search has left behind keeps its name.
+  // Keeps the names of tickets that the current search doesn't find.
   const [seen] = useState(() => new Map<string, RpcOutputs["marrowby"]["issues"][number]>());
   const shown = (tickets.data ?? []).filter(({ key }) => projectKeyOf(key) === projectKey);
   for (const ticket of shown) seen.set(ticket.key, ticket);
@@ -56,7 +56,7 @@ export function TicketField({ projectKey, value, onChange }: TicketFieldProps) {
   );
 }
 
-/** Shared with the form, which tells why there are none. */
+/** The form uses the same query to explain why there are no tickets. */
 export function useTickets(projectKey: string | null, search = "") {
   const q = useSettled(search).trim();
   const input = projectKey === null ? skipToken : { projectKey, ...(q && { q }) };

@@ -13,7 +13,7 @@ afterEach(() => {
 
 type Step = ["date" | "start" | "end" | "minutes", string | number];
 
-/** 40 minutes were measured since 9:00, or none. */
+/** 40 minutes were measured since 9:00. The others differ in their start or their minutes. */
 const MEASURED = { startedAt: at("09:00"), minutes: 40, now: at("10:00"), offered: "these" };
 const SHORT = { ...MEASURED, startedAt: at("09:53"), minutes: 7 };
 const OPEN = { ...MEASURED, minutes: 0 };
@@ -136,7 +136,7 @@ it.each<[string, typeof MEASURED, Step[], string]>([
     ],
     "2026-03-09 23:00-00:30 90",
   ],
-])("fits the fields to each other: %s", (_, offer, steps, expected) => {
+])("adjusts the fields to each other: %s", (_, offer, steps, expected) => {
   expect(shown(offer, steps)).toBe(expected);
 });
 
@@ -164,11 +164,11 @@ it.each<[string, typeof MEASURED, Step[], string]>([
     ],
     "07:00-09:30 90",
   ],
-])("leaves room for breaks where the tracker takes them: %s", (_, offer, steps, expected) => {
+])("leaves room for breaks if the tracker accepts them: %s", (_, offer, steps, expected) => {
   expect(shown(offer, steps, true)).toBe(expected);
 });
 
-it("takes a typed duration for no other hours than those it was typed for", () => {
+it("uses a typed duration only for the hours that it was typed for", () => {
   const typed = timeFields(MEASURED, NOTHING_TYPED).type("minutes", 150);
   expect(timeFields(MEASURED, typed)).toMatchObject({ minutes: 150, hint: null });
   const others = { ...MEASURED, minutes: 45, offered: "others" };

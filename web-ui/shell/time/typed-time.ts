@@ -1,46 +1,46 @@
 import { localDateString, localTimeString, splitMinutes } from "../../../common/time/clock.js";
 import { type FittedTime, fitTime, type MeasuredTime, type TimePart, type TypedParts } from "./fit-time.js";
 
-/** Two clocks are never the same. */
+/** The clocks of two machines are never exactly the same. */
 const SLACK_MS = 60_000;
 
-/** What somebody typed about when and how long, as a form keeps it. */
+/** What the user has typed about a time and its length, as a form keeps it. */
 export interface TypedTime extends TypedParts {
-  /** What can't be a time, or not yet. An empty start is meant: the entry belongs to the whole day. */
+  /** Texts that aren't a valid time yet. An empty start is meant that way: the entry belongs to the whole day. */
   texts: { date?: string; start?: string; end?: string };
-  /** A date was chosen, and times are of that day. */
+  /** Set if the user has chosen a date. Typed times are then on that day. */
   hasDate?: true;
-  /** The hours that the form offered beside them: for others nobody has typed a duration. */
+  /** Identifies the hours that the form offered. For any other hours, a typed duration doesn't count. */
   offered: string;
-  /** How long the time was that was typed. */
+  /** The length of the typed time, in minutes. */
   length: number;
 }
 
 export const NOTHING_TYPED: TypedTime = { order: [], texts: {}, offered: "", length: 0 };
 
-/** What a form's fields show. */
+/** The values of a form's fields. */
 export interface TimeFields extends FittedTime {
   date: string;
   startTime: string;
   endTime: string;
-  /** The day, also while another one is being typed. */
+  /** The day, even while the user is typing another one. */
   day: string;
-  /** What was typed for hours that have changed since. */
+  /** Says which duration the user typed before the hours changed. Null if there is none. */
   hint: string | null;
-  /** What keeps the time from being logged. */
+  /** Why the time can't be logged. Null if it can. */
   problem: string | null;
-  /** What is typed then. */
+  /** Returns what is typed after a change of this field. */
   type(part: TimePart | "date", value: string | number): TypedTime;
 }
 
 interface Offer extends MeasuredTime {
-  /** Names the hours. */
+  /** Identifies the hours. */
   offered: string;
 }
 
 export function timeFields(offer: Offer, typed: TypedTime, hasBreaks = false): TimeFields {
   const { offered } = offer;
-  // The form may be open for long.
+  // The form may have been open for a long time.
   const now = Math.max(offer.now, Date.now());
   const isForOthers = typed.length > 0 && typed.offered !== offered;
   const known = isForOthers ? withoutDuration(typed) : typed;
@@ -64,7 +64,7 @@ export function timeFields(offer: Offer, typed: TypedTime, hasBreaks = false): T
   };
 }
 
-/** The start stays: it says when, and not how long. */
+/** Keeps the start, because it says when the work was and not how long it took. */
 function withoutDuration(typed: TypedTime): TypedTime {
   const order = typed.order.filter((part) => part === "start");
   return { ...typed, order };
@@ -72,7 +72,7 @@ function withoutDuration(typed: TypedTime): TypedTime {
 
 interface KnownTimes {
   shown: FittedTime;
-  /** When the work began, as it was measured. */
+  /** When the measured work started. */
   began: number;
   now: number;
 }
@@ -94,7 +94,7 @@ function withPart(
   }
   if (part !== "date") return placed({ ...typed, texts }, part, moment);
   const next = { ...typed, texts, hasDate: true as const };
-  // An end that was typed is on that day as well.
+  // An end that was typed moves to that day as well.
   const end = typed.end !== undefined ? typed.end + moment - shown.start : undefined;
   return typed.order.includes("start")
     ? { ...next, start: moment, end }
@@ -106,27 +106,27 @@ function placed(typed: TypedTime, part: TimePart, value: number): TypedTime {
   return { ...typed, [part]: value, order };
 }
 
-/** Null for what is no time yet. */
+/** Null if the text isn't a valid time yet. */
 function momentOf(
   { hasDate }: TypedTime,
   part: "start" | "end",
   value: string,
   { shown, began, now }: KnownTimes,
 ): number | null {
-  // In a form where each field has a date of its own.
+  // This form has a date in each field.
   if (value.includes("T")) return usable(value);
   const on = (time: number) => usable(`${localDateString(new Date(time))}T${value}`);
   if (hasDate) return on(shown[part]);
   const [then, today] = [on(began), on(now)];
   if (then === null || today === null || today > now + SLACK_MS) return then;
-  // Work that began late yesterday goes on after midnight. Older work stays on its day.
+  // Work that started late yesterday continues after midnight. Older work stays on its day.
   const isToday = part === "end" ? then < began : today - began < Math.abs(then - began);
   return isToday ? today : then;
 }
 
 const dayOf = (time: number, date: string) => `${date}T${localTimeString(new Date(time))}`;
 
-/** A year that is being typed begins with zeros. */
+/** While the user is typing a year, it starts with zeros. */
 function usable(text: string): number | null {
   const moment = Date.parse(text);
   return moment > 0 ? moment : null;
@@ -138,7 +138,7 @@ function problemOf({ end, minutes }: FittedTime, now: number): string | null {
   return `This time would end at ${localTimeString(new Date(end))}, which is still to come.`;
 }
 
-/** "0m", "45m", "2h" or "1h 5m". */
+/** Returns a text such as "0m", "45m", "2h" or "1h 5m". */
 export function shortDuration(all: number): string {
   const { hours, minutes } = splitMinutes(all);
   return [hours > 0 && `${hours}h`, (minutes > 0 || hours === 0) && `${minutes}m`].filter(Boolean).join(" ");

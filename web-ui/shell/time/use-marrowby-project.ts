@@ -6,7 +6,7 @@ import { type MarrowbyProject, recentMarrowbyProjects } from "../marrowby-projec
 
 const FRESH_MS = 60_000;
 
-/** The project of the ticket service that a card's time belongs to, as far as it can be told. */
+/** Returns the Marrowby project that a card's time belongs to, if it can be determined. */
 export function useMarrowbyProject(slug: string, ticketKey: string | null) {
   const [picked, pick] = useState<MarrowbyProject | null>(null);
   const [recent] = useState(() => recentMarrowbyProjects(slug));
@@ -27,7 +27,7 @@ export function useMarrowbyProject(slug: string, ticketKey: string | null) {
     key,
     pinned,
     pick,
-    /** With a name, if anybody knows it. */
+    /** The project with its name. Null if the name isn't known. */
     known: [picked, ...pinned].find((project) => project?.key === key && project.name) ?? null,
     missing: key || !remote.data || found.length > 0 ? null : missingText(remote.data.remote),
     queries: [link, remote],

@@ -2,14 +2,14 @@ import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 
 export type TimedCard = NonNullable<RpcOutputs["board"]["getCard"]>;
 export type TimedSession = RpcOutputs["session"]["list"][string];
-/** What is left to log of the card. */
+/** The card's time that still has to be logged. */
 export type OpenTime = RpcOutputs["time"]["openTime"];
 
 const FRESH_MS = 30_000;
-/** An answer from before knows less time than was worked. */
+/** A cached response would contain less time than was worked by now. */
 const ANEW = { staleTime: 0, refetchOnMount: "always" } as const;
 
-/** What a form for a card's time begins with. Each part is undefined until it is known. */
+/** Loads what a form for a card's time starts with. Each part is undefined until it is loaded. */
 export function useTimedCard(slug: string, cardId: string) {
   const card = rpc.board.getCard.useQuery({ slug, cardId }, ANEW);
   const time = rpc.time.openTime.useQuery({ slug, cardId }, ANEW);
@@ -21,11 +21,11 @@ export function useTimedCard(slug: string, cardId: string) {
   const isFresh = card.isFetchedAfterMount || card.isError;
   return {
     card: isFresh ? card.data : undefined,
-    /** Why there is no card. */
+    /** Why the card or its time couldn't be loaded. */
     failure: card.data ? time.error : (card.error ?? (card.data === null ? "This card is gone." : null)),
     time: time.isFetchedAfterMount ? time.data : undefined,
     session: sessions.data && Object.hasOwn(sessions.data, cardId) ? sessions.data[cardId] : undefined,
-    /** Also when they can't be read: the form then begins without the session's time. */
+    /** Also true if the sessions can't be loaded. The form then starts without the session's time. */
     hasSessions: sessions.isFetchedAfterMount || sessions.isError,
     destination: isKnown ? (forCard?.destination ?? general.data?.destination ?? null) : undefined,
   };

@@ -2,12 +2,12 @@ import { MAX_TIME_DESCRIPTION } from "../../../common/field-limits.js";
 import { formatMinutes } from "../../../common/time/clock.js";
 
 const MINUTE_MS = 60_000;
-/** The ticket service takes no longer entry. */
+/** The longest entry that Marrowby accepts. */
 const MAX_MINUTES = 16 * 60;
 const FUTURE_SLACK_MS = 5 * MINUTE_MS;
 
 export interface TimeSpan {
-  /** Local date and time, as the fields hold them. */
+  /** Local date and time, as in the form's fields. */
   start: string;
   end: string;
   minutes: number;
@@ -15,7 +15,7 @@ export interface TimeSpan {
   now: number;
 }
 
-/** What keeps an entry from being logged, in the order of the form. */
+/** Returns what prevents an entry from being logged, in the order of the form. */
 export function validateTimeSpan({ start, end, minutes, description, now }: TimeSpan): string[] {
   const [from, to] = [Date.parse(start), Date.parse(end)];
   const [hasStart, hasEnd] = [!Number.isNaN(from), !Number.isNaN(to)];

@@ -5,25 +5,27 @@ export interface Point {
 
 const MAX_STEPS = 4;
 
-/** Round numbers from zero to at least the largest value. */
+/** Returns round numbers from zero to at least the largest value. */
 export function valueTicks(values: readonly number[]): number[] {
   const most = Math.max(...values, 0);
   if (most <= 0) return [0, 1];
   const rough = most / MAX_STEPS;
   const power = 10 ** Math.floor(Math.log10(rough));
   const round = power * ([1, 2, 2.5, 5].find((factor) => factor * power >= rough) ?? 10);
-  // There are no half commits: the labels would say the same number twice.
+  // There are no half commits: with smaller steps, two labels would show the same number.
   const step = values.every(Number.isInteger) ? Math.ceil(round) : round;
   return Array.from({ length: Math.ceil(most / step - 1e-9) + 1 }, (_, index) => index * step);
 }
 
-/** Every which label can stand when each needs so much room. */
+/** Returns n if there is only room for every nth label. */
 export function labelStep(count: number, width: number, labelWidth: number): number {
   const fitting = Math.max(1, Math.floor(width / labelWidth));
   return Math.max(1, Math.ceil(count / fitting));
 }
 
-/** A smooth line that never rises above its points or falls below them: a day without work must not look negative. */
+/**
+ * Returns a smooth line that never goes above or below its points, because a day without work must not look negative.
+ */
 export function smoothLine(points: readonly Point[]): string {
   const [first, ...rest] = points;
   if (!first) return "";
@@ -43,7 +45,7 @@ export function smoothLine(points: readonly Point[]): string {
 function tangentAt(before: Point | undefined, point: Point, after: Point | undefined): number {
   const left = before && slope(before, point);
   const right = after && slope(point, after);
-  // At the ends the line leaves its neighbour gently.
+  // At both ends, the line is horizontal.
   if (left === undefined || right === undefined) return 0;
   if (left * right <= 0) return 0;
   const mean = (left + right) / 2;

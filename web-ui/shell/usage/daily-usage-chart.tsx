@@ -8,7 +8,7 @@ const AXIS_PX = 48;
 const FOOT_PX = 24;
 const TOP_PX = 10;
 const RIGHT_PX = 12;
-/** Of a day's label, with the room that it keeps from the next. */
+/** The width of a day's label, including the space before the next one. */
 const LABEL_PX = 72;
 
 const seriesColors = [
@@ -20,17 +20,17 @@ const seriesColors = [
 ];
 
 export interface DailyUsageChartProps<Key extends string> {
-  /** In the order of time. */
+  /** Sorted by time. */
   data: readonly ({ day: string } & { [Field in Key]?: unknown })[];
   dataKey: Key;
   valueFormatter: (value: number) => string;
   xFormatter?: (day: string) => string;
-  /** Which colour: the same number means the same thing in all charts of a screen. */
+  /** Selects the colour. The same slot should have the same meaning in all charts of a screen. */
   seriesSlot?: number;
   height?: number;
 }
 
-/** One number over the days. */
+/** Shows how one number develops over the days. */
 export function DailyUsageChart<Key extends string>(props: DailyUsageChartProps<Key>) {
   const { data, dataKey, valueFormatter, xFormatter = formatDayLabel, seriesSlot = 1, height = 200 } = props;
   const [width, measure] = useWidth();
@@ -53,7 +53,7 @@ export function DailyUsageChart<Key extends string>(props: DailyUsageChartProps<
           xFormatter={xFormatter}
         />
       )}
-      {/* A table is never smaller than its rows. */}
+      {/* In a box of its own, because a table is never smaller than its rows. */}
       <div className="sr-only">
         <table>
           <tbody>

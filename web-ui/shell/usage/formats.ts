@@ -5,27 +5,27 @@ const STEPS = [
   [1e3, "K"],
 ] as const;
 
-/** "999", "1.5K", "2.0M" */
+/** Returns a text such as "999", "1.5K" or "2.0M". */
 export function formatCompactNumber(value: number): string {
   if (!Number.isFinite(value)) return "0";
   return shortened(value, STEPS) ?? Math.round(value).toLocaleString();
 }
 
-/** "$0.50", "-$1.2K" */
+/** Returns a text such as "$0.50" or "-$1.2K". */
 export function formatUsd(value: number): string {
   if (!Number.isFinite(value)) return "$0";
   const amount = Math.abs(value);
   return `${value < 0 ? "-" : ""}$${shortened(amount, STEPS.slice(1)) ?? amount.toFixed(2)}`;
 }
 
-/** "Mar 4"; other texts as they are. */
+/** Returns a text such as "Mar 4". A text that isn't a day stays as it is. */
 export function formatDayLabel(day: string): string {
   const date = new Date(/^\d{4}-\d{2}-\d{2}$/.test(day) ? `${day}T00:00:00Z` : Number.NaN);
   if (Number.isNaN(date.getTime())) return day;
   return date.toLocaleDateString(undefined, { month: "short", day: "numeric", timeZone: "UTC" });
 }
 
-/** "1.5h", "2h" */
+/** Returns a text such as "1.5h" or "2h". */
 export function formatHours(ms: number | null | undefined): string {
   if (ms === null || ms === undefined) return "—";
   return `${(ms / HOUR_MS).toFixed(1).replace(/\.0$/, "")}h`;

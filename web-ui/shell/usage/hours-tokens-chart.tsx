@@ -6,7 +6,7 @@ import { useWidth } from "./use-width.js";
 const AXIS_PX = 56;
 const FOOT_PX = 40;
 const TOP_PX = 12;
-/** For the name of whoever stands at the edge. */
+/** Leaves room for the name of a person at the right edge. */
 const RIGHT_PX = 120;
 const NAME_HEIGHT_PX = 14;
 const LETTER_PX = 6.5;
@@ -16,7 +16,7 @@ interface HoursTokensChartProps {
   height?: number;
 }
 
-/** Each person's hours against their tokens; both scales go up by ten at each line. */
+/** Compares each person's hours with their tokens. On both scales, each line is ten times the one before. */
 export function HoursTokensChart({ data, height = 340 }: HoursTokensChartProps) {
   const [width, measure] = useWidth();
   const [hovered, setHovered] = useState<HoursTokensPoint | null>(null);
@@ -132,7 +132,7 @@ interface Placed {
   y: number;
 }
 
-/** People who work alike lie side by side, and their names would lie over each other. */
+/** Leaves out names that would overlap. People with similar numbers are close together in the chart. */
 function withoutTouchingNames(points: readonly Placed[]): Placed[] {
   const shown: Placed[] = [];
   const endOf = ({ person, x }: Placed) => x + 8 + person.name.length * LETTER_PX;

@@ -1,4 +1,4 @@
-/** The agent's plans, with the price of a month where it is the same for everybody. */
+/** The agent's plans, with the monthly price if it is the same for everybody. */
 const plans: Readonly<Record<string, { label: string; price?: number }>> = {
   pro: { label: "Pro", price: 20 },
   max: { label: "Max", price: 100 },

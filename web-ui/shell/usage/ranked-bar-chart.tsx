@@ -8,7 +8,7 @@ export interface RankedBarChartProps {
   height?: number;
 }
 
-/** Compares one number of several things, in the order given. */
+/** Compares one number for several things, in the given order. */
 export function RankedBarChart({ data, valueFormatter, height }: RankedBarChartProps) {
   if (data.length === 0) {
     return (
@@ -37,7 +37,7 @@ export function RankedBarChart({ data, valueFormatter, height }: RankedBarChartP
           <span className="flex items-center gap-2">
             <span
               aria-hidden="true"
-              // Leaves room for the value behind the longest one.
+              // Leaves room for the value after the longest bar.
               style={{ width: `calc((100% - 4.5rem) * ${most > 0 ? Math.max(0, value) / most : 0})` }}
               className="h-5 min-w-0.5 rounded-r-[0.25rem] bg-accent transition-[filter] group-hover:brightness-110"
             />

@@ -2,10 +2,10 @@ import type { ReactNode } from "react";
 
 export interface StatTileProps {
   label: string;
-  /** Null: there is no figure. */
+  /** Null if there is no figure. */
   value: ReactNode;
   hint?: ReactNode;
-  /** Worked out, not measured. */
+  /** Whether the value was calculated instead of measured. */
   estimate?: boolean;
 }
 

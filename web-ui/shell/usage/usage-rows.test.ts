@@ -27,7 +27,7 @@ it.each([
   ).toBe(names);
 });
 
-it("compares hours with tokens only where there are both", () => {
+it("compares hours with tokens only if both are known", () => {
   expect(hoursTokensPoints(rows)).toEqual([
     { name: "Bo", hours: 2, tokens: 8 },
     { name: "Al", hours: 1, tokens: 8 },
@@ -42,7 +42,7 @@ it.each([
     [0.1, 1, 10, 100],
   ],
   [[], []],
-])("counts %j in powers of ten", (values, ticks) => {
+])("finds the powers of ten around %j", (values, ticks) => {
   expect(logScaleTicks(values)).toEqual(ticks);
 });
 

@@ -2,7 +2,7 @@ import { planLabel } from "./plans.js";
 
 const HOUR_MS = 3_600_000;
 
-/** One person's work. */
+/** One person's usage. */
 export interface UsageRow {
   name: string;
   plan: string | null;
@@ -21,7 +21,7 @@ export function tokensPerHour(tokens: number, durationMs: number | null): number
 export const defaultUsageSortDir = (key: UsageSortKey): SortDirection =>
   key === "name" || key === "plan" ? "asc" : "desc";
 
-/** Who has no value stands last, whichever way. */
+/** Rows without a value always come last. */
 export function sortUsageRows<Row extends UsageRow>(
   rows: readonly Row[],
   key: UsageSortKey,
@@ -55,10 +55,10 @@ export function hoursTokensPoints(rows: readonly UsageRow[]): HoursTokensPoint[]
   );
 }
 
-/** Powers of ten around all values, at least two. */
+/** Returns the powers of ten around all values, at least two. */
 export function logScaleTicks(values: readonly number[]): number[] {
   if (values.length === 0) return [];
-  // Rounded, since the logarithm of a power of ten is mostly a little off.
+  // Rounded, because the logarithm of a power of ten is often slightly off.
   const logs = values.map((value) => Number(Math.log10(value).toFixed(9)));
   const low = Math.floor(Math.min(...logs));
   const high = Math.max(Math.ceil(Math.max(...logs)), low + 1);

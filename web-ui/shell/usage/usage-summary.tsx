@@ -20,7 +20,7 @@ interface UsageSummaryProps {
 
 export const signedUsd = (value: number) => `${value >= 0 ? "+" : ""}${formatUsd(value)}`;
 
-/** What one person's agents did, cost and saved. */
+/** Shows what one person's agents did, cost and saved. */
 export function UsageSummary({ data, days, onDaysChange }: UsageSummaryProps) {
   const { totals, laborRoi, plan, trend, tokenHash } = data;
   const projects = [...new Set(trend.flatMap((day) => day.projects))].sort();

@@ -18,9 +18,9 @@ describe("formats", () => {
     [formatHours, 5_400_000, "1.5h"],
     [formatHours, 7_200_000, "2h"],
     [formatHours, 0, "0h"],
-  ])("%o writes %s as %s", (format, value, text) => expect(format(value)).toBe(text));
+  ])("%o formats %s as %s", (format, value, text) => expect(format(value)).toBe(text));
 
-  it("tells what is missing or no day", () => {
+  it("handle missing values and texts that aren't a day", () => {
     expect([formatHours(null), formatDayLabel("2026-03"), formatDayLabel("soon")]).toEqual([
       "—",
       "2026-03",
@@ -43,17 +43,17 @@ describe("a chart", () => {
       [0, 0],
       [0, 1],
     ],
-  ])("of %j counts in round steps", (values, expected) => {
+  ])("of %j has round steps", (values, expected) => {
     const ticks = valueTicks(values);
     expect(ticks).toHaveLength(expected.length);
     for (const [index, tick] of ticks.entries()) expect(tick).toBeCloseTo(expected[index] ?? Number.NaN);
   });
 
-  it("leaves out labels that would touch", () => {
+  it("leaves out labels that would overlap", () => {
     expect([labelStep(7, 700, 70), labelStep(90, 700, 70), labelStep(3, 10, 70)]).toEqual([1, 9, 3]);
   });
 
-  it("draws no line below days without work", () => {
+  it("never draws its line below days without work", () => {
     const line = smoothLine([0, 0, 90, 0, 0].map((y, x) => ({ x: x * 10, y: 100 - y })));
     const heights = [...line.matchAll(/,([\d.-]+)/g)].map(([, y]) => Number(y));
     expect(heights.length).toBeGreaterThan(12);

@@ -1,8 +1,8 @@
 import { useState } from "react";
 
 /**
- * The last figures, until others have come: but never another person's under a newly chosen name. Without a member the
- * figures are always of the same person.
+ * Returns the last figures until new ones are loaded, but never those of another person than `member`. If `member` is
+ * null, the figures are always of the same person.
  */
 export function useRetainedUsage<Usage extends { tokenHash: string }>(
   loaded: Usage | undefined,

@@ -1,6 +1,6 @@
 import { useCallback, useState } from "react";
 
-/** Of an element that a drawing fills: 0 until it is known. The element gets `measure` as its ref, whenever it comes. */
+/** Returns the width of the element that gets `measure` as its ref. 0 until it is known. */
 export function useWidth(): [
   width: number,
   measure: (element: HTMLElement | null) => (() => void) | undefined,

@@ -13,7 +13,7 @@ interface BranchNoticeBadgeProps {
   className?: string;
 }
 
-/** Why a branch could not be switched to, with the way out; or what came of the changes that were in the way. */
+/** Explains why the branch couldn't be switched and what to do, or where the user's changes are after a switch. */
 export function BranchNoticeBadge(props: BranchNoticeBadgeProps) {
   const { notice, isBusy, onOpenTask, onStashAndSwitch, onDismiss, className } = props;
   const { message, isSwitched, heldByTask, blockedBranch } = notice;

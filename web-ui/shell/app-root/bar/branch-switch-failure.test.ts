@@ -20,11 +20,11 @@ it.each([
     { blockedBranch: "fix" },
   ],
   ["anything else", "No such branch", { message: "No such branch" }],
-])("tells of %s", (_, message, notice) => {
+])("explains a refused switch: %s", (_, message, notice) => {
   expect(branchSwitchFailure(message, "fix")).toMatchObject(notice);
 });
 
-it("shows where the changes are when it fails after they were put away, and offers no second stash", () => {
+it("says where the changes are if the switch fails after stashing them, and offers no second stash", () => {
   for (const reason of [inTheWay, held("/w/site/abc123")]) {
     const message = `${reason}\n${STASHED}`;
     expect(branchSwitchFailure(message, "fix")).toEqual({ message });
@@ -38,9 +38,9 @@ it.each([
   ["for a reason that has nothing to do with changes", "fatal: a lock", "main", 0, false],
   ["after a switch elsewhere, for whatever reason", "fatal: a lock", "fix", 0, true],
   ["that says where changes were put", `${inTheWay}\n${STASHED}`, "fix", 0, false],
-])("knows whether a refusal is over %s", (_, message, branch, changedFiles, expected) => {
+])("decides whether a refusal is outdated %s", (_, message, branch, changedFiles, expected) => {
   const refusal = branchSwitchFailure(message, "fix");
   expect(isOver({ ...refusal, refusedOn: "main" }, { branch, changedFiles })).toBe(expected);
-  // The status at hand may be older than the refusal.
+  // The status may have been read before the refusal.
   expect(isOver(refusal, { branch, changedFiles })).toBe(false);
 });

@@ -1,15 +1,17 @@
 import { taskIdFromLabel } from "../../../../common/worktree-label.js";
 
-/** What stands in the bar after a switch of branch. */
+/** The notice that the bar shows after a switch of branch. */
 export interface BranchNotice {
   message: string;
-  /** The branch was switched all the same. */
+  /** Set if the branch was switched. The notice then only says where the changes are. */
   isSwitched?: true;
-  /** The card whose worktree holds the wanted branch. */
+  /** The card whose worktree has the requested branch checked out. */
   heldByTask?: string;
-  /** The branch that local changes are in the way of. */
+  /** The requested branch, if local changes prevent the switch. */
   blockedBranch?: string;
-  /** What was checked out when it was refused. Missing until the folder was looked at anew. */
+  /**
+   * The branch that was checked out when the switch was refused. Missing until the folder's status has been read again.
+   */
   refusedOn?: string | null;
 }
 
@@ -17,8 +19,9 @@ export const STASHED =
   "Your prior working changes are stashed — recover with `git stash pop` in the project repo.";
 
 /**
- * Whether a refusal has become untrue, going by what was read of the folder since: the branch was switched elsewhere, or no
- * changes are in the way any more. What tells where somebody's changes were put stays true.
+ * Checks whether a refusal no longer applies according to the folder's latest status: the branch was switched
+ * elsewhere, or no changes are in the way any more. A notice that says where the user's changes were stashed always
+ * stays.
  */
 export function isOver(
   { message, blockedBranch, refusedOn }: BranchNotice,
@@ -31,11 +34,11 @@ export function isOver(
 const HELD = /already used by worktree at '([^']*)'/;
 const IN_THE_WAY =
   /your local changes to the following files would be overwritten|untracked working tree files would be overwritten/i;
-/** Worktrees that people made by hand have names of their own. */
+/** Worktrees that users created by hand have other names. */
 const CARD_ID = /^[0-9a-f]{5,}$/i;
 
 export function branchSwitchFailure(message: string, branch: string): BranchNotice {
-  // The changes are put away already. Who reads another sentence doesn't look for them, and stashes once more.
+  // The changes are already stashed. With any other message, the user wouldn't look for them and would stash again.
   if (message.trimEnd().endsWith(STASHED)) return { message };
   const held = HELD.exec(message);
   if (held) {

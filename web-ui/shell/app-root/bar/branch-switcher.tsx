@@ -12,14 +12,14 @@ interface Branch {
 }
 
 interface BranchSwitcherProps {
-  /** Null while no branch is checked out. */
+  /** Null if no branch is checked out. */
   current: string | null;
   branches: readonly Branch[];
   onOpen: () => void;
-  /** Also called for the current one. */
+  /** Also called if the user selects the current branch. */
   onSelect: (name: string) => void;
   disabled: boolean;
-  /** Where the focus goes when what had it is gone. */
+  /** Gets the focus when the focused element disappears. */
   button: RefObject<HTMLButtonElement | null>;
   className?: string;
 }
@@ -35,7 +35,7 @@ export function BranchSwitcher(props: BranchSwitcherProps) {
         title="Switch branch"
         aria-haspopup="listbox"
         aria-expanded={isOpen}
-        // Truly disabled, it would lose the focus that it has just got back.
+        // Not `disabled`, because then the button would lose the focus that it has just got back.
         aria-disabled={disabled}
         onClick={() => {
           if (disabled) return;

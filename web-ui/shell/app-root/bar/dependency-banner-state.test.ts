@@ -34,11 +34,11 @@ describe("dependencyBannerState", () => {
     [status([git, tmux, gh]), "2 required tools missing."],
     [status([gh]), "GH is not available."],
     [status([gh, jq]), "2 tools are missing or unreachable."],
-  ])("sums up %#: %s", (current, headline) => {
+  ])("summarizes the problems, %#: %s", (current, headline) => {
     expect(dependencyBannerState(current, null)?.headline).toBe(headline);
   });
 
-  it("stays away once dismissed, until a problem comes, goes or gets worse", () => {
+  it("stays hidden once dismissed, until a problem appears, disappears or gets worse", () => {
     const dismissed = dependencyBannerState(status([gh, jq]), null)?.dismissKey ?? "";
     expect(dismissed).toBe("gh:degraded|jq:degraded");
     expect(dependencyBannerState(status([jq, gh]), dismissed)).toBeNull();
@@ -47,7 +47,7 @@ describe("dependencyBannerState", () => {
     }
   });
 
-  it("says nothing while nothing is known or wrong, or only a team would miss it", () => {
+  it("shows nothing if nothing is known or missing, or if only teams need the missing tool", () => {
     const unused = { ...gh, isForTeams: true };
     expect(dependencyBannerState(status([unused], [gone("gh")]), null)?.headline).toBe(
       "GH has gone missing.",

@@ -6,13 +6,13 @@ export interface DependencyBannerState {
   tone: "blocked" | "degraded";
   headline: string;
   problems: DependencyStatus["problems"];
-  /** Changes with every problem that comes, goes or gets worse; then a dismissed banner is back. */
+  /** Changes when a problem appears, disappears or gets worse. A dismissed banner then shows again. */
   dismissKey: string;
-  /** The problems that can be mended from here. */
+  /** The ids of the problems that can be fixed from here. */
   installable: readonly string[];
 }
 
-/** Null: nothing to say, or nothing that the user hasn't dismissed. */
+/** Null if there is no problem, or if the user dismissed the banner. */
 export function dependencyBannerState(
   status: DependencyStatus | undefined,
   dismissed: string | null,
@@ -46,7 +46,7 @@ function headlineOf({ problems, newlyMissing }: DependencyStatus): string {
   return `${problems.length} tools are missing or unreachable.`;
 }
 
-/** A remedy is a command as a whole, or a sentence with commands between backticks. */
+/** Returns the commands to copy. A remedy is either a single command, or a sentence with commands between backticks. */
 export function commandsIn(remedy: string): string[] {
   const quoted = [...remedy.matchAll(/`([^`]+)`/g)].flatMap(([, command]) => command ?? []);
   if (quoted.length > 0) return quoted;

@@ -18,7 +18,7 @@ const DependencyDetails = dialogOnDemand(() =>
 
 const DISMISSED_KEY = "plenara.dependencyBanner.dismissed";
 
-/** Tells which tools this machine lacks, and what to do about it. */
+/** Shows which tools are missing on this machine, and what to do about it. */
 export function DependencyBanner() {
   const cache = rpc.useUtils();
   const status = useDependencyStatus();
@@ -44,7 +44,8 @@ export function DependencyBanner() {
   useCheckOnReturn(lacksRequired, () => void readAgain());
   const banner = dependencyBannerState(status, dismissed);
   const { isShown, more } = useStacked(banner?.tone === "blocked" ? "blocked" : "later", banner !== null);
-  // With nothing left to tell, the details close for good. Else they would open by themselves with the next missing tool.
+  // Once there is no problem left, close the details for good. Otherwise they would open by themselves when the next
+  // tool goes missing.
   if (!banner && isDetailed) setDetailed(false);
   if (!banner) return null;
   const dismiss = () => {
@@ -64,7 +65,7 @@ export function DependencyBanner() {
       <div className="flex flex-wrap items-center justify-end gap-x-1">
         <h2
           className={classNames(
-            // In a narrow window the buttons go below, all together.
+            // In a narrow window, all buttons move below the text together.
             "min-w-[min(15rem,100%)] flex-1 font-semibold",
             isBlocked ? "text-blocked-badge" : "text-warn-badge",
           )}
@@ -102,7 +103,7 @@ export function DependencyBanner() {
   return (
     <>
       {strip}
-      {/* Whoever reads it goes on when another notice takes the strip's place. */}
+      {/* Stays open for a user who is reading it, even if another notice replaces the strip. */}
       {isDetailed && (
         <DependencyDetails
           banner={banner}
@@ -129,8 +130,8 @@ function FailedCommand({ command }: { command: string }) {
 }
 
 /**
- * Whoever comes back may have installed what is missing. Only for what nothing runs without: the check starts a dozen programs,
- * and many people never install the rest.
+ * Checks the tools again when the user returns to the page, because they may have installed a missing one. Only used
+ * while a required tool is missing: the check starts a dozen programs, and many users never install the optional tools.
  */
 function useCheckOnReturn(isWanted: boolean, onDone: () => void): void {
   const done = useEffectEvent(onDone);
@@ -141,7 +142,7 @@ function useCheckOnReturn(isWanted: boolean, onDone: () => void): void {
       void onceAtATime("check tools", () => server.dependencies.recheck.mutate(undefined, { context })).then(
         done,
         () => {
-          // The button says why, for whoever presses it.
+          // No notice here. If the user presses "Check again", they see the error.
         },
       );
     window.addEventListener("focus", check);

@@ -7,15 +7,15 @@ import { commandsIn, type DependencyBannerState } from "./dependency-banner-stat
 
 interface DependencyDetailsProps {
   banner: DependencyBannerState;
-  /** The problem whose installation runs. */
+  /** The id of the problem whose installation is running. Null if there is none. */
   installing: string | null;
-  /** Why the last installation did not work. */
+  /** Why the last installation failed. Null if it didn't. */
   failure: ReactNode;
   onInstall: (id: string) => void;
   onClose: () => void;
 }
 
-/** What the banner has no room for: what is missing, and how to get it, here or in a terminal. */
+/** Lists the missing tools and how to install each of them, here or in a terminal. */
 export function DependencyDetails(props: DependencyDetailsProps) {
   const { banner, installing, failure, onInstall, onClose } = props;
   return (

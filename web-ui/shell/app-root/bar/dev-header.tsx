@@ -15,7 +15,7 @@ import { useFirstRun } from "./use-first-run.js";
 export function DevHeader(props: DevHeaderProps) {
   const { slug, settingsOpen, settingsInitialTab, onOpenSettings, onCloseSettings, onOpenAdmin } = props;
   const isPlatform = useFirstRun(props.isHome, () => {
-    // Whoever opened the settings meanwhile wants something else there.
+    // If the user has opened the settings in the meantime, don't switch to another tab.
     if (!settingsOpen) onOpenSettings("gettingStarted");
   });
   const project = rpc.project.get.useQuery(slug === null ? skipToken : { slug }).data;

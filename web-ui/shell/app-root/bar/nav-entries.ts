@@ -2,13 +2,13 @@ import { isFeatureEnabled } from "../../../kit/feature-enabled.js";
 import { type AppMode, availableAppModes, type NavPlacement, type PageFeature } from "../../app-modes.js";
 import type { NavLayout } from "./nav-layout.js";
 
-/** A way to a screen, in the bar or under "More". */
+/** A button that opens a screen, in the bar or under "More". */
 export interface NavEntry {
   key: string;
   label: string;
   title: string;
   placement: NavPlacement;
-  /** Only of entries that switch the mode; then it is also the key. */
+  /** Only set for entries that switch the mode. Their `key` is the same. */
   mode?: AppMode;
 }
 
@@ -30,7 +30,9 @@ export function navEntries(
   return [...entries, { key: "settings", label: "Settings", title: "Settings", placement: "more" }];
 }
 
-/** The entry of what is open. Some areas lie in the mode of the boards, and have an entry of their own. */
+/**
+ * Returns the key of the current screen's entry. Some areas belong to the mode of the boards, but have their own entry.
+ */
 export function currentEntry(entries: readonly NavEntry[], mode: AppMode, area: string | null): string {
   return entries.find(({ key }) => key === area)?.key ?? mode;
 }

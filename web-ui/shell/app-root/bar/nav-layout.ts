@@ -5,7 +5,7 @@ import { onStored, readStored, recordOf, writeStored } from "../../stored.js";
 
 const KEY = "voxbury:navLayout";
 
-/** The entries that the user moved away from their own place. */
+/** The entries that the user moved away from their default position, by key. */
 export type NavLayout = Readonly<Record<string, NavPlacement>>;
 
 const UNCHANGED: NavLayout = {};
@@ -13,7 +13,7 @@ const UNCHANGED: NavLayout = {};
 let known: { text: string | null; layout: NavLayout } = { text: null, layout: UNCHANGED };
 const listeners = new Listeners();
 
-/** The same object until the stored text changes. */
+/** Returns the same object until the stored text changes. */
 export function readNavLayout(): NavLayout {
   const text = readStored(KEY);
   if (text !== known.text) known = { text, layout: parse(text) };
@@ -43,7 +43,7 @@ function removeStored(): void {
   try {
     globalThis.localStorage?.removeItem(KEY);
   } catch {
-    // Without storage there is nothing to take away.
+    // Without storage there is nothing to remove.
   }
 }
 

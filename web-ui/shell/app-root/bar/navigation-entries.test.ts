@@ -14,7 +14,7 @@ const feature = (id: string, enabled: boolean, groupId = "page") => ({
 });
 const keys = (entries: readonly { key: string }[]) => entries.map(({ key }) => key).join(" ");
 
-/** The browser's storage, as far as it is used here. */
+/** A stand-in for the browser's storage. */
 function openStorage(stored: Record<string, string> = {}) {
   const items = new Map(Object.entries(stored));
   vi.stubGlobal("localStorage", {
@@ -28,7 +28,7 @@ function openStorage(stored: Record<string, string> = {}) {
 afterEach(() => vi.unstubAllGlobals());
 
 describe("the entries of the bar", () => {
-  it("follow features and rights", () => {
+  it("follow the features and the user's rights", () => {
     expect(keys(navEntries(null, true))).toBe(
       "dev coworker focus lab studio sites inbox suggestions admin settings",
     );
@@ -43,7 +43,7 @@ describe("the entries of the bar", () => {
     );
   });
 
-  it("stand where the user put them, else at their own place", () => {
+  it("are where the user moved them, otherwise in their default position", () => {
     const { row, more } = splitNavEntries(navEntries(null, false), { coworker: "more", settings: "row" });
     expect([keys(row), keys(more)]).toEqual([
       "dev inbox settings",
@@ -58,14 +58,14 @@ it.each([
   ["dev", "admin", "admin"],
   ["dev", "inbox", "inbox"],
   ["sites", null, "sites"],
-] as const)("marks one entry: mode %s with the area %s is %s", (mode, area, marked) => {
+] as const)("marks one entry as current: mode %s with the area %s is %s", (mode, area, marked) => {
   expect(currentEntry(navEntries(null, true), mode, area)).toBe(marked);
 });
 
 describe("the stored layout", () => {
   const KEY = "voxbury:navLayout";
 
-  it("holds only what was moved, and goes with the last of it", () => {
+  it("contains only moved entries, and is removed with the last one", () => {
     const items = openStorage();
     setNavPlacement("coworker", "more", "row");
     setNavPlacement("lab", "row", "more");
@@ -79,10 +79,13 @@ describe("the stored layout", () => {
     expect(items.has(KEY)).toBe(false);
   });
 
-  it.each(["[]", "null", "{", '{"dev":"left"}', '"row"'])("is empty when damaged: %s", (text) => {
-    openStorage({ [KEY]: text });
-    expect(readNavLayout()).toEqual({});
-  });
+  it.each(["[]", "null", "{", '{"dev":"left"}', '"row"'])(
+    "is empty if the stored text is damaged: %s",
+    (text) => {
+      openStorage({ [KEY]: text });
+      expect(readNavLayout()).toEqual({});
+    },
+  );
 });
 
 describe("texts of the bar", () => {
@@ -98,7 +101,7 @@ describe("texts of the bar", () => {
     expect(formatNavCount(count)).toBe(text);
   });
 
-  it("labels read like a sentence", () => {
+  it("joins labels as in a sentence", () => {
     expect([[], ["Lab"], ["Lab", "Sites"], ["Focus", "Lab", "Settings"]].map(listed)).toEqual([
       "",
       "Lab",
@@ -111,12 +114,12 @@ describe("texts of the bar", () => {
     ["/home/ann/code/shop/", "/home/ann/code/", "shop"],
     ["C:\\code\\shop\\", "C:\\code\\", "shop"],
     ["", "", ""],
-  ])("splitFolder takes %s apart", (path, leading, name) => {
+  ])("splitFolder separates the folder's name: %s", (path, leading, name) => {
     expect(splitFolder(path)).toEqual({ leading, name });
   });
 });
 
-it("countWaiting counts the items of Cowork that get no further without the user", () => {
+it("countWaiting counts the Cowork items that can't continue without the user", () => {
   const item = (status: string, boardCardId?: string, archived = false) => ({
     status,
     archived,

@@ -4,12 +4,12 @@ import { useAction } from "../../../kit/use-action.js";
 
 const FRESH_MS = 60_000;
 
-/** Whose connections the features work with. Only for people in several organizations. */
+/** Selects the organization whose connections the features use. Hidden if there is no other organization. */
 export function OrganizationPicker() {
   const cache = rpc.useUtils();
   const { data } = rpc.organizations.list.useQuery(undefined, { ...cloudRead, staleTime: FRESH_MS });
   const choose = useAction(rpc.organizations.use, {
-    // Everything on the page belongs to the other organization now.
+    // All data on the page now belongs to another organization.
     onDone: () => cache.invalidate(),
     failureKey: "organization",
   });

@@ -10,14 +10,14 @@ import { useBranchSwitch } from "./use-branch-switch.js";
 
 interface ProjectFolderProps {
   slug: string;
-  /** Empty for a project that is only browsed here. */
+  /** Empty for a browse-only project. */
   repoPath: string;
   onOpenTask: (taskId: string) => void;
 }
 
 /**
- * How the bar's items share its room. Each begins as narrow as it may be and grows no wider than its text; who has
- * the larger figure grows first. So in a short bar the path gives way before the branch, and that before the folder.
+ * How the bar's items share its width. Each starts at its smallest width and grows up to the width of its text. Items
+ * with a larger number grow first. So in a short bar, the path is truncated first, then the branch, then the folder.
  */
 const growth = {
   folder: "max-w-max flex-[1000000_0_4rem]",
@@ -26,19 +26,19 @@ const growth = {
   path: "max-w-max flex-[100_1_0px]",
 };
 
-/** Which folder and branch the user works in, as items of the bar. */
+/** Shows the folder and branch that the user works in, as items of the bar. */
 export function ProjectFolder({ slug, repoPath, onOpenTask }: ProjectFolderProps) {
   const { branches, readBranches, status, notice, isBusy, clearNotice, switchTo, stashAndSwitch } =
     useBranchSwitch(slug);
   const { leading, name } = splitFolder(repoPath);
   const switcher = useRef<HTMLButtonElement>(null);
-  // In a short bar there is no room for all, and the notice needs an answer.
+  // A short bar has no room for everything, and the notice needs an answer.
   const givesWay = notice && "@max-lg:hidden";
   return (
     <>
       {name && (
         <>
-          {/* Written from right to left, so that it is cut at its beginning. */}
+          {/* Right-to-left, so that a long path is truncated at its start. */}
           <span
             dir="rtl"
             title={repoPath}
@@ -65,7 +65,7 @@ export function ProjectFolder({ slug, repoPath, onOpenTask }: ProjectFolderProps
           button={switcher}
           className={classNames(
             growth.branch,
-            // What is committed there is soon lost, so these words are never cut.
+            // Commits without a branch are easily lost, so "No branch" is never truncated.
             status.branch === null && "basis-30!",
             notice && "@max-lg:basis-13.5",
           )}
@@ -107,7 +107,7 @@ function ChangeSummary({ changes, className }: ChangeSummaryProps) {
     <span
       className={classNames(
         "digits shrink-0 text-label text-muted",
-        // The organization picker needs its room.
+        // Leaves room for the organization picker.
         "group-has-[select]/bar:@max-md:hidden",
         className,
       )}

@@ -42,7 +42,7 @@ const now = {
 };
 const notify = (cowork: boolean) => notifySessionTransitions(before, now, (id) => `Card ${id}`, cowork);
 
-it("tells what came to need the user since the last look", () => {
+it("reports the sessions that have come to need the user since the last check", () => {
   openWindow("granted", "hidden");
   notify(false);
   notify(true);
@@ -54,7 +54,7 @@ it("tells what came to need the user since the last look", () => {
   ]);
 });
 
-it("brings whoever presses to the card, and waits for the title of one that is new to the page", async () => {
+it("opens the card when its notification is clicked, and waits for the title of a card that is new to the page", async () => {
   openWindow("granted", "hidden");
   const title = Promise.resolve("Book the hall");
   notifySessionTransitions(
@@ -76,13 +76,13 @@ it("brings whoever presses to the card, and waits for the title of one that is n
 it.each([
   ["denied", "hidden"],
   ["granted", "visible"],
-])("is silent when notifications are %s and the page is %s", (permission, visibility) => {
+])("shows nothing when notifications are %s and the page is %s", (permission, visibility) => {
   openWindow(permission, visibility);
   notify(false);
   expect(shown).toEqual([]);
 });
 
-it("says what came to the cards of the project, also that one has started", () => {
+it("describes what changed for the project's cards, including an agent that started", () => {
   const running = { state: "running", needsInput: false };
   const asking = { state: "running", needsInput: true };
   const last = { a: running, b: running, c: running, d: asking, e: running };

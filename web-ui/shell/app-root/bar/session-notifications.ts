@@ -5,10 +5,13 @@ type KnownStates = ReadonlyMap<string, string>;
 
 const ICON = "/favicon.ico";
 
-/** A title that has to be read first is told as soon as it is there. */
+/** If the title has to be loaded first, the notification waits for it. */
 type TitleOf = (taskId: string) => string | Promise<string>;
 
-/** Tells a user who is elsewhere which sessions came to need them. What is new to the page tells nothing. */
+/**
+ * While the page is hidden, notifies the user of sessions that have come to need them. Ignores sessions that are new to
+ * the page.
+ */
 export function notifySessionTransitions(
   previous: KnownStates,
   sessions: SessionStates,
@@ -47,7 +50,7 @@ function notify(title: string, body: string, open: () => void): void {
       open();
     };
   } catch {
-    // Browsers on phones have the constructor and refuse it.
+    // Browsers on phones have this constructor, but it throws.
   }
 }
 
@@ -57,7 +60,10 @@ export function useSessionNotifications(options: SessionNotificationsOptions): v
   useTracker(inCowork ? undefined : coworkSessions, coworkTitleOf, true, openCowork);
 }
 
-/** Also remembers what it did not tell: a change that the user could see is never told later. */
+/**
+ * Also remembers changes that caused no notification. Otherwise a change that the user saw on the page would be
+ * reported later.
+ */
 function useTracker(
   sessions: SessionStates | undefined,
   titleOf: TitleOf,

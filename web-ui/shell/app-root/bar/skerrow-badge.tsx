@@ -10,7 +10,7 @@ const EXPLANATION = [
   "You find it in the project's settings, under Sync.",
 ].join("\n\n");
 
-/** A dot for a project that still carries the memory tool of earlier versions. */
+/** Marks a project that still has files of Skerrow, the memory tool of earlier versions. */
 export function SkerrowBadge({ slug }: { slug?: string | null }) {
   const { data } = rpc.project.skerrowStatus.useQuery(slug ? { slug } : skipToken, {
     retry: false,

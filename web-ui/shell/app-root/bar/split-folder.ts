@@ -1,4 +1,4 @@
-/** "/home/ann/code/shop/" in its leading part, with the separator, and its last segment. */
+/** Splits a path such as "/home/ann/code/shop/" into "/home/ann/code/" and "shop". */
 export function splitFolder(path: string): { leading: string; name: string } {
   const plain = path.replace(/[/\\]+$/, "");
   const at = Math.max(plain.lastIndexOf("/"), plain.lastIndexOf("\\")) + 1;

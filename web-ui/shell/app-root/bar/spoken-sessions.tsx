@@ -4,7 +4,7 @@ import type { ProjectCards } from "../../project-records.js";
 import type { ActiveSession } from "../../sessions/session-snapshot.js";
 import type { SessionStates } from "../frame.js";
 
-/** Long enough to be read out, and then nobody comes upon old news. */
+/** Long enough for a screen reader to read the text, and short enough that users don't find old news there later. */
 const STAYS_MS = 2000;
 
 const news: Partial<Record<string, string>> = {
@@ -13,7 +13,7 @@ const news: Partial<Record<string, string>> = {
   failed: " failed",
 };
 
-/** What has happened to a project's cards since the last look, each in a sentence of its own. */
+/** Describes what has changed for a project's cards since the last check, in one sentence per card. */
 export function newsOfSessions(
   previous: SessionStates,
   sessions: SessionStates,
@@ -32,17 +32,17 @@ interface SpokenSessionsProps {
   project: string | null;
   sessions: SessionStates | undefined;
   cards: ProjectCards;
-  /** Its own screen tells what it does. */
+  /** Not announced, because the card's own screen shows what its agent does. */
   openCard: string | null;
 }
 
-/** Tells those who only listen what others see on the board. */
+/** Announces to users of screen readers what others see on the board. */
 export function SpokenSessions({ project, sessions, cards, openCard }: SpokenSessionsProps) {
   const [text, setText] = useState("");
   const known = useRef<{ project: string | null; sessions: SessionStates } | null>(null);
   const look = useEffectEvent((now: SessionStates, titles: ReadonlyMap<string, string>) => {
     const last = known.current;
-    // A card that was just made may be in this list first, and is told of once it has a name.
+    // A new card may be in this list before its title is loaded. It is announced once it has a title.
     const named = Object.entries(now).filter(([taskId]) => titles.has(taskId));
     known.current = { project, sessions: Object.fromEntries(named) };
     if (last?.project !== project) return;
@@ -53,7 +53,8 @@ export function SpokenSessions({ project, sessions, cards, openCard }: SpokenSes
   useEffect(() => {
     if (sessions && cards) look(sessions, new Map(cards.map(({ id, title }) => [id, title])));
   }, [sessions, cards]);
-  // Whoever waits for an answer elsewhere is told of too: a session in Focus, another project's card. The bar polls them.
+  // Also announces agents elsewhere that wait for an answer: sessions in Focus and cards of other projects. Reads what
+  // the bar already polls.
   const anywhere = rpc.project.activeSessions.useQuery(undefined, { enabled: false }).data;
   const asked = useRef<ReadonlySet<string> | null>(null);
   const lookElsewhere = useEffectEvent((asking: readonly ActiveSession[]) => {

@@ -13,7 +13,10 @@ import { useNavLayout } from "./nav-layout.js";
 import { OrganizationPicker } from "./organization-picker.js";
 import { SkerrowBadge } from "./skerrow-badge.js";
 
-/** The ways to every screen. What has no room in the bar waits under "More", whatever the stored layout says. */
+/**
+ * The buttons that open the screens. Those that don't fit into the bar are under "More", whatever the stored layout
+ * says.
+ */
 export function TopNav(props: TopNavProps) {
   const { mode, area = null, counts, slug } = props;
   const entries = navEntries(useFeatures(), props.onOpenAdmin !== undefined);
@@ -36,7 +39,7 @@ export function TopNav(props: TopNavProps) {
       className="flex min-w-14 shrink-1000 items-center gap-1 has-[select]:min-w-28"
     >
       <OrganizationPicker />
-      {/* Entries that don't fit wrap to a second line, which nobody sees. */}
+      {/* Entries that don't fit wrap to a second line, which is hidden. */}
       <div
         ref={list}
         className="flex h-7 min-w-0 shrink-1000 flex-wrap justify-end gap-x-0.5 gap-y-4 overflow-clip"
@@ -70,7 +73,7 @@ export function TopNav(props: TopNavProps) {
 }
 
 interface MoreMenuProps extends Pick<TopNavProps, "counts" | "slug"> {
-  /** The key of what is open. */
+  /** The key of the current screen's entry. */
   current: string;
   entries: readonly NavEntry[];
   onOpen: (entry: NavEntry) => void;

@@ -25,7 +25,7 @@ describe("usageGauges", () => {
       now,
     )[0];
 
-  it("judges a figure only while it is fresh", () => {
+  it("rates a figure only while it is fresh", () => {
     expect(read(14, null)).toMatchObject({ tone: "running", title: "5-hour: 42% used, window not started" });
     expect(read(16, "2030-03-20T15:00:00Z")).toMatchObject({
       tone: null,

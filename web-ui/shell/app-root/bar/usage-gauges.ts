@@ -4,17 +4,17 @@ import type { Tone } from "../../../kit/tone.js";
 export type UsageSnapshot = NonNullable<RpcOutputs["account"]["usage"]>;
 type UsageRow = UsageSnapshot["rows"][number];
 
-/** One limit of the agent's account. */
+/** One usage limit of the agent's account. */
 export interface UsageGauge {
   key: string;
   short: string;
   /** Tooltip and accessible name. */
   title: string;
-  /** Percent. */
+  /** In percent. */
   utilization: number;
-  /** Null when the figure is too old to be judged. */
+  /** Null if the figure is too old to be rated. */
   tone: Tone | null;
-  /** The limit that is in force now. */
+  /** Whether this limit currently applies. */
   active: boolean;
 }
 
@@ -33,7 +33,7 @@ export function usageGauges({ rows, fetchedAt }: UsageSnapshot, now: number): Us
   }));
 }
 
-/** `since`: when the figure was read, if that is long ago. */
+/** `since` is when the figure was read. Null if that was recently. */
 export function usageGaugeTitle(
   label: string,
   { utilization, resetsAt }: Pick<UsageRow, "utilization" | "resetsAt">,
@@ -45,7 +45,7 @@ export function usageGaugeTitle(
   return `${title}. Last read ${timeText(since)}, the usage endpoint has not answered since`;
 }
 
-/** The service's own judgement comes first. */
+/** Prefers the service's own rating. */
 export function usageTone(
   utilization: number,
   severity: UsageRow["severity"],

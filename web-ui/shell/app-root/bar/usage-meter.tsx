@@ -7,11 +7,11 @@ import { useFreeWidth } from "./use-free-width.js";
 const POLL_MS = 60_000;
 const FIRST_POLL_MS = 5000;
 
-/** Room that one gauge takes. */
+/** The width of one gauge. */
 const LARGE_REM = 5;
 const SMALL_REM = 2.5;
 
-/** How much of the agent account's limits is used, in the room that the bar's other items leave. */
+/** Shows how much of the agent account's limits is used, in the space that the bar's other items leave. */
 export function UsageMeter() {
   const usage = rpc.account.usage.useQuery(undefined, {
     retry: false,
@@ -39,7 +39,7 @@ export function UsageMeter() {
   );
 }
 
-/** The time as it matters to a figure: it moves on once, when the figure becomes too old. */
+/** Returns the current time. Updates it only once, when the usage data becomes too old. */
 function useTimeOfAgeing(fetchedAt: string | undefined): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {

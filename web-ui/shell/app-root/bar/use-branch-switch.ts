@@ -7,7 +7,7 @@ import { type BranchNotice, branchSwitchFailure, isOver, STASHED } from "./branc
 
 const STATUS_POLL_MS = 10_000;
 
-/** The branch that the user works on in a project's folder, and the way to another. */
+/** Returns the branch that is checked out in a project's folder, and functions to switch it. */
 export function useBranchSwitch(slug: string | null) {
   const input = slug === null ? skipToken : { slug };
   const list = rpc.project.branches.useQuery(input);
@@ -16,7 +16,7 @@ export function useBranchSwitch(slug: string | null) {
   const [notice, setNotice] = useState<BranchNotice | null>(null);
   if (notice && status && isOver(notice, status)) setNotice(null);
 
-  // A branch that was switched in a terminal shows first in the status, which is read more often.
+  // If the branch was switched in a terminal, the status shows it first, because it is read more often than the list.
   const actual = status?.branch;
   const listed = list.data?.checkedOut;
   useEffect(() => {
@@ -33,7 +33,7 @@ export function useBranchSwitch(slug: string | null) {
     onFailed: (error, { slug: asked, branch }) => {
       const refusal = branchSwitchFailure(errorSentence(error, "Failed to switch branch"), branch);
       setNotice(refusal);
-      // The status at hand may be older than what was in the way.
+      // The status may have been read before the changes got in the way.
       void cache.project.gitStatus
         .fetch({ slug: asked }, { staleTime: 0 })
         .then(({ branch: refusedOn }) => setNotice((now) => (now === refusal ? { ...now, refusedOn } : now)))
@@ -42,7 +42,7 @@ export function useBranchSwitch(slug: string | null) {
   });
   return {
     branches: list.data?.branches ?? [],
-    /** For a list that opens: branches are made in terminals and for cards. */
+    /** Call this when the list opens, because branches are also created in terminals and for cards. */
     readBranches: () => void list.refetch(),
     status,
     notice,

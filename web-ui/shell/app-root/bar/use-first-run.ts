@@ -5,17 +5,17 @@ import { pageCache } from "../../page-cache.js";
 
 const CONFIG_POLL_MS = 30_000;
 
-/** Once for each load of the page: the bar goes with a mode, and comes back with the next. */
+/** Kept outside of the hook to apply once per page load, because the bar is mounted again when the mode changes. */
 let wasOffered = false;
 
 /**
- * Opens the first steps for somebody who has nothing here yet, where they cover nothing that was asked for. Returns
- * whether this is the whole platform.
+ * Opens the first steps for a user who has no projects yet, if `mayOpen` allows it. Returns false if the team cloud
+ * isn't the team platform.
  */
 export function useFirstRun(mayOpen: boolean, onGetStarted: () => void): boolean {
   const projects = rpc.project.list.useQuery().data;
   const config = rpc.config.get.useQuery(undefined, {
-    // A sign-in elsewhere brings the token.
+    // Polls until there is a token, because the user may sign in elsewhere.
     refetchInterval: ({ state }) => (state.data?.mintedTokens.brain ? false : CONFIG_POLL_MS),
   }).data;
   const { data: me, isPending } = useWhoami();
@@ -32,7 +32,7 @@ export function useFirstRun(mayOpen: boolean, onGetStarted: () => void): boolean
   useEffect(() => {
     if (!isWanted || wasOffered) return;
     let isCurrent = true;
-    // The list may be older than the first project.
+    // The cached list may be older than the user's first project.
     const now = pageCache.project.list.fetch(undefined, { staleTime: 0 });
     now.then(
       ({ length }) => {

@@ -1,11 +1,11 @@
 import { type RefObject, useLayoutEffect, useState } from "react";
 
-/** What can be cut is asked for no more than this. */
+/** An item whose text can be truncated claims at most this width. */
 const MIN_CUT_WIDTH_REM = 6;
 
 /**
- * The width, in rem, that the other items of a flex row leave to one of them. Measured when the row or another item
- * changes; the item itself is not watched, since its size follows from the answer.
+ * Returns the width, in rem, that the other items of a flex row leave for `item`. Measures again when the row or
+ * another item changes. `item` itself isn't watched, because its size depends on the result.
  */
 export function useFreeWidth(item: RefObject<HTMLElement | null>): number {
   const [free, setFree] = useState(0);
@@ -21,7 +21,7 @@ export function useFreeWidth(item: RefObject<HTMLElement | null>): number {
       for (const other of row.children) if (other !== element) sizes.observe(other);
     };
     watch();
-    // Of something that is cut off, a new text changes no size.
+    // A new text doesn't change the size of a truncated element, so the `ResizeObserver` misses it.
     const contents = new MutationObserver((changes) => {
       if (changes.every(({ target }) => element.contains(target))) return;
       watch();
@@ -43,7 +43,7 @@ function freeWidth(row: HTMLElement, item: HTMLElement): number {
   const others = [...row.children].filter((other) => other !== item && isInRow(other));
   const taken = others.map((other) => widthOf(other, MIN_CUT_WIDTH_REM * remPx) + px(columnGap));
   const inner = row.clientWidth - px(paddingLeft) - px(paddingRight);
-  // Whole pixels, so that nothing is drawn again for a fraction.
+  // Rounds to whole pixels, so that a fraction doesn't cause another render.
   return Math.floor(taken.reduce((left, width) => left - width, inner)) / remPx;
 }
 
@@ -52,7 +52,7 @@ function isInRow(element: Element): boolean {
   return position !== "absolute" && position !== "fixed" && display !== "none";
 }
 
-/** As wide as an item would be by itself. Only one that is nothing but a text gives some of it up. */
+/** Returns the width that an item needs to show everything. Only an item that is itself a truncated text gets less. */
 function widthOf(item: Element, minCutPx: number): number {
   if (isCut(item)) return Math.min(item.scrollWidth, minCutPx);
   const parts = [...item.querySelectorAll("*")];
@@ -67,7 +67,7 @@ function isCut(element: Element): boolean {
   return getComputedStyle(element).textOverflow === "ellipsis";
 }
 
-/** What would stand in one line, if there were room. */
+/** Returns the width that the children need in a single line. */
 function lineWidth(list: Element): number {
   const gap = px(getComputedStyle(list).columnGap);
   const widths = [...list.children].map((child) => child.getBoundingClientRect().width + gap);

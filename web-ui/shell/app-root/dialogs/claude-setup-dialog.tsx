@@ -23,10 +23,10 @@ const steps: Record<Step, { action: string; text: string }> = {
   },
 };
 
-/** Leads to an agent program that is there and signed in, and goes then. */
+/** Helps the user to install Claude Code and to sign in. Closes by itself once both are done. */
 export function ClaudeSetupDialog({ onClose }: { onClose: () => void }) {
   const [running, setRunning] = useState<{ step: Step; since: number } | null>(null);
-  /** How often a step was started: each has a terminal view of its own. */
+  /** How many steps were started. Each one gets its own terminal view. */
   const [starts, setStarts] = useState(0);
   const [error, setError] = useState<string | null>(null);
   const poll = { refetchInterval: running ? POLL_MS : (false as const) };
@@ -36,7 +36,7 @@ export function ClaudeSetupDialog({ onClose }: { onClose: () => void }) {
   const start = useAction(rpc.claudeSetup.start, { onFailed: (reason) => setError(errorSentence(reason)) });
 
   const readStatus = useEffectEvent(() => void status.refetch());
-  // An answer from before the start says nothing about it.
+  // A response from before the start says nothing about the running step.
   const hasEnded = running !== null && life.data?.alive === false && life.dataUpdatedAt >= running.since;
   useEffect(() => {
     if (!hasEnded) return;
@@ -48,12 +48,12 @@ export function ClaudeSetupDialog({ onClose }: { onClose: () => void }) {
   const stopSignIn = useEffectEvent(() => {
     if (running?.step === "login") stop.run(undefined);
     setRunning(null);
-    // The notice of missing tools would go on to name this one.
+    // Otherwise the notice about missing tools would still list Claude Code.
     if (starts > 0)
       void server.dependencies.recheck.mutate().then(() => pageCache.dependencies.status.invalidate());
   });
   useEffect(() => {
-    // The agent would wait for a first prompt, in a terminal that nobody sees any more.
+    // Claude would wait for a first prompt, in a terminal that is no longer visible.
     if (isReady) stopSignIn();
   }, [isReady]);
 
@@ -67,7 +67,7 @@ export function ClaudeSetupDialog({ onClose }: { onClose: () => void }) {
     });
   };
   const close = () => {
-    // Also one that has ended: its last screen stays until then.
+    // Also stops a step that has ended, because the server keeps its last screen until then.
     if (starts > 0) stop.run(undefined);
     onClose();
   };

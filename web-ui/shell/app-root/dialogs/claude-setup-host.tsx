@@ -2,7 +2,10 @@ import { useState } from "react";
 import { rpc } from "../../../kit/rpc.js";
 import { ClaudeSetupDialog } from "../screens.js";
 
-/** Opens the set-up by itself while the agent program is missing or not signed in. Hidden, it stays so until a reload. */
+/**
+ * Opens the setup by itself if Claude Code isn't installed or signed in. Once the user closes it, it stays closed until
+ * the page is loaded again.
+ */
 export function ClaudeSetupHost() {
   const status = rpc.claudeSetup.status.useQuery().data;
   const [state, setState] = useState<"unneeded" | "open" | "hidden">("unneeded");

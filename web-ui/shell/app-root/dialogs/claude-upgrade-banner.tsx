@@ -8,7 +8,7 @@ const ClaudeUpdateDialog = dialogOnDemand(() =>
   import("../../claude-update/claude-update-dialog.js").then((file) => file.ClaudeUpdateDialog),
 );
 
-/** Tells in the sidebar that there is a newer agent program. */
+/** Shows in the sidebar that a newer version of Claude Code is available. */
 export function ClaudeUpgradeBanner() {
   const status = useClaudeUpdateStatus();
   const cache = rpc.useUtils();

@@ -24,16 +24,16 @@ const groups: readonly (readonly [Entry["group"], string])[] = [
 
 interface FolderTrustDialogProps {
   folder: string;
-  /** Something was refused, and the user may want to do it again. */
+  /** Whether an action was refused because of this folder. The user may want to repeat it. */
   refused?: boolean;
   onClose: () => void;
 }
 
-/** Lists what a folder would run, and records that the user allows exactly that. */
+/** Lists what a folder would run, and stores that the user allows exactly that. */
 export function FolderTrustDialog({ folder, refused = false, onClose }: FolderTrustDialogProps) {
   const cache = rpc.useUtils();
   const isShown = useIsShown();
-  // What was read before may have changed since.
+  // Ignores a cached status, because the folder may have changed since.
   const [openedAt] = useState(Date.now);
   const status = rpc.trust.status.useQuery({ folder }, { refetchOnMount: "always" });
   const scan = status.dataUpdatedAt >= openedAt ? status.data : undefined;

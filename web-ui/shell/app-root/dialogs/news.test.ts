@@ -14,6 +14,6 @@ it.each([
   ["a start without an update", "1.2.0", []],
   ["an update over three releases", "1.0.0", ["1.1.0"]],
   ["a step back", "1.3.0", []],
-])("tells after %s", (_, lastSeen, versions) => {
+])("finds the unseen releases after %s", (_, lastSeen, versions) => {
   expect(unseenReleases(releases, lastSeen, "1.2.0").map(({ version }) => version)).toEqual(versions);
 });

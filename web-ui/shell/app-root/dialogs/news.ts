@@ -2,7 +2,10 @@ import { type Release, releasesSince } from "../../../../common/release-notes.js
 
 export const LAST_SEEN_KEY = "vintrel:lastSeenVersion";
 
-/** What is new to somebody who last saw the notes of another version. Empty on the first run on a machine. */
+/**
+ * Returns the releases that are new to a user who last saw the notes of another version. Empty on the first run on a
+ * machine.
+ */
 export function unseenReleases(
   releases: readonly Release[],
   lastSeen: string | null,

@@ -1,7 +1,7 @@
 import { SETUP_TERMINAL_ID } from "../../terminal/terminal-id.js";
 import { TerminalTab } from "../../terminal/terminal-tab.js";
 
-/** Shows the installer or the sign-in, which run in the server's terminal for them. */
+/** Shows the terminal in which the server runs the installer or the sign-in. */
 export function SetupTerminal() {
   return <TerminalTab taskId={SETUP_TERMINAL_ID} />;
 }

@@ -9,4 +9,4 @@ it.each([
   ["nothing but comments", "# one\n# two", { preview: "# one", extra: 1, showAll: true }],
   ["a long line", long, { preview: `${long.slice(1)}…`, extra: 0, showAll: true }],
   ["blanks", " \n ", { preview: " \n ", extra: 0, showAll: false }],
-])("shows %s", (_, value, expected) => expect(trustValuePreview(value)).toEqual(expected));
+])("previews %s", (_, value, expected) => expect(trustValuePreview(value)).toEqual(expected));

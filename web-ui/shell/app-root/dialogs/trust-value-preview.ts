@@ -2,13 +2,13 @@ const MAX_LENGTH = 80;
 
 export interface TrustValuePreview {
   preview: string;
-  /** How many lines there are beside the shown one. */
+  /** The number of other lines. */
   extra: number;
   /** Whether the preview leaves something out. */
   showAll: boolean;
 }
 
-/** The line of a program that says most about it: the first that is no comment. */
+/** Previews a script by its most informative line, which is the first that isn't a comment. */
 export function trustValuePreview(value: string): TrustValuePreview {
   const lines = value.split(/\r?\n/).filter((line) => line.trim() !== "");
   const line = lines.find((other) => !other.trimStart().startsWith("#")) ?? lines[0] ?? value;

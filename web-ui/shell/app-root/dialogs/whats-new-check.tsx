@@ -6,7 +6,7 @@ import { useChangelogReleases } from "../../../settings/about/changelog.js";
 import { WhatsNewDialog } from "../screens.js";
 import { LAST_SEEN_KEY, unseenReleases } from "./news.js";
 
-/** After an update of the desktop app, shows once what came with it. */
+/** Shows the release notes once after an update of the desktop app. */
 export function WhatsNewCheck() {
   const isDesktop = isDesktopApp();
   const running = useQuery({
@@ -24,7 +24,7 @@ export function WhatsNewCheck() {
       if (unseen.length > 0) setNews(unseen);
       else localStorage.setItem(LAST_SEEN_KEY, running);
     } catch {
-      // Without storage the same notes would come at every start.
+      // Without storage, the same notes would show at every start, so show none.
     }
   }, [running, releases]);
 
@@ -34,13 +34,13 @@ export function WhatsNewCheck() {
     try {
       localStorage.setItem(LAST_SEEN_KEY, running);
     } catch {
-      // They come back with the next page.
+      // The notes will show again at the next start.
     }
   };
   return <WhatsNewDialog releases={news} current={running} onClose={close} />;
 }
 
-/** Null when it can't be told. */
+/** Null if it can't be read. */
 async function readRunningVersion(): Promise<string | null> {
   try {
     const response = await fetch("/api/health");

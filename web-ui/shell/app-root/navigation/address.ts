@@ -3,7 +3,7 @@ import type { CardRequest, Navigation } from "./navigation.js";
 
 const CARD_PARAMETER = "openCard";
 
-/** What a link asks for: a card as "<project>/<card id>", or a design of the studio. */
+/** Reads what a link asks for: a card as `<project>/<card id>`, or a design of the studio. */
 export function readAddress({ search, hash }: Pick<Location, "search" | "hash">): {
   cardRequest: CardRequest | null;
   design: string | null;
@@ -15,13 +15,16 @@ export function readAddress({ search, hash }: Pick<Location, "search" | "hash">)
   };
 }
 
-/** The address that belongs to a place: a card link counts once, a design stays linked while it shows. */
+/**
+ * Returns the address for the current screen. A link to a card is removed after its first use, a link to a design stays
+ * while the design shows.
+ */
 export function addressOf(
   { mode, design }: Pick<Navigation, "mode" | "design">,
   { pathname, search }: Pick<Location, "pathname" | "search">,
 ): string {
   const query = new URLSearchParams(search);
-  // Written anew only when something goes, so that nobody's spelling changes.
+  // Rebuilds the query only if the card's link is removed, so that the spelling of other parameters doesn't change.
   const isLinked = query.has(CARD_PARAMETER);
   query.delete(CARD_PARAMETER);
   const rest = isLinked ? query.toString() && `?${query}` : search;

@@ -3,27 +3,29 @@ import { goBack } from "../../../kit/layer.js";
 
 const KEY = "plenaraEntry";
 
-/** The page's first entry in the browser's history. Later ones count on from it. */
+/** The number of the page's first entry in the browser's history. Later entries count up from it. */
 const BASE = 0;
 
-/** Undefined for an entry that the browser has made, for a link to a design. */
+/**
+ * Returns the number of a history entry. Undefined if the browser itself created the entry, as for a link to a design.
+ */
 function numberOf(state: unknown): number | undefined {
   const number = typeof state === "object" && state !== null ? Reflect.get(state, KEY) : undefined;
   return typeof number === "number" ? number : undefined;
 }
 
 /**
- * The browser's Back does one thing on the page, as Escape or the screen's own button would, and leaves it only when
- * nothing is open.
+ * Makes the browser's Back button close what is open, one thing at a time, like Escape or the screen's own button. Back
+ * only leaves the page when nothing is open.
  *
- * For that the page stands on an entry of its own above its first one. Back leads down to that, and the page returns by
- * itself. It never adds an entry for what is still open: browsers pass over entries that came without a press, and the
- * next Back would leave the page.
+ * For this, the first click or key press adds an entry to the browser's history. Back moves to the entry below it, and
+ * after closing something, the page moves forward again. It doesn't add a new entry instead, because browsers skip
+ * entries that were added without a user action, and the next Back would leave the page.
  */
 export function useBrowserBack(): void {
   useEffect(() => {
     let at = BASE;
-    /** Learns the number of the entry that the page stands on. One without gets the given one. */
+    /** Reads the number of the current history entry. An entry without a number gets `next`. */
     const arrive = (next: number) => {
       at = numberOf(history.state) ?? next;
       if (numberOf(history.state) === undefined) history.replaceState({ ...history.state, [KEY]: at }, "");
@@ -46,7 +48,7 @@ export function useBrowserBack(): void {
     for (const press of ["click", "keydown"])
       window.addEventListener(press, addEntry, { capture: true, signal });
     window.addEventListener("popstate", follow, { signal });
-    // Out of the browser's store, where it stood still.
+    // The browser may show this page again from its back/forward cache.
     window.addEventListener("pageshow", () => arrive(BASE), { signal });
     return () => listeners.abort();
   }, []);

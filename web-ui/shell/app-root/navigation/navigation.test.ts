@@ -24,7 +24,7 @@ const start = firstPlace({ search: "", hash: "" });
 const at = (part: Partial<Navigation>): Navigation => ({ ...start, ...part });
 const known = { projects, features: undefined };
 
-describe("a project chosen in the sidebar", () => {
+describe("selecting a project in the sidebar", () => {
   it.each([
     ["opens the card that works there when a card was open", "card-1", "working", "working"],
     ["opens none when none works", "card-1", null, null],
@@ -39,16 +39,16 @@ describe("a project chosen in the sidebar", () => {
     });
   });
 
-  it("changes nothing when it is the active one", () => {
+  it("changes nothing if the project is already active", () => {
     const place = at({ project: "id-site", card: "card-1", subView: "git" });
     expect(selectProject(place, "id-site", "working")).toBe(place);
   });
 });
 
-describe("what waits for the project list", () => {
+describe("requests that wait for the project list", () => {
   const link = { slug: "the-shop", cardId: "7", search: false };
 
-  it("opens a linked card once the list is there, by id, slug or name", () => {
+  it("opens a linked card by its project's id, slug or name, once the list is loaded", () => {
     const asked = at({ cardRequest: link });
     expect(settle(asked, { projects: undefined, features: undefined })).toBe(asked);
     for (const slug of ["id-shop", "shop-2", "the-shop"]) {
@@ -57,13 +57,13 @@ describe("what waits for the project list", () => {
     }
   });
 
-  it("searches the board instead, when asked to", () => {
+  it("searches the board for the card if the request says so", () => {
     const asked = requestCard(at({ mode: "focus", card: "1" }), { ...link, search: true });
     const search = { slug: "id-shop", query: "7", n: 5 };
     expect(settle(asked, known, 5)).toMatchObject({ mode: "dev", project: "id-shop", card: null, search });
   });
 
-  it("holds the id of a project that a caller named otherwise, and asks its board for the new card", () => {
+  it("replaces a project's name by its id, and passes the new card to that project's board", () => {
     const asked = requestNewCard(at({ card: "1", subView: "git" }), {
       slug: "site",
       initialValues: {},
@@ -75,7 +75,7 @@ describe("what waits for the project list", () => {
     expect(settle(openCard(start, "nowhere", "1"), known).project).toBe("nowhere");
   });
 
-  it("goes to an added project when it comes, unless the user has gone on", () => {
+  it("switches to an added project once it is in the list, unless the user has moved on", () => {
     const added = awaitProject(at({ project: "id-site", isWizardOpen: true }), "id-new", true);
     expect(settle(added, known)).toBe(added);
     const withNew = { ...known, projects: [...projects, { id: "id-new", slug: "new", name: "New" }] };
@@ -99,7 +99,7 @@ describe("a mode that the organization has switched off", () => {
     expect(settle(place, { projects, features })).toBe(place);
   });
 
-  it("stays while its user is there, and closes the settings on the way out", () => {
+  it("stays open until the user leaves it, and closes the settings then", () => {
     const place = settle(at({ mode: "focus" }), { projects, features: off() });
     const open = { ...place, isModeSettingsOpen: true };
     expect(settle(open, { projects, features: off("page-focus") })).toBe(open);
@@ -113,21 +113,21 @@ it("toggles between the board and one other view", () => {
   expect(scope).toMatchObject({ subView: "scope", scopeTab: null });
 });
 
-it("shows a card's branch in the Git screen, and the current one the next time", () => {
+it("shows a card's branch in the Git screen, and the current branch the next time", () => {
   const shown = showBranch(at({ project: "id-site", card: "1" }), "plenara/1");
   expect(shown).toMatchObject({ card: null, subView: "git", gitBranch: "plenara/1" });
   const again = toggleSubView({ ...shown, subView: "board" }, "git");
   expect(again).toMatchObject({ subView: "git", gitBranch: null });
 });
 
-it("leaves the project for an area, and folds no open terminal", () => {
+it("leaves the project when an area opens, and never collapses an open terminal", () => {
   const place = at({ mode: "lab", project: "id-site", card: "1", isTerminalOpen: true });
   expect(openArea(place, "inbox")).toMatchObject({ mode: "dev", project: null, card: null, area: "inbox" });
   expect(selectTerminal(place, "2", false)).toMatchObject({ activeTerminal: "2", isTerminalOpen: true });
   expect(selectTerminal(start, "2", true).isTerminalOpen).toBe(true);
 });
 
-it("opens a card beside the list of projects, also from the inbox, which has none", () => {
+it("keeps the area when a card opens, except for the inbox, which has no list of projects", () => {
   expect(openCard(openArea(start, "inbox"), "id-site", "1").area).toBe("tasks");
   expect(openCard(openArea(start, "emails"), "id-site", "1").area).toBe("emails");
 });
@@ -137,12 +137,12 @@ describe("the address", () => {
     ["?openCard=site/7&x=1", { slug: "site", cardId: "7", search: false }, "/?x=1"],
     ["?openCard=site", null, "/"],
     ["?x=a%20b", null, "/?x=a%20b"],
-  ])("of %s", (search, cardRequest, rest) => {
+  ])("of %s has its card link read and removed", (search, cardRequest, rest) => {
     expect(readAddress({ search, hash: "" }).cardRequest).toEqual(cardRequest);
     expect(addressOf({ mode: "dev", design: "d" }, { pathname: "/", search })).toBe(rest);
   });
 
-  it("names the design while the studio shows it", () => {
+  it("contains the design while the studio shows it", () => {
     const place = firstPlace({ search: "", hash: "#/studio/a%20b" });
     expect(place).toMatchObject({ mode: "studio", design: "a b" });
     expect(addressOf(place, { pathname: "/", search: "?x" })).toBe("/?x#/studio/a%20b");

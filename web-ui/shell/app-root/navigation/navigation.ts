@@ -2,45 +2,48 @@ import type { BoardSearchRequest, NewCardRequest } from "../../../board/board-vi
 import type { ScopeTab } from "../../../brain/scope/scope-view.js";
 import type { AppMode } from "../../app-modes.js";
 
-/** What stands in the main area while no project is active. */
+/** The screens that show while no project is active. */
 export type Area = "tasks" | "emails" | "comments" | "inbox" | "suggestions" | "admin";
 
 export type SubView = "board" | "git" | "memory" | "scope";
 
-/** Somebody asked for a card. The project may be named by id, slug or name. */
+/** A request to show a card. `slug` may be the project's id, slug or name. */
 export interface CardRequest {
   slug: string;
   cardId: string;
-  /** Search the board for it instead of opening it. */
+  /** Searches the board for the card instead of opening it. */
   search: boolean;
 }
 
-/** A project that was just added, and is not in the list yet. */
+/** A project that was just added and isn't in the list yet. */
 export interface AwaitedProject {
   id: string;
   scope: boolean;
-  /** The project that was active then: with another one active, the user has gone on. */
+  /** The project that was active at that time. If another one is active now, the user has moved on. */
   from: string | null;
 }
 
-/** Where the user is. One object, so that each step from place to place is one plain function. */
+/** Where the user is. One object, so that each navigation step is a plain function from one state to the next. */
 export interface Navigation {
   mode: AppMode;
-  /** The mode that the page began with was held against what is switched on. Later ones are the user's choice. */
+  /**
+   * Whether the page's first mode was checked against the features that are switched on. Later modes are the user's
+   * choice.
+   */
   isModeJudged: boolean;
   project: string | null;
   card: string | null;
   subView: SubView;
   scopeTab: ScopeTab | null;
-  /** The branch that the Git screen opens on, when it was asked for. */
+  /** The branch that the Git screen should open. Null for the current one. */
   gitBranch: string | null;
   area: Area;
   isTerminalOpen: boolean;
   activeTerminal: string | null;
   isWizardOpen: boolean;
-  /** The dialog of the project board, and the tab that it opens at. */
+  /** The settings dialog of the project board, and the tab to open. Null while it is closed. */
   settings: { tab?: string } | null;
-  /** The dialog of the other modes. */
+  /** Whether the settings dialog of the other modes is open. */
   isModeSettingsOpen: boolean;
   sitesTab: string;
   design: string | null;
@@ -52,7 +55,10 @@ export interface Navigation {
   awaited: AwaitedProject | null;
 }
 
-/** With the area of all projects, which a mode always begins at. Open settings would come up again at the next visit. */
+/**
+ * Resets the area, because each mode starts with all projects. Closes the settings, otherwise they would open again
+ * when the user returns.
+ */
 export function switchMode(at: Navigation, mode: AppMode): Navigation {
   return { ...at, area: "tasks", mode, settings: null, isModeSettingsOpen: false };
 }
@@ -65,7 +71,7 @@ export function showAllProjects(at: Navigation): Navigation {
   return { ...at, project: null, card: null, activeTerminal: null, subView: "board" };
 }
 
-/** From the sidebar. With a card open before, the card that works in the new project opens. */
+/** Selects a project in the sidebar. If a card was open, opens the card that an agent works on in the new project. */
 export function selectProject(at: Navigation, project: string, workingCard: string | null): Navigation {
   if (at.project === project) return at;
   const card = at.card === null ? null : workingCard;
@@ -77,7 +83,7 @@ export function openProject(at: Navigation, project: string): Navigation {
 }
 
 export function openCard(at: Navigation, project: string, card: string): Navigation {
-  // The inbox has no list of projects, to which the way back from the card leads.
+  // Closing a card leads back to a list of projects, and the inbox has none.
   const area = at.area === "inbox" ? "tasks" : at.area;
   return { ...at, area, project, card, gitBranch: null };
 }

@@ -10,16 +10,16 @@ type Change = (step: (at: Navigation) => Navigation) => void;
 
 export type Navigator = ReturnType<typeof createNavigator>;
 
-/** Safari's page jumps when the panel unfolds by itself. */
+/** In Safari, the page jumps when the panel expands by itself. */
 const mayUnfoldTerminal = !isCompatibilityMode();
 
-/** The ways from place to place, as the frame and the screens call them. */
+/** Creates the functions with which the frame and the screens navigate. */
 export function createNavigator(change: Change) {
   const set = (part: Partial<Navigation>) => change((at) => ({ ...at, ...part }));
 
-  /** Goes on only when no unsaved edits are lost, or the user lets them go. */
+  /** Navigates only if there are no unsaved changes, or if the user agrees to discard them. */
   async function guarded(step: (at: Navigation) => Navigation): Promise<void> {
-    // Against whatever holds once the user has answered.
+    // Applies the step to the state after the user's answer, because the page may have changed during the question.
     if (await confirmDiscardUnsaved()) change(step);
   }
 
@@ -29,7 +29,7 @@ export function createNavigator(change: Change) {
     openAreaGuarded: (area: Area) => void guarded((at) => steps.openArea(at, area)),
     showArea: (area: Area) => set({ area }),
 
-    // From the board's own bar, where no editor is open. All but the first keep the area.
+    // Called from the board's own bar, where no editor can be open. All but the first keep the area.
     switchToVoxbury: () => change((at) => steps.switchMode(at, "dev")),
     switchToCoworker: () => set({ mode: "coworker" }),
     switchToFocus: () => set({ mode: "focus" }),
@@ -59,12 +59,13 @@ export function createNavigator(change: Change) {
     toggleMemory: () => change((at) => steps.toggleSubView(at, "memory")),
     toggleScope: () => change((at) => steps.toggleSubView(at, "scope")),
 
-    /** Only a user's click unfolds the panel. */
+    /** The panel only expands if the user clicked. */
     selectTerminal: (taskId: string, isAutomatic = false) =>
       change((at) => steps.selectTerminal(at, taskId, mayUnfoldTerminal && !isAutomatic)),
     showTerminalOf: (project: string, taskId: string) => {
       change((at) => steps.showTerminalOf(at, project, taskId, mayUnfoldTerminal));
-      // A terminal that comes with its board leaves the keyboard alone, unless it was asked for.
+      // A terminal that appears together with its board doesn't take the focus by itself. Here the user asked for the
+      // terminal.
       focusTerminalSoon(taskId);
     },
     toggleTerminal: () => change((at) => ({ ...at, isTerminalOpen: !at.isTerminalOpen })),
@@ -82,7 +83,7 @@ export function createNavigator(change: Change) {
     requestNewCard: (slug: string, initialValues: object) =>
       void guarded((at) => steps.requestNewCard(at, { slug, initialValues, n: Date.now() })),
     forgetNewCard: () => set({ newCard: null }),
-    /** A search counts once: the board that comes back from a card shows all cards again. */
+    /** A search applies only once: when the user returns from a card, the board shows all cards again. */
     forgetSearch: (search: BoardSearchRequest) =>
       change((at) => (at.search === search ? { ...at, search: null } : at)),
 

@@ -6,9 +6,9 @@ import { isSettingsShortcut } from "../../shortcuts.js";
 import { onWindowEvent, openStudioDesign, studioDesignFromHash } from "../../window-events.js";
 import type { Navigator } from "./navigator.js";
 
-/** Ways that screens, links and the address ask for. */
+/** Opens what screens, links and the address ask for. */
 export function useWindowEvents(go: Navigator, features: readonly PageFeature[] | undefined): void {
-  // Whoever can't get there stays where they are, and is told why.
+  // If the screen is switched off, the user stays where they are and reads why.
   const enter = useEffectEvent((mode: AppMode, open: () => void) => {
     const missing = switchedOffScreen(features, mode);
     if (missing === null) open();
@@ -47,12 +47,14 @@ export function useWindowEvents(go: Navigator, features: readonly PageFeature[] 
   }, [go]);
 }
 
-/** The frame's own keys. Escape is not among them: an open card is a layer. */
+/**
+ * Handles the page's own keyboard shortcuts. Escape isn't one of them, because an open card is a layer and handles it.
+ */
 export function usePageKeys(go: Navigator, isDev: boolean): void {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       const step = pageKey(event, isDev);
-      // Terminal and editor give the same keys another meaning, and come first.
+      // The terminal and the editor use the same keys for other things, and come first.
       if (!step || event.defaultPrevented || topmostModal()) return;
       event.preventDefault();
       if (step === "git") go.toggleGit();
@@ -65,11 +67,11 @@ export function usePageKeys(go: Navigator, isDev: boolean): void {
 }
 
 function pageKey(event: KeyboardEvent, isDev: boolean): "git" | "terminal" | "settings" | null {
-  // Ctrl with Alt is AltGr on Windows, which types a character.
+  // On Windows, Ctrl+Alt is AltGr, which types a character.
   if (!(event.ctrlKey || event.metaKey) || event.altKey) return null;
   if (isDev && isSettingsShortcut(event)) return "settings";
   if (event.shiftKey) return null;
-  // Capital with caps lock.
+  // With caps lock, the key is a capital letter.
   const key = event.key.toLowerCase();
   if (key === "g") return "git";
   return key === "j" ? "terminal" : null;

@@ -8,13 +8,16 @@ interface Project {
   name: string;
 }
 
-/** What the server has told so far. */
+/** The lists that the server has sent so far. */
 export interface KnownPlaces {
   projects: readonly Project[] | undefined;
   features: readonly PageFeature[] | undefined;
 }
 
-/** Links and callers name a project as they know it; the frame holds its id. */
+/**
+ * Returns the id of a project that a link or caller identifies by id, slug or name. Returns `given` if there is no such
+ * project.
+ */
 function projectIdOf(projects: readonly Project[] | undefined, given: string): string {
   const found =
     projects?.find(({ id }) => id === given) ??
@@ -22,7 +25,7 @@ function projectIdOf(projects: readonly Project[] | undefined, given: string): s
   return found?.id ?? given;
 }
 
-/** Whether to go to a project that was just added. */
+/** Decides whether to switch to a project that was just added. */
 export function decideProjectSwitch(
   awaited: AwaitedProject,
   activeProject: string | null,
@@ -33,8 +36,8 @@ export function decideProjectSwitch(
 }
 
 /**
- * Brings a place in line with what the server has told: whatever waited for an answer happens now. Gives the same
- * object when there is nothing to do.
+ * Applies the lists that the server has sent, and carries out the requests that waited for them. Returns the same
+ * object if there is nothing to do.
  */
 export function settle(at: Navigation, { projects, features }: KnownPlaces, now = Date.now()): Navigation {
   let next = withAllowedMode(at, features);
@@ -44,7 +47,10 @@ export function settle(at: Navigation, { projects, features }: KnownPlaces, now 
   return withAwaitedProject(next, projects);
 }
 
-/** Only at the page's start: a screen that is switched off later stays until its user leaves it, with what they typed. */
+/**
+ * Replaces the page's first mode if it is switched off. Later the user stays on a screen that is switched off until
+ * they leave it, so that they don't lose what they typed.
+ */
 function withAllowedMode(at: Navigation, features: KnownPlaces["features"]): Navigation {
   if (!features || at.isModeJudged || at.area !== "tasks") return at;
   const modes = availableAppModes(features);

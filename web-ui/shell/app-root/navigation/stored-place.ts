@@ -6,7 +6,7 @@ import type { Navigation } from "./navigation.js";
 const MODE_KEY = "voxbury:appMode";
 const TERMINAL_KEY = "vintrel:terminalExpanded";
 
-/** Where the page begins: as the browser's storage remembers and the address asks. */
+/** Returns where the page starts, according to the browser's storage and the address. */
 export function firstPlace(address: Pick<Location, "search" | "hash"> = location): Navigation {
   const { cardRequest, design } = readAddress(address);
   return {

@@ -6,17 +6,21 @@ import { createNavigator, type Navigator } from "./navigator.js";
 import { type KnownPlaces, settle } from "./settle.js";
 import { firstPlace, storePlace } from "./stored-place.js";
 
-/** Where the user is, and the ways from there. The navigator is the same object for the life of the page. */
+/**
+ * Returns where the user is, and the functions to navigate. The navigator stays the same object for the life of the
+ * page.
+ */
 export function useNavigation(known: KnownPlaces): [Navigation, Navigator] {
   const [stored, setStored] = useState(firstPlace);
   const [go] = useState(() => createNavigator(setStored));
-  // While drawing, so that no screen shows for a moment that the user did not ask for.
-  // Whoever has begun to write before the features came stays where they are.
+  // Runs while rendering, so that no wrong screen shows for a moment. A user who has started to write before the
+  // features were loaded stays where they are.
   const isHeld = !stored.isModeJudged && hasUnsavedFiles();
   const at = settle(stored, isHeld ? { ...known, features: undefined } : known);
   if (at !== stored) setStored(at);
 
-  // Removed in another window, a project has no board to show. One that was never listed may be on its way.
+  // If the project was removed in another window, it has no board to show, so leave it. A project that was never in the
+  // list may still be added.
   const listed = useRef<string | null>(null);
   const { project } = at;
   const { projects } = known;

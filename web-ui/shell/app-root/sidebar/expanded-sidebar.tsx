@@ -37,14 +37,14 @@ export function ExpandedSidebar(props: ExpandedSidebarProps) {
   const [isHistoryOpen, setHistoryOpen] = useState(false);
   const notesOf = useProjectNotes();
   const changes = useSidebarChanges((id) => {
-    // Its board would stay, and fail.
+    // Otherwise the board of the removed project would stay open and fail.
     if (id === activeProject) props.onShowGlobalInbox();
   });
 
   const query = view.search.trim().toLowerCase();
   const isSearch = query !== "";
   const isTree = view.isTree && !isSearch;
-  // A group can be taken away in another window.
+  // The group may have been deleted in another window.
   const level = all.groups.some(({ id }) => id === view.level) ? view.level : null;
   const shown = isSearch ? searchAll(query, all) : levelOf(level, all);
   const isEmpty = shown.groups.length + shown.projects.length === 0;
@@ -64,7 +64,7 @@ export function ExpandedSidebar(props: ExpandedSidebarProps) {
   };
 
   const openGroup = (id: string) => {
-    // What was found is shown in its place.
+    // Ends the search and shows the group in its usual position.
     view.setSearch("");
     view.setLevel(id);
     if (view.isTree) unfoldGroups(pathTo(id, all.groups).map((group) => group.id));

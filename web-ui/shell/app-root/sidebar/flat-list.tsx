@@ -13,9 +13,9 @@ import type { ProjectNotes } from "./sidebar-data.js";
 
 interface FlatListProps {
   shown: Level<Group, Project>;
-  /** The group whose level is shown; null at the top, and during a search. */
+  /** The group whose content is shown. Null at the top level and during a search. */
   current: string | null;
-  /** Matches come from many levels, which have no order among each other. */
+  /** Search results come from many levels, so they can't be reordered. */
   isSearch: boolean;
   notesOf: (project: Project) => ProjectNotes;
   activeProject: string | null;
@@ -26,7 +26,7 @@ interface FlatListProps {
   projectMenu: (project: Project) => MenuItem[];
 }
 
-/** One level at a time, or what a search found. */
+/** Shows one level at a time, or the search results. */
 export function FlatList(props: FlatListProps) {
   const { shown, current, isSearch, notesOf, activeProject } = props;
   return (

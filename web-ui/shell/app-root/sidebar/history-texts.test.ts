@@ -10,11 +10,11 @@ it.each([
   ["1h ago", 61 * 60_000],
   ["6d ago", (7 * 24 - 1) * HOUR_MS],
   [dayText("2030-03-13T12:00:00Z"), 7 * 24 * HOUR_MS],
-])("historyAge says %s", (text, ageMs) => {
+])("historyAge returns %s", (text, ageMs) => {
   expect(historyAge(new Date(now - ageMs).toISOString(), now)).toBe(text);
 });
 
-it("shortPrompt cuts from the 201st character on", () => {
+it("shortPrompt truncates after 200 characters", () => {
   expect(shortPrompt("x".repeat(200))).toBe("x".repeat(200));
   expect(shortPrompt("x".repeat(201))).toBe(`${"x".repeat(200)}...`);
 });

@@ -6,7 +6,7 @@ import { dayText } from "../../dates.js";
 const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
 const MAX_PROMPT = 200;
 
-/** "5m ago", and from a week on the day. */
+/** Returns an age such as "5m ago", or the date if it is a week or older. */
 export function historyAge(timestamp: string, now: number): string {
   const time = Date.parse(timestamp);
   return now - time >= WEEK_MS ? dayText(time) : timeAgo(timestamp, now);

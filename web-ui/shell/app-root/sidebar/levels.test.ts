@@ -55,13 +55,13 @@ describe("moveAfterDrop", () => {
   });
 });
 
-describe("the groups' tree", () => {
-  it("leads to a group and from it to all below", () => {
+describe("the tree of groups", () => {
+  it("finds the path to a group, and all groups below it", () => {
     expect(ids(pathTo("deep", groups))).toBe("a inner deep");
     expect([...withSubgroups("a", groups)]).toEqual(["a", "inner", "deep"]);
   });
 
-  it("ends where records go in a circle", () => {
+  it("stops if groups contain each other", () => {
     const circle = [group("x", "y"), group("y", "x")];
     expect(ids(pathTo("x", circle))).toBe("y x");
     expect([...withSubgroups("x", circle)]).toEqual(["x", "y"]);

@@ -2,29 +2,29 @@ import { counted } from "../../../kit/counted.js";
 import { orderAfterDrop } from "../../../kit/drag/drag-order.js";
 import type { Drop } from "../../../kit/drag/drag-store.js";
 
-/** A group or a project, as far as its place is concerned. */
+/** The fields of a group or project that decide its position. */
 export interface Placed {
   id: string;
   name: string;
   position?: number;
-  /** The group that a group is in. */
+  /** The group that contains this group. */
   parentId?: string | null;
-  /** The group that a project is in. */
+  /** The group that contains this project. */
   parentFolderId?: string | null;
 }
 
-/** What stands in one group, or at the top level. */
+/** The content of one group, or of the top level. */
 export interface Level<G extends Placed = Placed, P extends Placed = Placed> {
   groups: G[];
   projects: P[];
 }
 
-/** The group that something is in by the server's records, whether that group exists or not. */
+/** Returns the group that an item belongs to in the server's records, even if that group no longer exists. */
 export function groupOf({ parentId, parentFolderId }: Placed): string | null {
   return parentId ?? parentFolderId ?? null;
 }
 
-/** The groups and projects of a level, in order. The top level's id is null. */
+/** Returns the sorted groups and projects of a level. `parent` is null for the top level. */
 export function levelOf<G extends Placed, P extends Placed>(
   parent: string | null,
   all: Level<G, P>,
@@ -36,7 +36,7 @@ export function levelOf<G extends Placed, P extends Placed>(
   };
 }
 
-/** What names a group that is gone would stand nowhere: it follows the rest of the top level. */
+/** Items whose group no longer exists would be shown nowhere, so they come last at the top level. */
 function placedIn<Item extends Placed>(
   parent: string | null,
   items: readonly Item[],
@@ -56,18 +56,21 @@ function inOrder(a: Placed, b: Placed): number {
   return difference || a.name.localeCompare(b.name);
 }
 
-/** The id of the list in which a level's groups or projects are dragged. */
+/** Returns the id of the drag-and-drop list for a level's groups or projects. */
 export function listIdOf(kind: "groups" | "projects", parent: string | null): string {
   return `${kind === "groups" ? "F" : "P"}:${parent ?? "root"}`;
 }
 
-/** The group that such a list belongs to; ids hold no colon. */
+/** Returns the group that such a list belongs to. The ids of groups contain no colon. */
 export function groupOfList(listId: string): string | null {
   const parent = listId.slice(listId.indexOf(":") + 1);
   return parent === "root" ? null : parent;
 }
 
-/** From the top down to the group itself. Ends at a group that is gone or was met before. */
+/**
+ * Returns the path from the top level down to the group itself. Stops at a group that is missing or already in the
+ * path.
+ */
 export function pathTo<G extends Placed>(id: string | null, groups: readonly G[]): G[] {
   const path: G[] = [];
   for (let next = id; next !== null; ) {
@@ -79,22 +82,23 @@ export function pathTo<G extends Placed>(id: string | null, groups: readonly G[]
   return path;
 }
 
-/** A group and everything below it: where it can't be moved to. */
+/** Returns the ids of a group and of everything below it. The group can't be moved to any of them. */
 export function withSubgroups(id: string, groups: readonly Placed[]): Set<string> {
   const found = new Set([id]);
-  // A set also walks over what is added on the way.
+  // This loop also visits the items that it adds to the set.
   for (const parent of found) {
     for (const group of groups) if (groupOf(group) === parent) found.add(group.id);
   }
   return found;
 }
 
-/** Either the whole new order of a level, or a place for something that comes from another one. */
+/** Either the new order of a whole level, or the position of an item that comes from another level. */
 export type Move = { order: string[] } | { position: number };
 
 /**
- * What a drop means for the server, which refuses an order with anything that it keeps elsewhere. So what only
- * stands at the top level because its own group is gone is left out, and moves there for good when it is dragged.
+ * Returns what to send to the server after a drop. The server refuses an order that contains items of another group. So
+ * items that are only shown at the top level because their group is gone are left out. Dragging such an item moves it
+ * to the top level for good.
  */
 export function moveAfterDrop(
   level: readonly Placed[],
@@ -106,7 +110,7 @@ export function moveAfterDrop(
   return own.includes(drop.id) ? { order } : { position: order.indexOf(drop.id) };
 }
 
-/** Matches from every level. The query is trimmed and in lower case. */
+/** Returns the matches from all levels. The query must be trimmed and in lower case. */
 export function searchAll<G extends Placed, P extends Placed & { repoPath: string }>(
   query: string,
   { groups, projects }: Level<G, P>,
@@ -118,7 +122,7 @@ export function searchAll<G extends Placed, P extends Placed & { repoPath: strin
   };
 }
 
-/** "2 projects, 1 group match". */
+/** Returns a text such as "2 projects, 1 group match". */
 export function matchCountText({ groups, projects }: Level): string {
   const counts = [counted(projects.length, "project")];
   if (groups.length > 0) counts.push(counted(groups.length, "group"));

@@ -7,7 +7,7 @@ import type { Group } from "./records.js";
 interface MoveToGroupDialogProps {
   title: string;
   folders: readonly Group[];
-  /** Those that can't be chosen. */
+  /** The groups that can't be chosen. */
   excludedIds: ReadonlySet<string>;
   /** Null for the top level. */
   onPick: (groupId: string | null) => void;
@@ -20,7 +20,7 @@ export function MoveToGroupDialog({ title, folders, excludedIds, onPick, onClose
     .map(({ id }) => ({ id, path: pathText(id, folders) }))
     .sort((a, b) => a.path.localeCompare(b.path));
   return (
-    // Unlike other dialogs, this one changes nothing by itself, so a press beside it is enough to leave it.
+    // Unlike other dialogs, this one has nothing to lose, so a click outside closes it.
     // biome-ignore lint/a11y/noStaticElementInteractions: Escape and the close button do the same.
     <div className="contents" onMouseDown={(event) => isBeside(event.target) && onClose()}>
       <Modal open size="sm" title={title} onClose={onClose} className="max-h-[70vh]!">

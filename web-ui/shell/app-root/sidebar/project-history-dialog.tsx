@@ -12,7 +12,7 @@ const POLL_MS = 30_000;
 
 type HistoryEntry = RpcOutputs["project"]["history"][number];
 
-/** What happened last to a project's cards on this machine. */
+/** Lists the latest events of a project's cards on this machine. */
 export function ProjectHistoryDialog({ slug, onClose }: { slug: string; onClose: () => void }) {
   const history = rpc.project.history.useQuery({ slug }, { refetchInterval: POLL_MS });
   const { data: entries, refetch } = history;

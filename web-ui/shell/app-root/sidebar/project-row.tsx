@@ -16,7 +16,7 @@ export interface ProjectRowProps {
   onSelect: () => void;
 }
 
-/** The button of a project in the flat view: beside it stands that of its menu, which needs the right corner. */
+/** The button of a project in the flat view. It leaves its right corner free for the menu button. */
 export function ProjectButton({ project, notes, isActive, onSelect }: ProjectRowProps) {
   const { name, repoPath, cloudSynced } = project;
   const { needsInput, inProgress, review, people, isMine, release } = notes;
@@ -90,7 +90,7 @@ export function CloudMark({ isMine }: { isMine: boolean }) {
   );
 }
 
-/** Beside the name, so that no row grows when an agent asks something. */
+/** Next to the name, so that the row doesn't grow when an agent asks something. */
 export function NeedsInput() {
   return (
     <Badge tone={NEEDS_INPUT.tone} className="px-1.5! py-0! font-medium!">
@@ -113,7 +113,7 @@ export function WorkBadges({ notes, isActive }: { notes: ProjectNotes; isActive:
   return counts
     .filter(({ count }) => count > 0)
     .map(({ count, word }) => (
-      // On the tint of the active row, only ink can be read.
+      // On the tint of the active row, only the ink colour is readable.
       <Badge
         key={word}
         tone={isActive ? "accent" : "neutral"}

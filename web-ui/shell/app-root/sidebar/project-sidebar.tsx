@@ -12,23 +12,23 @@ import { useSidebarView } from "./sidebar-view.js";
 
 const COLLAPSED_KEY = "vintrel:sidebarCollapsed";
 
-/** A window of less leaves the board no room beside the sidebar. */
+/** In a narrower window, the board has no room next to the sidebar. */
 const MIN_WINDOW_PX = 768;
 
 const SHORTCUT = `(${commandKey()}+\\)`;
 
-/** The projects in their groups, or a narrow strip in their place. */
+/** Shows the projects in their groups, or a narrow strip if collapsed. */
 export function ProjectSidebar(props: ProjectSidebarProps) {
   const { isCollapsed, toggle, makeRoom, root } = useCollapse();
   const lists = useProjectLists();
-  // What is searched for and where the user is outlive the fold.
+  // Kept here, so that the search text and the open group survive a collapse.
   const view = useSidebarView();
   if (!isCollapsed) {
     return (
       <nav
         ref={root}
         aria-label="Projects"
-        // Narrower in a small window, where the board needs the room more.
+        // Narrower in a small window, where the board needs the space more.
         className="@container flex w-[clamp(13.5rem,30vw,16rem)] shrink-0 flex-col overflow-y-auto border-r border-hairline bg-surface-1"
       >
         <ExpandedSidebar
@@ -36,7 +36,7 @@ export function ProjectSidebar(props: ProjectSidebarProps) {
           onSelectProject={(project) => {
             props.onSelectProject(project);
             makeRoom();
-            // A terminal that opens with it takes the keyboard from there.
+            // If a terminal opens with the project, it takes the focus from there.
             focusMain();
           }}
           onNavigateToTask={(project, taskId) => {
@@ -85,7 +85,7 @@ export function ProjectSidebar(props: ProjectSidebarProps) {
 const isWindowNarrow = () => window.innerWidth < MIN_WINDOW_PX * interfaceScale();
 const wasCollapsed = () => readStored(COLLAPSED_KEY) === "1" || isWindowNarrow();
 
-/** Only what the user chooses is stored: a fold for want of room ends when there is room again. */
+/** Stores only what the user chose. A sidebar that was collapsed by a narrow window opens again in a wide one. */
 function useCollapse() {
   const [isCollapsed, setCollapsed] = useState(wasCollapsed);
   const root = useRef<HTMLElement>(null);
@@ -108,7 +108,7 @@ function useCollapse() {
     return () => window.removeEventListener("resize", onResize);
   }, []);
 
-  // What had the focus is gone; from here the user can go back.
+  // The focused button is gone after toggling, so focus the one that reverses it.
   useLayoutEffect(() => {
     if (heldFocus.current) root.current?.querySelector<HTMLElement>("[data-fold]")?.focus();
     heldFocus.current = false;
@@ -116,7 +116,7 @@ function useCollapse() {
 
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
-      // Ctrl with Alt is AltGr on Windows, which types a backslash on some keyboards.
+      // On Windows, Ctrl+Alt is AltGr, which types a backslash on some keyboards.
       const isShortcut = event.key === "\\" && (event.ctrlKey || event.metaKey) && !event.altKey;
       if (!isShortcut || event.defaultPrevented || topmostModal()) return;
       event.preventDefault();
@@ -125,7 +125,7 @@ function useCollapse() {
     window.addEventListener("keydown", onKeyDown);
     return () => window.removeEventListener("keydown", onKeyDown);
   });
-  /** After a choice: in a narrow window the sidebar would lie over half of what was chosen. */
+  /** Collapses the sidebar after the user chose something in a narrow window, where it would cover half of it. */
   const makeRoom = () => {
     if (isWindowNarrow()) setCollapsed(true);
   };

@@ -22,13 +22,14 @@ interface ProjectTreeProps {
   groupMenu: (group: Group) => MenuItem[];
 }
 
-/** All levels at once. */
+/** Shows all levels at once. */
 export function ProjectTree(props: ProjectTreeProps) {
   const { groups } = props.all;
   const expansion = useFolderExpansion();
   const canDrop = (id: string, list: string) => {
     const target = groupOfList(list);
-    // A group can't lie in itself; a project's id is none of a group.
+    // A group can't be moved into itself or its subgroups. A project can go anywhere, because its id is never a group's
+    // id.
     return target === null || !withSubgroups(id, groups).has(target);
   };
   return (
@@ -102,16 +103,16 @@ function TreeLevel(props: TreeLevelProps) {
 
 const LEVEL_INDENT_REM = 0.75;
 const GROUP_INDENT_REM = 0.25;
-/** In a group, projects stand a little further in than the groups beside them. */
+/** Projects in a group are indented a little more than its subgroups. */
 const PROJECT_INDENT_REM = GROUP_INDENT_REM + 0.875;
-/** Outside all groups they begin where a group does: further in, they would seem to lie in the last one. */
+/** Projects at the top level are indented like groups. Otherwise they would seem to be in the last group. */
 const TOP_PROJECT_INDENT_REM = 0.5;
 
 function indent(depth: number, start: number) {
   return { paddingLeft: `${start + depth * LEVEL_INDENT_REM}rem` };
 }
 
-/** From a group's chevron down along all that it holds. */
+/** A line from a group's chevron down along everything in the group. */
 function GuideLine({ depth }: { depth: number }) {
   const left = `${GROUP_INDENT_REM + 0.5 + depth * LEVEL_INDENT_REM}rem`;
   return (

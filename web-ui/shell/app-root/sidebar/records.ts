@@ -1,7 +1,10 @@
 import type { RpcOutputs } from "../../../kit/rpc.js";
 
 export type Project = RpcOutputs["project"]["list"][number];
-/** What the server calls a folder; people could take that for one on their disk. */
+/**
+ * The server calls them folders. On the screen they are groups, because users would confuse them with folders on their
+ * disk.
+ */
 export type Group = RpcOutputs["project"]["listFolders"][number];
-/** By a project's id. */
+/** By project id. */
 export type WorkCounts = RpcOutputs["project"]["stats"];

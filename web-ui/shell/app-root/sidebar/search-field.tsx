@@ -3,7 +3,7 @@ import { SearchInput } from "../../../kit/search-input.js";
 interface SearchFieldProps {
   value: string;
   onChange: (value: string) => void;
-  /** How much was found; null while nothing is searched for. */
+  /** How many matches there are. Null if the user isn't searching. */
   result: string | null;
 }
 
@@ -18,7 +18,7 @@ export function SearchField({ value, onChange, result }: SearchFieldProps) {
         onChange={onChange}
         onKeyDown={(event) => {
           if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
-          // Taken, so that it closes nothing else.
+          // Prevents Escape from closing something else as well.
           event.preventDefault();
           onChange("");
           event.currentTarget.blur();

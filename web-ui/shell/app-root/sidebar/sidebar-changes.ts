@@ -1,17 +1,19 @@
 import { type RpcInputs, rpc, server } from "../../../kit/rpc.js";
 import { useAction } from "../../../kit/use-action.js";
 
-/** The lists go on showing what the server has. */
 const quietly = () => {};
 
-/** What can be done to groups and projects. A refused order or move says nothing: the lists show it. */
+/**
+ * Returns the functions that change groups and projects. A refused order or move shows no error, because the lists
+ * still show the server's state.
+ */
 export function useSidebarChanges(onProjectRemoved: (id: string) => void) {
   const cache = rpc.useUtils();
   const readProjects = () => cache.project.list.invalidate();
   const readGroups = () => cache.project.listFolders.invalidate();
   const readBoth = () => Promise.all([readProjects(), readGroups()]);
   return {
-    // What somebody typed a name for fails to whoever asked: the name stays in its field.
+    // These reject if they fail, so that the dialog keeps the name that the user typed.
     createGroup: (group: RpcInputs["project"]["createFolder"]) =>
       server.project.createFolder.mutate(group).then(readGroups),
     renameGroup: (group: RpcInputs["project"]["renameFolder"]) =>

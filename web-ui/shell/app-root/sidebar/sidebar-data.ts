@@ -10,14 +10,14 @@ import type { Group, Project, WorkCounts } from "./records.js";
 
 const LISTS_POLL_MS = 10_000;
 const WORK_POLL_MS = 30_000;
-/** Each costs a run of git on the server. */
+/** Each poll runs git on the server. */
 const RELEASES_POLL_MS = 30 * 60_000;
 
 export interface ProjectLists {
-  /** Every group and project; empty until both have been read, or have failed. */
+  /** All groups and projects. Empty until both lists have been read or have failed. */
   all: Level<Group, Project>;
   isLoading: boolean;
-  /** Why there is nothing, or nothing newer. */
+  /** Why the lists are missing or outdated. Null if they aren't. */
   failure: string | null;
   tryAgain: () => void;
 }
@@ -28,7 +28,7 @@ export function useProjectLists(): ProjectLists {
   const damaged = useDamagedProjects();
   const projectsFailure = useReadFailure(projects);
   const groupsFailure = useReadFailure(groups);
-  // One without the other would show all projects outside their groups for a moment.
+  // With only one of the two lists, all projects would briefly appear outside of their groups.
   const isLoading = (!projects.data && !projectsFailure) || (!groups.data && !groupsFailure);
   const all = useMemo(
     () => ({
@@ -47,13 +47,13 @@ export function useProjectLists(): ProjectLists {
   };
 }
 
-/** What a project's row says besides its name. */
+/** What a project's row shows besides its name. */
 export interface ProjectNotes {
-  /** Some card's agent waits for its user. */
+  /** Whether the agent of one of its cards waits for the user. */
   needsInput: boolean;
   inProgress: number;
   review: number;
-  /** Who works on cards that are in progress or in review. */
+  /** The people who work on cards that are in progress or in review. */
   people: string[];
   isMine: boolean;
   release: string | null;
@@ -72,7 +72,7 @@ export function useProjectNotes(): (project: Project) => ProjectNotes {
   const cache = rpc.useUtils();
   const { sessions } = useActiveSessions();
   const columns = sessions.map(({ taskId, columnId }) => `${taskId} ${columnId}`).join();
-  // "Active Sessions" is read more often, so the counts would disagree with it until their next poll.
+  // Otherwise these counts would disagree with "Active Sessions", which is read more often.
   // biome-ignore lint/correctness/useExhaustiveDependencies: reads the counts again when a card changes its column.
   useEffect(() => void cache.project.stats.invalidate(), [columns]);
   return ({ id }) => {

@@ -5,7 +5,7 @@ import { withSubgroups } from "./levels.js";
 import type { Group, Project } from "./records.js";
 import type { SidebarChanges } from "./sidebar-changes.js";
 
-/** What the sidebar asks at the moment: one thing at a time. */
+/** The question that the sidebar currently asks. There is only one at a time. */
 export type SidebarQuestion =
   | { kind: "new-group"; parentId: string | null }
   | { kind: "rename-group" | "delete-group" | "move-group"; group: Group }
@@ -18,7 +18,7 @@ interface SidebarDialogsProps {
   changes: SidebarChanges;
 }
 
-/** What needs no name closes at once; the lists follow when the server has answered. */
+/** Dialogs that need no name close at once. The lists change when the server has answered. */
 export function SidebarDialogs({ question, onClose, groups, changes }: SidebarDialogsProps) {
   switch (question.kind) {
     case "new-group":

@@ -5,7 +5,7 @@ import { shortcutList } from "../../shortcuts.js";
 const buttonClass =
   "flex h-7 items-center gap-1 rounded-control px-2 text-label text-muted transition-colors hover:bg-surface-2 hover:text-ink";
 
-/** Without a project there is no history. */
+/** `onShowHistory` is missing if no project is active. */
 export function SidebarFooter({ onShowHistory }: { onShowHistory?: () => void }) {
   const [isOpen, setOpen] = useState(false);
   return (
@@ -44,7 +44,7 @@ export function SidebarFooter({ onShowHistory }: { onShowHistory?: () => void })
   );
 }
 
-/** In a low window the list would open out of sight. */
+/** In a low window, the list would open outside of the visible area. */
 function showWhole(element: HTMLElement | null): void {
   element?.scrollIntoView({ block: "nearest" });
 }

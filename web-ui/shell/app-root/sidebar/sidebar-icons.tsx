@@ -5,7 +5,7 @@ interface DrawingProps {
   className?: string;
 }
 
-/** A line drawing of the sidebar's own, as large and as heavy as the icons beside it. */
+/** The frame of the sidebar's own icons. They have the same size and line width as the icons around them. */
 function Drawing({ className, children }: DrawingProps & { children: ReactNode }) {
   return (
     <svg
@@ -23,7 +23,7 @@ function Drawing({ className, children }: DrawingProps & { children: ReactNode }
   );
 }
 
-/** A project that the team shares. */
+/** Marks a project that the team shares. */
 export function CloudProjectIcon(props: DrawingProps) {
   return (
     <Drawing {...props}>

@@ -5,7 +5,7 @@ const VIEW_KEY = "voxbury:sidebarView";
 
 export type SidebarView = ReturnType<typeof useSidebarView>;
 
-/** What the sidebar shows of the projects. Search and level last until the page reloads. */
+/** How the sidebar shows the projects. The search text and the open group are kept until the page is loaded again. */
 export function useSidebarView() {
   const [search, setSearch] = useState("");
   const [level, setLevel] = useState<string | null>(null);
@@ -13,7 +13,7 @@ export function useSidebarView() {
   return {
     search,
     setSearch,
-    /** The group that the flat view has open; null at the top. */
+    /** The id of the group that is open in the flat view. Null at the top level. */
     level,
     setLevel,
     isTree,

@@ -7,7 +7,7 @@ interface TreeToolbarProps {
   onNewGroup: () => void;
 }
 
-/** Opening and closing all groups also forgets those that are gone. */
+/** Expanding or collapsing all groups also removes the stored state of deleted groups. */
 export function TreeToolbar({ groups, onNewGroup }: TreeToolbarProps) {
   const ids = groups.map(({ id }) => id);
   return (

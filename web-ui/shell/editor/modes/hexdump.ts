@@ -1,6 +1,6 @@
 import type { StreamParser } from "@codemirror/language";
 
-/** The rows of a binary file: where they begin, their bytes, and the same as letters. */
+/** Highlights the rows of a binary file: their offset, their bytes, and the same bytes as characters. */
 export const hexdump: StreamParser<unknown> = {
   name: "hexdump",
   token(stream) {

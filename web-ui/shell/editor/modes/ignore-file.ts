@@ -1,6 +1,6 @@
 import type { StreamParser } from "@codemirror/language";
 
-/** What names files that a program passes over, such as .gitignore. */
+/** Highlights files such as .gitignore, which list the files that a program ignores. */
 export const ignoreFile: StreamParser<unknown> = {
   name: "ignore",
   languageData: { commentTokens: { line: "#" } },

@@ -23,7 +23,7 @@ export const makefile: StreamParser<MakefileState> = {
         state.isRecipe = true;
         return null;
       }
-      // Only tabs indent a recipe.
+      // Recipes must be indented with a tab.
       if (state.isInRule && stream.match(/^[ \t]+(?=\S)/)) {
         state.isRecipe = true;
         return "invalid";
@@ -64,7 +64,7 @@ export const makefile: StreamParser<MakefileState> = {
   },
 };
 
-/** What a line begins with tells what it is. */
+/** Highlights the start of a line, and derives from it what the line is. */
 function firstToken(stream: StringStream, state: MakefileState): string | null {
   if (stream.match(DIRECTIVE)) {
     state.isInRule = false;
@@ -79,7 +79,7 @@ function firstToken(stream: StringStream, state: MakefileState): string | null {
   return null;
 }
 
-/** "$@", or "$(…)" with whatever is nested in it. */
+/** Skips "$@", or "$(…)" with everything that is nested in it. */
 function skipReference(stream: StringStream): void {
   stream.next();
   const open = stream.next();

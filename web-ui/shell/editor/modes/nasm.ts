@@ -1,7 +1,7 @@
 import type { StreamParser } from "@codemirror/language";
 
 interface NasmState {
-  /** The next word is an instruction. */
+  /** Whether the next word is an instruction. */
   expectsInstruction: boolean;
 }
 
