@@ -1,10 +1,10 @@
 import { createContext, useContext } from "react";
 
-/** What every part of a board needs. It stays the same object for the life of the board. */
+/** What every part of a board needs. The object stays the same for as long as the board exists. */
 export interface BoardContextValue {
   slug: string;
   openCard: (cardId: string) => void;
-  /** Starts the backlog, and asks first where some of it is out of sight. */
+  /** Starts all cards in the backlog. Asks first if some of them are hidden. */
   startAll: () => void;
 }
 

@@ -27,7 +27,7 @@ const ClaudeMdEditor = dialogOnDemand(() =>
   import("./project/claude-md-editor.js").then((file) => file.ClaudeMdEditor),
 );
 
-/** The dialog that is open. One at a time. */
+/** The dialog that is open. There is only one at a time. */
 export type OpenDialog =
   | { kind: "new-task"; initialValues?: NewTaskInitialValues }
   | { kind: "build-tasks" }
@@ -38,7 +38,7 @@ export type OpenDialog =
 
 interface BoardDialogProps {
   dialog: OpenDialog;
-  /** Opens another one in its place; null closes it. */
+  /** Opens another dialog instead of this one; null closes it. */
   onOpen: (dialog: OpenDialog | null) => void;
 }
 

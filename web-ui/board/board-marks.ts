@@ -3,18 +3,21 @@ import { createContext, useContext, useSyncExternalStore } from "react";
 interface Marks {
   /** The card under the pointer. */
   hovered: string | null;
-  /** The card that others are about to wait for. */
+  /** The card that the user is linking from. The next card that they click will wait for it. */
   source: string | null;
-  /** In the order in which they were chosen. */
+  /** In the order in which they were selected. */
   selected: readonly string[];
 }
 
 const NONE: Marks = { hovered: null, source: null, selected: [] };
 
-/** What the user points at and chooses. Apart from the board's own state, since of hundreds of cards it changes two. */
+/**
+ * The cards that the user points at, links and selects. Separate from the board's own state, because a change affects
+ * only two of hundreds of cards.
+ */
 export class BoardMarks {
   state = NONE;
-  /** The card that was linked by the last click. */
+  /** The card that the last click has linked. */
   lastTarget: string | null = null;
   private readonly listeners = new Set<() => void>();
 
@@ -27,7 +30,7 @@ export class BoardMarks {
     this.change({ hovered: cardId });
   }
 
-  /** Entering the next card may be reported before leaving the last one. */
+  /** Browsers may report that the pointer has entered the next card before it has left this one. */
   leave(cardId: string): void {
     if (this.state.hovered === cardId) this.change({ hovered: null });
   }
@@ -46,7 +49,7 @@ export class BoardMarks {
     this.change({ selected: [] });
   }
 
-  /** Escape. */
+  /** Called for Escape. */
   clear(): void {
     this.change({ source: null, selected: [] });
   }
@@ -65,7 +68,7 @@ export class BoardMarks {
 
 export const MarksContext = createContext(new BoardMarks());
 
-/** Draws the caller again only when what it picks has changed. */
+/** Returns a part of the marks. The caller renders again only if this part has changed. */
 export function useMarks<Part>(pick: (marks: Marks) => Part): Part {
   const marks = useContext(MarksContext);
   const read = () => pick(marks.state);

@@ -5,7 +5,7 @@ export type Dependency = RpcOutputs["board"]["getDependencies"][number];
 export type TicketNotice = RpcOutputs["marrowby"]["ticketSyncNotices"][string];
 export type Scope = RpcOutputs["sow"]["boardScope"][string];
 
-/** Who a card belongs to, and how the team knows them. */
+/** The owner of a card, with their picture and colour in the team cloud. */
 export interface Owner {
   name: string;
   picture: string | null;

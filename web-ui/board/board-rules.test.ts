@@ -20,7 +20,7 @@ function card(id: string, columnId = "backlog", part: Partial<ListedCard> = {}):
   return { id, title: `Card ${id}`, columnId, ...work, tags: [], ...times, ...part };
 }
 
-describe("mayMoveCard", () => {
+describe("canMoveCard", () => {
   it.each([
     ["into the review", "backlog", "review", true],
     ["past the review", "backlog", "done", false],
@@ -35,7 +35,7 @@ describe("mayMoveCard", () => {
   });
 });
 
-describe("mayOrderColumns", () => {
+describe("canOrderColumns", () => {
   it.each([
     ["Done first", ["done", "backlog", "in-progress", "review"], true],
     ["work after its review", ["backlog", "review", "in-progress", "done"], false],
@@ -46,7 +46,7 @@ describe("mayOrderColumns", () => {
   });
 });
 
-it("names the first shown card that keeps another one waiting", () => {
+it("finds the first visible card that blocks another one", () => {
   const shown = [card("a", "done"), card("b", "trash"), card("c"), card("d", "review", { title: "" })];
   const waits = (to: string, ...from: string[]) => from.map((id) => ({ from: id, to }));
   const dependencies = [...waits("x", "a", "hidden", "c", "d"), ...waits("y", "a", "b"), ...waits("z", "d")];
@@ -56,14 +56,14 @@ it("names the first shown card that keeps another one waiting", () => {
   ]);
 });
 
-it("keeps a card in review while its time is asked for, whatever its column", () => {
+it("keeps a card in review while the user is asked for its time, whatever its column", () => {
   const cards = [card("a", "done"), card("b", "done"), card("c", "review")];
   const cardsIn = placeCards(cards, columns, new Set(["a"]));
   const ids = ["done", "review", "backlog"].map((id) => cardsIn(id).map((one) => one.id));
   expect(ids).toEqual([["b"], ["a", "c"], []]);
 });
 
-it("shows a card whose column is gone in the backlog", () => {
+it("shows a card in the backlog if its column no longer exists", () => {
   const cardsIn = placeCards([card("a", "gone"), card("b", "in_progress")], columns, new Set());
   expect(["backlog", "in-progress"].map((id) => cardsIn(id).map((one) => one.id))).toEqual([["a"], ["b"]]);
 });
@@ -83,7 +83,7 @@ it.each([
   ).toBe(expected);
 });
 
-it("shows the done cards that were changed last, those without a time at the end", () => {
+it("returns the done cards that were changed last, and puts those without a time at the end", () => {
   const day = (n: number) => `2026-01-${String(n).padStart(2, "0")}T00:00:00Z`;
   const cards = Array.from({ length: 26 }, (_, n) => card(`${n}`, "done", { updatedAt: n ? day(n) : "" }));
   const ids = newestCards(cards).map(({ id }) => Number(id));

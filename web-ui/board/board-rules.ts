@@ -10,7 +10,10 @@ function isGate({ gateType }: Column): boolean {
   return gateType === "review";
 }
 
-/** Nothing is dragged past the review. The trash is no stage, so it has no gate. */
+/**
+ * Whether the user may drag a card from one column to another. No card can skip the review column. The trash isn't part
+ * of the order, so that rule doesn't apply to it.
+ */
 export function mayMoveCard(columns: readonly Column[], from: string, to: string): boolean {
   if (from === TRASH_COLUMN || to === TRASH_COLUMN) return true;
   const ordered = inOrder(columns);
@@ -19,14 +22,17 @@ export function mayMoveCard(columns: readonly Column[], from: string, to: string
   return gate === -1 || place(from) >= gate || place(to) <= gate;
 }
 
-/** Work is reviewed after it was done. */
+/** Whether the columns may have this order. Work in progress must come before its review. */
 export function mayOrderColumns(columns: readonly Column[], ids: readonly string[]): boolean {
   const working = ids.findIndex(isInProgress);
   const gate = ids.indexOf(columns.find(isGate)?.id ?? "");
   return working === -1 || gate === -1 || working < gate;
 }
 
-/** What each waiting card waits for, by its id. A card that the board doesn't show blocks nothing here. */
+/**
+ * Returns the title of a card that blocks each waiting card, by the waiting card's id. Cards that the board doesn't
+ * show block nothing here.
+ */
 export function findBlockers(
   dependencies: readonly Dependency[],
   shown: readonly ListedCard[],
@@ -47,8 +53,8 @@ export function findBlockers(
 const NO_CARDS: readonly ListedCard[] = [];
 
 /**
- * Cards by column. One whose time is being asked for stays in review, whatever the server says by then; one whose column
- * is gone shows in the backlog.
+ * Groups cards by column. While the user is asked for a card's time, the card stays in review, whatever the server
+ * says. A card whose column no longer exists is in the backlog.
  */
 export function placeCards(
   cards: readonly ListedCard[],
@@ -72,7 +78,7 @@ export function placeCards(
   return (columnId) => placed.get(columnId) ?? NO_CARDS;
 }
 
-/** Prompts are long, and every key asks all of them. */
+/** Caches the text to search in each card, because prompts are long and every key searches them all. */
 const searched = new WeakMap<ListedCard, string>();
 
 export function findCards(cards: readonly ListedCard[], search: string): readonly ListedCard[] {
@@ -83,13 +89,13 @@ export function findCards(cards: readonly ListedCard[], search: string): readonl
 function searchedText(card: ListedCard): string {
   const known = searched.get(card);
   if (known !== undefined) return known;
-  // File names from a Mac have accents as separate characters.
+  // On a Mac, file names have accents as separate characters.
   const text = `${card.id}\n${card.title}\n${card.prompt}`.toLowerCase().normalize();
   searched.set(card, text);
   return text;
 }
 
-/** How many done cards show before somebody asks for more. */
+/** How many done cards are shown before the user asks for more. */
 export const SHOWN_DONE_CARDS = 25;
 
 export function newestCards(cards: readonly ListedCard[]): readonly ListedCard[] {

@@ -4,7 +4,7 @@ import { rpc } from "../kit/rpc.js";
 import { TextWithPlaces } from "../kit/text-with-places.js";
 import { Delayed } from "../shell/on-demand.js";
 
-/** In the place of a board that has not been read yet, or can't be. The polls go on. */
+/** Shown instead of a board that hasn't been read yet, or can't be. The polls continue. */
 export function BoardWaiting({ failure }: { failure: string | null }) {
   const cache = rpc.useUtils();
   if (failure) {

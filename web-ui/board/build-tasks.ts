@@ -13,10 +13,10 @@ import { type BuildTasksForm, END_UNKNOWN, newBuildTasksForm } from "./sources/b
 
 export type BuildTasksInput = Omit<RpcInputs["board"]["buildTasks"], "slug" | "run">;
 
-/** By project and text. */
+/** Each draft belongs to a project and a text. */
 const drafts = new DraftKind<BuildTasksForm>("build-tasks", { startsSomething: true });
 
-/** The form of a project begins with what was not sent, or with the text of a run that failed. */
+/** Returns the draft of a project's form. It starts with a text that wasn't sent, or with the text of a failed run. */
 export function useBuildTasksDraft(slug: string): Draft<BuildTasksForm> {
   const isOwn = (_: object, object: string) => object.startsWith(`${slug}/`);
   const [name] = useState(() => drafts.findUnsaved(isOwn)?.object ?? `${slug}/new`);
@@ -29,13 +29,16 @@ interface SentRun {
   input: BuildTasksInput;
 }
 
-/** A run takes minutes, and its text is often nowhere else: a page that is loaded anew goes on waiting for its end. */
+/**
+ * The runs that haven't ended. A run takes minutes, and its text often exists nowhere else, so a page that is reloaded
+ * continues to wait for it.
+ */
 const sent = new Map<string, SentRun>();
 const drawer = new Drawer("build-tasks runs", () =>
   [...sent.values()].map((run) => ({ name: run.id, value: run })),
 );
 
-// The page is drawn only after this.
+// The page renders only after this promise.
 void crashesRead.then(() => {
   for (const left of drawer.takeAll()) if (isSentRun(left)) void waitFor(left, () => endOf(left));
 });
@@ -50,12 +53,12 @@ function isSentRun(left: unknown): left is SentRun {
   );
 }
 
-/** Of what a run has left to do. The form begins with it, so the next run is the next try. */
+/** The key of the notice about a failed run. The form keeps that run's text, so the next run replaces the notice. */
 const leftName = (slug: string) => `build tasks ${slug}`;
 const tellLeft = ({ slug }: SentRun, text: string) =>
   showToast(text, "error", { sticky: true, key: leftName(slug) });
 
-/** Tells how it ends wherever the user is by then. */
+/** Creates cards from a text. A notice shows the result, wherever the user is by then. */
 export async function buildTasks(slug: string, input: BuildTasksInput): Promise<void> {
   takeBackToast(leftName(slug));
   showToast("Analyzing the transcript. Cards will appear in Backlog when it finishes.");
@@ -64,7 +67,7 @@ export async function buildTasks(slug: string, input: BuildTasksInput): Promise<
     try {
       return await server.board.buildTasks.mutate({ slug, run: run.id, ...input }, longCall);
     } catch (error) {
-      // The server may work on while the way to it is cut.
+      // The server may still be working although the connection was lost.
       if (!isServerRefusal(error)) return endOf(run);
       throw isUnknownProcedure(error) ? new Error(OUTDATED) : error;
     }
@@ -107,7 +110,7 @@ function keepFailedRun({ slug, input }: SentRun, more: Partial<BuildTasksForm> =
 
 const ASK_AGAIN_MS = 3000;
 
-/** Asks until the run has ended, also of a server that is just starting again. Null when that knows nothing of it. */
+/** Asks the server until the run has ended, even if the server restarts. Null if the server doesn't know the run. */
 async function endOf({ id }: SentRun): Promise<BuiltTasks | null> {
   for (;;) {
     const state = await server.board.buildTasksState
@@ -122,7 +125,7 @@ async function endOf({ id }: SentRun): Promise<BuiltTasks | null> {
 
 const OUTDATED = "Build Tasks needs a newer server. Restart Plenara and try again.";
 
-/** The page may be newer than the server that is still running. */
+/** Whether the server lacks the procedure, because the page is newer than the running server. */
 function isUnknownProcedure(error: unknown): boolean {
   const message = errorSentence(error).toLowerCase();
   const data = typeof error === "object" && error !== null ? Reflect.get(error, "data") : undefined;

@@ -8,28 +8,28 @@ import type { SessionMap } from "../shell/project-records.js";
 import type { Owner, Scope, TicketNotice } from "./board-records.js";
 
 const FOCUS_POLL_MS = 3000;
-/** Of services that may not be connected. */
+/** For badges from services that may not be connected. */
 const BADGES = { staleTime: 10_000, refetchInterval: 15_000, retry: false };
 const MEMBERS_FRESH_MS = 60_000;
 const ME_FRESH_MS = 300_000;
 
-/** What is known of one card beside the card itself. Each part stays the same object until it changes. */
+/** What is known about a card besides the card itself. Each part stays the same object until it changes. */
 export interface CardFacts {
   session: CardSession | undefined;
-  /** Somebody of the team has it, and no agent has worked on it here: there is nothing to merge. */
+  /** A colleague has the card and no agent has worked on it here, so there is nothing to merge. */
   isElsewhere: boolean;
   landed: Landed | undefined;
   focus: FocusLink | undefined;
   notice: TicketNotice | undefined;
   scope: Scope | undefined;
   owner: Owner | undefined;
-  /** At Teamwork, which decides whom its time is counted for. */
+  /** Whether the user is the card's assignee in Teamwork, who gets its time. */
   isPrimaryMe: boolean;
 }
 
 export type FactsOf = (card: ListedCard) => CardFacts;
 
-/** Asks once for the whole board. A board of hundreds of cards would otherwise keep thousands of timers. */
+/** Polls once for the whole board, because a board with hundreds of cards would otherwise have thousands of timers. */
 export function useCardFacts(
   slug: string,
   sessions: SessionMap | undefined,
@@ -73,7 +73,7 @@ function focusLinks(sessions: RpcOutputs["focus"]["list"]): Record<string, Focus
 
 type OwnerOf = (card: ListedCard) => Owner | undefined;
 
-/** The same person is the same object on all cards. */
+/** Returns a function that finds a card's owner. The same person is the same object on all cards. */
 export function useOwners(): OwnerOf {
   const bySub = useCloudMembersBySub();
   const members = rpc.project.cloudMembers.useQuery(undefined, { staleTime: MEMBERS_FRESH_MS }).data;

@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useState } from "react";
 import { useMarks } from "./board-marks.js";
 import type { Dependency } from "./board-records.js";
 
-/** Cards move under the arrows, with polls, searches and scrolling. */
+/** How often the cards are measured again, because polls, searches and scrolling move them. */
 const MEASURE_MS = 500;
 
 const COLOR = "#58a6ff";
@@ -15,12 +15,12 @@ interface Line {
 }
 
 interface DependencyArrowsProps {
-  /** What scrolls sideways with all columns in it. The arrows lie over it. */
+  /** The element that contains all columns and scrolls horizontally. The arrows are drawn over it. */
   board: RefObject<HTMLElement | null>;
   dependencies: readonly Dependency[];
 }
 
-/** What the card under the pointer waits for, and what waits for it. */
+/** Draws arrows between the card under the pointer, the cards that it waits for, and those that wait for it. */
 export function DependencyArrows({ board, dependencies }: DependencyArrowsProps) {
   const cardId = useMarks(({ hovered, source }) => hovered ?? source);
   const [lines, setLines] = useState<readonly Line[]>([]);
@@ -62,7 +62,10 @@ export function DependencyArrows({ board, dependencies }: DependencyArrowsProps)
   );
 }
 
-/** From the right edge of the card that comes first to the left edge of the one that waits. */
+/**
+ * Returns a line from the right edge of the blocking card to the left edge of the waiting one. Null if one of them
+ * isn't on the board.
+ */
 function lineOf({ from, to }: Dependency, board: HTMLElement): Line | null {
   const first = placeOf(from, board);
   const second = placeOf(to, board);
@@ -71,7 +74,7 @@ function lineOf({ from, to }: Dependency, board: HTMLElement): Line | null {
   return { x1: first.right - left, y1: first.middle - top, x2: second.left - left, y2: second.middle - top };
 }
 
-/** A card that is scrolled out of sight stands at the end of its list, where it went. */
+/** Returns a card's position. If the card is scrolled out of view, uses the end of its list where it disappeared. */
 function placeOf(cardId: string, board: HTMLElement) {
   const card = board.querySelector(`[data-card="${CSS.escape(cardId)}"]`);
   const list = card?.parentElement?.getBoundingClientRect();

@@ -18,11 +18,14 @@ interface SelectionBarProps {
   cards: readonly ListedCard[];
 }
 
-/** What can be done with the chosen cards, or what a click does while one is being linked. Escape ends both. */
+/**
+ * Shows what the user can do with the selected cards, or what a click does while they are linking cards. Escape ends
+ * both.
+ */
 export function SelectionBar({ cards }: SelectionBarProps) {
   const chosen = useMarks((marks) => marks.selected);
   const source = useMarks((marks) => marks.source);
-  // Others may have thrown one away meanwhile.
+  // A colleague may have moved a card to the trash in the meantime.
   const selected = chosen.filter((id) =>
     cards.some((card) => card.id === id && card.columnId !== TRASH_COLUMN),
   );

@@ -11,12 +11,15 @@ import { StartAllResults } from "./project/start-all-results.js";
 
 const workName = (slug: string) => `start all ${slug}`;
 
-/** Starts the whole backlog, once at a time, and tells how it went wherever the user is by then. */
+/**
+ * Starts the whole backlog, unless that is already running. A notice shows the result, wherever the user is by then.
+ */
 async function startAll(slug: string): Promise<void> {
   await onceAtATime(workName(slug), async () => {
     try {
       const answer = await server.session.startAll.mutate({ slug }, longCall);
-      // What was skipped may start the next time. What goes by itself needs no key.
+      // The next start may start what was skipped now, so that notice needs a key. A notice that disappears by itself
+      // doesn't.
       const toast: typeof showToast = (text, tone, options) =>
         showToast(text, tone, { ...options, key: options?.sticky ? workName(slug) : undefined });
       StartAllResults(answer, { toast, askToAllow });
@@ -30,7 +33,7 @@ async function startAll(slug: string): Promise<void> {
   });
 }
 
-/** Nothing happens while there is nothing to start. A search or an owner filter may hide what would start. */
+/** Starts all cards in the backlog, if there are any. Asks first if a search or the owner filter hides some of them. */
 export async function startBacklog(
   slug: string,
   cards: readonly ListedCard[] = [],

@@ -8,7 +8,7 @@ interface BoardKeys {
   startAll: () => void;
 }
 
-/** On the whole window, but for what a dialog, a menu or a terminal needs itself. */
+/** Handles the board's keys in the whole window, except for keys that a dialog, a menu or a terminal needs. */
 export function useBoardKeys(keys: BoardKeys): void {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (!isForThePage(event)) return;
@@ -25,7 +25,7 @@ export function useBoardKeys(keys: BoardKeys): void {
 
 function commandOf(event: KeyboardEvent): keyof BoardKeys | null {
   if (isNewTaskShortcut(event)) return "newTask";
-  // Ctrl with Alt types a character on some keyboards.
+  // On some keyboards, Ctrl with Alt types a character.
   if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return null;
   if (event.key.toLowerCase() === "f") return "search";
   return event.key.toLowerCase() === "b" && !isEditableTarget(event.target) ? "startAll" : null;

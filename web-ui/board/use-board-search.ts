@@ -1,13 +1,15 @@
 import { useDeferredValue, useEffect, useState } from "react";
 
-/** Asks the board to search once. Each `n` is a new request, also for the same text. */
+/** Makes the board search once. Each `n` is a new request, even with the same text. */
 export interface BoardSearchRequest {
   slug: string;
   query: string;
   n: number;
 }
 
-/** Of the board on screen. One that takes its place for another project goes on with it. */
+/**
+ * The search text of the visible board. If the user switches to another project, its board continues with this text.
+ */
 let shown = "";
 
 export function useBoardSearch(request: BoardSearchRequest | null) {
@@ -26,7 +28,7 @@ export function useBoardSearch(request: BoardSearchRequest | null) {
   return {
     search,
     setSearch,
-    /** What the cards are searched for: they may lag behind the keys. */
+    /** The text by which the cards are filtered. It may lag behind what the user types. */
     searched: useDeferredValue(search),
   };
 }

@@ -2,7 +2,10 @@ import { useState } from "react";
 
 const DISMISSED = "1";
 
-/** Whether a notice was put away: until the browser closes, or for good. A storage that can't be used forgets it. */
+/**
+ * Returns whether the user has dismissed a notice, and a function that dismisses it. `sessionStorage` remembers this
+ * until the browser closes, `localStorage` for good.
+ */
 export function useDismissal(key: string, storageName: "localStorage" | "sessionStorage") {
   const [isDismissed, setDismissed] = useState(() => {
     try {
@@ -16,7 +19,7 @@ export function useDismissal(key: string, storageName: "localStorage" | "session
     try {
       globalThis[storageName].setItem(key, DISMISSED);
     } catch {
-      // Full or forbidden.
+      // The storage is full or forbidden.
     }
   };
   return [isDismissed, dismiss] as const;

@@ -6,7 +6,7 @@ import type { BoardOwners } from "./toolbar/use-owner-filter.js";
 
 const NO_CARDS: readonly ListedCard[] = [];
 
-/** Those of the chosen owner that the search finds, the trash among them. */
+/** Returns the cards of the selected owner that match the search, including those in the trash. */
 export function useShownCards(
   cards: readonly ListedCard[] = NO_CARDS,
   { effective, me, nameOf }: BoardOwners,

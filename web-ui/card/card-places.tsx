@@ -1,11 +1,8 @@
 import { onDemand } from "../shell/on-demand.js";
 
 /*
- * Where the screen takes its sections from. One that is built is a line here:
- *
- *   export { CardAttachments } from "./sections/card-attachments.js";
- *
- * or, when it is shown only now and then, `onDemand(() => import("./changes/card-diff-panel.js")…)`.
+ * Exports the sections of the card's screen. To add one, export it here.
+ * Sections that aren't always shown are loaded when they are first needed, with `onDemand`.
  */
 
 export { FeedbackCardBar } from "./comments/feedback-card-bar.js";

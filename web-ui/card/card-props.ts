@@ -1,23 +1,23 @@
 /*
- * What the card's screen hands to its sections. Each is a component (or hook) of that name in a file of its own, and
- * is mounted by way of `card-places.tsx`:
+ * The props that the card's screen passes to its sections. Each section is a component or hook with a file of its own,
+ * and is exported by `web-ui/card/card-places.tsx`:
  *
- *   sections/   CardAttachments, CardScopeSuggestion, CardAssigneesField, CardDependencies, useOpenDesignForCard
- *   comments/   CardComments, ReviewThreadsPanel, FeedbackCardBar
- *   changes/    CardDiffPanel
- *   console/    ConsoleUtilities
+ * - `sections/`: CardAttachments, CardScopeSuggestion, CardAssigneesField, CardDependencies, useOpenDesignForCard
+ * - `comments/`: CardComments, ReviewThreadsPanel, FeedbackCardBar
+ * - `changes/`: CardDiffPanel
+ * - `console/`: ConsoleUtilities
  *
- * A section reads its own data. The card itself is read and changed by `useCard` alone.
+ * Each section loads its own data. Only `useCard` reads and changes the card itself.
  */
 
 export interface CardSectionProps {
-  /** The project's id or slug: every procedure takes either. */
+  /** The project's id or slug. Every procedure accepts both. */
   slug: string;
   cardId: string;
 }
 
 export interface CardAttachmentsProps extends CardSectionProps {
-  /** The card came from an e-mail, whose pictures can be fetched. */
+  /** The card came from an e-mail, so its images can be fetched. */
   fromEmail: boolean;
 }
 
@@ -28,7 +28,7 @@ export interface CardScopeSuggestionProps extends CardSectionProps {
 
 export interface CardAssigneesFieldProps {
   slug: string;
-  /** Names, separated by commas. Shows a change at once, before the server has it. */
+  /** Names, separated by commas. Includes changes that the server doesn't have yet. */
   value: string;
   teamworkTicketId: number | undefined;
   onSave: (value: string) => void;
@@ -37,7 +37,7 @@ export interface CardAssigneesFieldProps {
 export interface OpenDesign {
   open: () => void;
   busy: boolean;
-  /** Several designs belong to the card, and the user has to choose. Empty otherwise. */
+  /** If several designs belong to the card, those that the user can choose from. Otherwise empty. */
   choices: readonly DesignChoice[];
   clearChoices: () => void;
 }
@@ -52,7 +52,7 @@ export interface ReviewThreadsPanelProps {
   designCardId: string;
   version: number;
   clientSlug: string;
-  /** A revision session works on the design now. */
+  /** Called when an agent has started to revise the design. */
   onApplied: () => void;
 }
 
@@ -68,17 +68,17 @@ export interface FeedbackCardBarProps {
 export interface CardDiffPanelProps {
   slug: string;
   taskId: string;
-  /** Where the card's own work is, if not in the folder whose changes are shown. */
+  /** The branch with the card's own work. Null if the card has no branch of its own. */
   workBranch: string | null;
-  /** Missing where the Git screen has no branches to show. */
+  /** Missing if the Git screen can't show that branch. */
   onOpenBranch?: (branch: string) => void;
 }
 
 export interface ConsoleUtilitiesProps {
   slug: string;
-  /** Whether the panel that holds the terminal is open. */
+  /** Whether the panel that contains the terminal is open. */
   expanded: boolean;
-  /** Where the strip sits in its positioned parent, in pixels from the top. */
+  /** The strip's distance from the top of its positioned parent, in pixels. */
   top: number;
   onExpand: () => void;
 }

@@ -40,7 +40,9 @@ export interface CardScreenProps {
   onOpenBranch?: (branch: string) => void;
 }
 
-/** One card, from its notices down to its buttons. Another card gets a new screen. */
+/**
+ * The whole screen of one card. The caller sets its `key` to the card's id, so that each card starts with fresh state.
+ */
 export function CardScreen(props: CardScreenProps) {
   const { slug, cardId, onBack, onSelectTask, onOpenScope, onOpenBranch } = props;
   const [tab, setTab] = useState<CardTab>("details");
@@ -57,9 +59,9 @@ export function CardScreen(props: CardScreenProps) {
   const designLink = card ? cardDesignLink(card) : null;
   const hasTitleBar = !!card && !focus;
   return (
-    // The changes stand beside the card, or below it where there is no room.
+    // The changes are next to the card, or below it in a narrow window.
     <div className="@container flex min-h-0 min-w-0 flex-1">
-      {/* In a low window all of it scrolls, since an agent's question has to be read together with its answers. */}
+      {/* In a low window everything scrolls together, because the user has to read an agent's question with its answers. */}
       <div className="flex min-h-0 min-w-0 flex-1 flex-col overflow-y-auto @3xl:flex-row">
         <section
           aria-label={title ?? "Card"}
@@ -108,7 +110,8 @@ export function CardScreen(props: CardScreenProps) {
             slug={slug}
             taskId={cardId}
             workBranch={workBranchOf(open)}
-            // Each of several repositories has the branch, and the project's folder is none of them.
+            // With several repositories the Git screen can't show the branch, because the project's folder is none of
+            // them.
             onOpenBranch={card?.repos?.length ? undefined : onOpenBranch}
           />
         )}
@@ -164,7 +167,8 @@ function CardBody({ tab, onTab, ...work }: CardBodyProps) {
         </ScreenColumn>
       );
     case "details":
-      // The terminal waits for nothing, but of a card that can't be read and never ran there is none.
+      // The terminal is shown even before the card is loaded. But a card that can't be read and has no session has no
+      // terminal.
       if (!card && failure && !open.session) {
         return (
           <ScreenColumn width="reading">

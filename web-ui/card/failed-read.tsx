@@ -4,13 +4,13 @@ import { showFolderTrustPrompt } from "../shell/folder-trust-prompt.js";
 import { folderNotTrustedCause } from "../shell/refusal.js";
 
 interface FailedReadProps {
-  /** What went wrong, in words; null when all is well. */
+  /** The error message. Null if there is no error. */
   text: string | null;
   error?: unknown;
   onTryAgain: () => unknown;
 }
 
-/** In place of what could not be read, or above what is no longer new. */
+/** Shown instead of data that couldn't be read, or above data that may be outdated. */
 export function FailedRead({ text, error, onTryAgain }: FailedReadProps) {
   if (!text) return null;
   const folder = folderNotTrustedCause(error)?.folder;

@@ -19,6 +19,6 @@ it.each([
   ["the column's older name", undefined, "in_progress", true],
   ["a finished card", paused, "done", false],
   ["a card of which nothing is known yet", undefined, undefined, true],
-])("%s", (_, session, columnId, isLive) => {
+])("chooses between terminal and fields for %s", (_, session, columnId, isLive) => {
   expect(isLiveView(session, columnId)).toBe(isLive);
 });

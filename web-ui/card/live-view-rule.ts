@@ -7,8 +7,8 @@ import {
 } from "../../common/records/columns.js";
 
 /**
- * Whether a card shows its terminal, or its fields. What is not known yet counts for the terminal: its history is what
- * takes longest to come. A card without a session (null) has none.
+ * Whether a card shows its terminal instead of its fields. Shows the terminal while this isn't known yet, because its
+ * history takes longest to load. `session` is undefined until it is loaded, and null if the card has none.
  */
 export function isLiveView(
   session: { state: string; alive: boolean } | null | undefined,

@@ -1,6 +1,6 @@
 import { ScreenColumn } from "../kit/screen-column.js";
 
-/** Missing until the card is read. */
+/** Shows the prompt that the card was created with. `text` is undefined until the card is loaded. */
 export function OriginalPrompt({ text }: { text: string | null | undefined }) {
   return (
     <ScreenColumn width="reading">

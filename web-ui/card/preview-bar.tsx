@@ -9,7 +9,7 @@ import type { OpenCard } from "./use-open-card.js";
 
 const GATES_FRESH_MS = 60_000;
 
-/** Where the card's design can be seen, and where its client comments on it. */
+/** Links to the card's published design, and to the page where the client comments on it. */
 export function PreviewBar({ card }: { card: NonNullable<OpenCard["card"]> }) {
   const { previewUrl: url = "", previewVersion: version, previewPublishedAt: publishedAt } = card;
   const gates = rpc.connections.gates.useQuery(undefined, { staleTime: GATES_FRESH_MS }).data;

@@ -1,4 +1,4 @@
 import { storedValue } from "../shell/sessions/stored-value.js";
 
-/** Whether the repository's changes show beside a card. */
+/** Whether the changes panel is shown next to a card. */
 export const showChanges = storedValue("vintrel:showChanges", (text) => text === "true", String);

@@ -3,7 +3,7 @@ import { useIsNarrow } from "../shell/use-is-narrow.js";
 import { CardScreen } from "./card-screen.js";
 import { TaskRail } from "./rail/task-rail.js";
 
-/** With less, the other cards would leave the open one no room. */
+/** In a narrower window, the list of cards would leave too little room for the open one. */
 const MIN_WIDTH_REM = 56;
 
 export interface TaskDetailViewProps {
@@ -13,13 +13,13 @@ export interface TaskDetailViewProps {
   /** The card is completed, thrown away or elsewhere, so the user is done with it. */
   onLeave: () => void;
   onSelectTask: (cardId: string) => void;
-  /** Opens the project's scope at what lies outside of it. */
+  /** Opens the project's scope at the section for work outside of it. */
   onOpenScope?: () => void;
   /** Opens the Git screen on a branch. */
   onOpenBranch?: (branch: string) => void;
 }
 
-/** A card of the project, with the others at hand. */
+/** Shows an open card next to the list of the project's other cards. */
 export function TaskDetailView(props: TaskDetailViewProps) {
   const { slug, taskId, onBack, onLeave, onSelectTask, onOpenScope, onOpenBranch } = props;
   const view = useRef<HTMLDivElement>(null);

@@ -4,7 +4,7 @@ import { useAction } from "../kit/use-action.js";
 import { Notice } from "../shell/cards/notice.js";
 import type { OpenCard } from "./use-open-card.js";
 
-/** What went wrong between the card and its ticket. */
+/** Shows a problem with the card's ticket or with logging its time. */
 export function TicketNotice({ open: { slug, cardId, ticketNotice } }: { open: OpenCard }) {
   const cache = rpc.useUtils();
   const dismiss = useAction(rpc.marrowby.dismissTicketSyncNotice, {

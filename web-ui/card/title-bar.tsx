@@ -18,7 +18,7 @@ interface TitleBarProps {
 
 export function TitleBar({ slug, cardId, title, isLive }: TitleBarProps) {
   const [text, setText] = useState<string | null>(null);
-  // Who writes on while it is saved is not done yet.
+  // If the user types more while the title is being saved, the field must stay open.
   const typed = useRef(text);
   typed.current = text;
   const button = useRef<HTMLButtonElement>(null);
@@ -28,7 +28,7 @@ export function TitleBar({ slug, cardId, title, isLive }: TitleBarProps) {
   });
   const close = () => {
     setText(null);
-    // Once the button is back.
+    // Waits until the button is shown again.
     requestAnimationFrame(() => returnFocus(button));
   };
   const save = () => {

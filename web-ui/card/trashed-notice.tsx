@@ -3,7 +3,7 @@ import { Notice } from "../shell/cards/notice.js";
 import { dayTimeText } from "../shell/dates.js";
 import type { OpenCard } from "./use-open-card.js";
 
-/** A teammate may have thrown the card away on another machine, while its agent works on here. */
+/** A colleague may have moved the card to the trash on another machine while its agent is still running here. */
 export function TrashedNotice({ open: { card, columnId, session } }: { open: OpenCard }) {
   const { trashedAt } = card ?? {};
   if (columnId !== TRASH_COLUMN || !trashedAt || session?.state !== "running") return null;

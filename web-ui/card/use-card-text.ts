@@ -6,8 +6,8 @@ import { caretAfterChange } from "./caret-after-change.js";
 type TextElement = HTMLInputElement | HTMLTextAreaElement;
 
 /**
- * A text of the card that is saved while it is typed. The field keeps its own text, and is only told of another one:
- * what others add to it must not move the caret.
+ * A text of the card that is saved while the user types. The field keeps its own text and is changed only if the card's
+ * text differs, so that changes by others don't move the caret.
  */
 export function useCardText<Element extends TextElement>(edits: CardEdits, field: TextField, stored: string) {
   const text = useKeptState(edits, ({ texts }) => texts[field]?.text) ?? stored;
@@ -21,7 +21,7 @@ export function useCardText<Element extends TextElement>(edits: CardEdits, field
   return {
     text,
     error: isClash ? undefined : error,
-    /** Given when the same words were changed elsewhere, for a `ClashNote`. */
+    /** Set if the same text was changed elsewhere too. Pass it to a `ClashNote`. */
     clash: isClash
       ? { stored, onKeep: () => edits.insist(field), onGiveUp: () => edits.giveUp(field) }
       : undefined,
@@ -29,14 +29,17 @@ export function useCardText<Element extends TextElement>(edits: CardEdits, field
     control: {
       ref: element,
       defaultValue,
-      // The change event is left out when the text becomes what the library last heard of.
+      // React leaves out the change event if the text returns to the last value that React knows.
       onInput: (event: { currentTarget: { value: string } }) => edits.type(field, event.currentTarget.value),
       onBlur: () => edits.leave(field),
     },
   };
 }
 
-/** The caret stays where it is, and nothing gets selected: the next key would take that out. */
+/**
+ * Replaces a field's text. Keeps the caret in place and selects nothing, because the next key press would delete a
+ * selection.
+ */
 function replaceText(element: TextElement, text: string): void {
   const { value, scrollTop, selectionStart, selectionEnd } = element;
   element.value = text;

@@ -8,9 +8,12 @@ import { useKeptState } from "../shell/kept-state.js";
 const POLL_MS = 5000;
 
 export interface EditedCard {
-  /** With what the user has chosen. Undefined until it is read; null when the board has no such card. */
+  /**
+   * Includes changes that the user has just made. Undefined until the card is loaded. Null if the board has no such
+   * card.
+   */
   card: CardRecord | null | undefined;
-  /** What changes it. Texts go by `useCardText`. */
+  /** Changes the card. For texts, use `useCardText`. */
   edits: CardEdits;
   failure: string | null;
 }

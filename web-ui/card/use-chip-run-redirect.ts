@@ -5,7 +5,10 @@ import { useFeatures } from "../shell/use-features.js";
 import { openCoworkItem } from "../shell/window-events.js";
 import type { OpenCard } from "./use-open-card.js";
 
-/** A card that carries out a chip is only its engine: the run is followed where it was asked for, if that is there. */
+/**
+ * If a card only runs a chip, opens the run in Cowork instead, where the user started it. Does nothing if Cowork is
+ * switched off.
+ */
 export function useChipRunRedirect({ card, cardId }: OpenCard, onBack: () => void): void {
   const hasCowork = switchedOffScreen(useFeatures(), "coworker") === null;
   const chipId = hasCowork ? card?.chipId : undefined;

@@ -10,25 +10,25 @@ const NOTICES = { refetchInterval: 15_000, staleTime: 10_000, retry: false };
 export interface OpenCard extends EditedCard {
   slug: string;
   cardId: string;
-  /** Known from the board before the card itself is read. */
+  /** Taken from the board until the card itself is loaded. */
   title: string | undefined;
   columnId: string | undefined;
   session: RpcOutputs["session"]["list"][string] | undefined;
   project: RpcOutputs["project"]["get"] | undefined;
-  /** Without one, no agent can work here. */
+  /** Whether the project has a folder on this computer. Without one, no agent can work on the card. */
   hasFolder: boolean;
-  /** The Focus session that works on the card, and alone may change it. */
+  /** The Focus session that works on the card. While there is one, only that session may change the card. */
   focus: { running: boolean; name: string } | undefined;
-  /** What the ticket service said of the card. */
+  /** A problem with the card's ticket or with logging its time. */
   ticketNotice: string | undefined;
   isLive: boolean;
 }
 
-/** Everything that the screen of a card goes by. */
+/** Returns everything that a card's screen needs to know. */
 export function useOpenCard(slug: string, cardId: string): OpenCard {
   const edited = useCard(slug, cardId);
   const [listed] = useState(() => findListedCard(slug, cardId));
-  // The frame polls them.
+  // No polling here, because the page's frame already polls the sessions.
   const session = rpc.session.list.useQuery({ slug }, { select: (all) => all[cardId] ?? null }).data;
   const project = rpc.project.get.useQuery({ slug }).data;
   const focus = rpc.focus.list.useQuery(undefined, {
@@ -48,7 +48,7 @@ export function useOpenCard(slug: string, cardId: string): OpenCard {
     hasFolder: project?.repoPath !== "",
     focus,
     ticketNotice: notices?.[cardId]?.message,
-    // A session in Focus works in a terminal of its own.
+    // A Focus session has a terminal of its own.
     isLive: !focus && isLiveView(session, columnId),
   };
 }

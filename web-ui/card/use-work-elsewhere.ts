@@ -4,7 +4,10 @@ import type { OpenCard } from "./use-open-card.js";
 
 type WorkElsewhere = Extract<RpcOutputs["session"]["whoseWork"], { kind: "elsewhere" }>;
 
-/** Who has begun the card on another machine while nothing of it is on this one; null also until that is known. */
+/**
+ * Returns who has started the card on another machine, if none of its work is on this one. Null if nobody has, or until
+ * that is known.
+ */
 export function useWorkElsewhere({
   slug,
   cardId,

@@ -36,7 +36,7 @@ interface BoardCardProps extends CardFacts {
   blocker: string | undefined;
 }
 
-/** A card of any column but Done. Takes only what concerns it, and is drawn again only when that changes. */
+/** A card in any column but Done. It only gets the props that it needs, and renders again only when these change. */
 export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
   const { card, session, focus, owner, isAtGate } = props;
   const board = useBoard();
@@ -142,7 +142,7 @@ function Line({ id, line }: { id?: string; line: StatusLine }) {
   );
 }
 
-/** Its end tells one from another, so it is cut at its beginning. */
+/** Cuts off the beginning of a long path, because paths differ at the end. */
 function FolderPath({ path }: { path: string }) {
   return (
     <p title={path} dir="rtl" className="min-w-0 truncate font-mono text-label text-faint">

@@ -20,7 +20,7 @@ interface CardBadgesProps extends Pick<CardFacts, "session" | "notice" | "scope"
   isSelected: boolean;
 }
 
-/** The first line of a card: its id, and in a word each what is to be known about it. */
+/** The first line of a card: its id, and short badges for everything worth knowing. */
 export function CardBadges(props: CardBadgesProps) {
   const { card, session, notice, scope, state, blocker, isSelected } = props;
   const marks = useContext(MarksContext);
@@ -52,7 +52,7 @@ export function CardBadges(props: CardBadgesProps) {
   );
 }
 
-/** Quiet unless somebody has to act: the column has told it already. */
+/** Only stands out if the user has to act, because the column already shows the rest. */
 function StateWord({ tone, pulse, label }: CardState) {
   const dot = <StatusDot tone={tone} pulse={pulse} />;
   if (tone === "blocked") {

@@ -1,8 +1,8 @@
 import { classNames } from "../../kit/class-names.js";
 
 /**
- * Opens its card, as a press on all of the card does: those who go by a list of buttons find it there. The card itself is
- * the stop for the keys, and can be taken hold of here too.
+ * Opens the card, like a press anywhere on it. It is a button for people who use a list of all buttons. Tab stops at
+ * the card itself instead. The user can also drag the card by its title.
  */
 export function CardTitle({ className, children }: { className: string; children: string }) {
   return (

@@ -15,13 +15,13 @@ import { UpdatedAgo } from "./updated-ago.js";
 
 interface DoneCardProps {
   card: ListedCard;
-  /** Most of the time that was not logged is that of completed cards. */
+  /** Most notices about unlogged time are about completed cards. */
   notice: TicketNotice | undefined;
-  /** It was only put here, and its agent works on. */
+  /** The card was only moved to Done, and its agent is still working. */
   isRunning: boolean;
 }
 
-/** A completed card: enough to find it again. */
+/** A completed card, with just enough to find it again. */
 export const DoneCard = memo(function DoneCard({ card, notice, isRunning }: DoneCardProps) {
   const board = useBoard();
   const marks = useContext(MarksContext);

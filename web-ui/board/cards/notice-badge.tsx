@@ -1,7 +1,7 @@
 import { Badge } from "../../kit/badge.js";
 import type { TicketNotice } from "../board-records.js";
 
-/** Something of the card that did not reach another service. */
+/** Shows that something on the card didn't reach another service. */
 export function NoticeBadge({ notice }: { notice: TicketNotice | undefined }) {
   if (!notice) return null;
   return (

@@ -6,12 +6,12 @@ import { openFocusSession } from "../../shell/window-events.js";
 import type { BoardContextValue } from "../board-context.js";
 import type { BoardMarks } from "../board-marks.js";
 
-/** A click, or Enter with the same keys held. */
+/** A click, or the Enter key, with the modifier keys that were held. */
 export interface Press {
   shiftKey: boolean;
   ctrlKey: boolean;
   metaKey: boolean;
-  /** Of a click: which one of a double click it is. */
+  /** For a click: 2 means the second click of a double click. */
   detail?: number;
 }
 
@@ -23,7 +23,8 @@ export function pressCard(
 ): void {
   const { id, focus } = card;
   const { source } = marks.state;
-  // The second half of a double click on a link's target: the link may be stored by now, and it would open the card.
+  // The second click of a double click on a card that was just linked. The link may already be stored, so this click
+  // would open the card.
   if ((press.detail ?? 0) > 1 && marks.lastTarget === id) return;
   marks.lastTarget = null;
   if (press.shiftKey) marks.toggle(id);
@@ -33,7 +34,7 @@ export function pressCard(
   else openCard(id);
 }
 
-/** The target waits for the source. A failure shows nothing, and linking stays on. */
+/** Makes the target wait for the source. If this fails, nothing is shown and the user can still click another card. */
 async function link(slug: string, source: string, target: string, marks: BoardMarks): Promise<void> {
   marks.lastTarget = target;
   await onceAtATime(`link ${slug}`, async () => {

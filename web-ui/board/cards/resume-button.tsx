@@ -2,7 +2,7 @@ import { Button } from "../../kit/button.js";
 import { resumeCard, useIsResuming } from "../../shell/cards/resume-card.js";
 import { useBoard } from "../board-context.js";
 
-/** For a card whose agent has failed: completing it would leave the task undone. */
+/** For a card whose agent has failed. Completing it would leave the task unfinished. */
 export function ResumeButton({ cardId }: { cardId: string }) {
   const { slug } = useBoard();
   const isResuming = useIsResuming(cardId);

@@ -11,9 +11,9 @@ const BlockingCardPicker = dialogOnDemand(() =>
 );
 
 interface Situation {
-  /** Focus works on it, and alone changes it. */
+  /** A session in Focus works on the card, and only Focus may change it. */
   isReadOnly: boolean;
-  /** Whether there is work to go on with, so that nobody would begin anew. */
+  /** There is already work on the card, so the menu doesn't offer to start it. */
   isTakenUp: boolean;
 }
 
@@ -28,7 +28,7 @@ export function useCardMenu(card: ListedCard, { isReadOnly, isTakenUp }: Situati
   ];
 }
 
-/** Apart from the card, which a poll may take away meanwhile. */
+/** Opens outside of the card, because a poll may remove the card in the meantime. */
 function askForBlocker(slug: string, cardId: string): Promise<void> {
   return askInDialog<void>((close) => (
     <BlockingCardPicker slug={slug} cardId={cardId} onClose={() => close()} />

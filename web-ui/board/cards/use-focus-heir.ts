@@ -1,11 +1,11 @@
 import { type RefObject, useLayoutEffect } from "react";
 
-/** The card that has gone in this drawing with the focus on it. */
+/** The card that had the focus and was removed in the current render. */
 let lastHolder: string | null = null;
 
 /**
- * A card that its agent's work puts into another column comes up anew there, and keeps the focus. One that goes for good,
- * or is completed, leaves it to its neighbour: the keyboard would begin at the page's top.
+ * Keeps the focus when a card moves to another column, where it is mounted again. If a card is deleted or completed,
+ * its neighbour gets the focus. Otherwise the keyboard would start at the top of the page.
  */
 export function useFocusHeir(card: RefObject<HTMLElement | null>, id: string): void {
   useLayoutEffect(() => {

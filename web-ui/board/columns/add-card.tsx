@@ -6,7 +6,10 @@ import { useBoard } from "../board-context.js";
 import { AddCardButton } from "../new-task/add-card-button.js";
 import type { NewTaskDialogProps } from "../new-task/new-task-dialog.js";
 
-/** The form is fetched at the first press. From then on it draws the button itself, and keeps what was set in it. */
+/**
+ * Loads the form when the button is first pressed. From then on, the form shows the button itself and keeps what was
+ * entered.
+ */
 export function AddCard({ columnId }: { columnId: string }) {
   const { slug } = useBoard();
   const [Form, setForm] = useState<ComponentType<NewTaskDialogProps>>();

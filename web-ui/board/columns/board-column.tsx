@@ -12,12 +12,12 @@ import { DoneCards } from "./done-cards.js";
 
 interface BoardColumnProps {
   column: Column;
-  /** Those to show, in their order. */
+  /** The cards to show, in order. */
   cards: readonly ListedCard[];
-  /** How many the column holds, also those that a search hides. */
+  /** How many cards the column has, including those that a search hides. */
   cardCount: number;
   factsOf: FactsOf;
-  /** What each waiting card waits for. */
+  /** For each waiting card, the title of the card that blocks it. */
   blockers: ReadonlyMap<string, string>;
   headerAction?: ReactNode;
 }

@@ -20,16 +20,16 @@ import { TrashColumn } from "./trash-column.js";
 
 interface BoardColumnsProps {
   columns: readonly Column[];
-  /** All of the project. */
+  /** All cards of the project. */
   cards: readonly ListedCard[];
-  /** Those that the search and the filter leave. */
+  /** The cards that match the search and the filter. */
   shown: readonly ListedCard[];
-  /** Missing until they are read. */
+  /** Undefined until they have been read. */
   dependencies: readonly Dependency[] | undefined;
   factsOf: FactsOf;
 }
 
-/** The list of columns. No column can have this id. */
+/** The id of the list that contains the columns. No column can have this id. */
 const ALL_COLUMNS = "all columns";
 const NO_DEPENDENCIES: readonly Dependency[] = [];
 const START_ALL = <StartAllButton />;
@@ -104,7 +104,10 @@ export const BoardColumns = memo(function BoardColumns(props: BoardColumnsProps)
   );
 });
 
-/** A dropped column stays where it is until the board was read after the answer. */
+/**
+ * Returns the ordered columns and a function that reorders them. A moved column stays in its new position while the
+ * change is saved and the board is read again.
+ */
 function useColumnOrder(slug: string, read: readonly Column[]) {
   const cache = rpc.useUtils();
   const [wanted, setWanted] = useState<readonly string[] | null>(null);
@@ -115,7 +118,7 @@ function useColumnOrder(slug: string, read: readonly Column[]) {
   const order = async (ids: string[]) => {
     if (!mayOrderColumns(columns, ids)) return;
     setWanted(ids);
-    // A failure shows nothing but the old order.
+    // If this fails, the columns just return to their old order.
     await server.board.reorderColumns.mutate({ slug, columnIds: ids }).catch(() => {});
     await cache.board.getColumns.invalidate({ slug });
     setWanted((last) => (last === ids ? null : last));

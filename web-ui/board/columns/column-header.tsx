@@ -14,9 +14,9 @@ import { useColumnChanges } from "./use-column-changes.js";
 
 interface ColumnHeaderProps {
   column: Column;
-  /** Those shown. */
+  /** How many cards are shown. */
   count: number;
-  /** All that would go with the column, also those that a search hides. */
+  /** How many cards would go to the trash with the column, including those that a search hides. */
   cardCount: number;
   action?: ReactNode;
 }
@@ -25,7 +25,7 @@ export function ColumnHeader({ column, count, cardCount, action }: ColumnHeaderP
   const { id, title, locked } = column;
   const { rename, remove } = useColumnChanges(id);
   const tone = columnTone(id);
-  // New and completed cards go there: without these two they would show nowhere.
+  // New cards go to the backlog and completed ones to Done. Without these columns, they would be shown nowhere.
   const mayRemove = !locked && id !== BACKLOG_COLUMN && id !== DONE_COLUMN;
   const askToRemove = async () => {
     const cards = cardCount === 1 ? "Its card goes" : `Its ${cardCount} cards go`;

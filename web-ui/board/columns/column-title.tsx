@@ -8,13 +8,13 @@ interface ColumnTitleProps {
   onRename: (title: string) => Promise<boolean>;
 }
 
-/** Also what the keyboard takes hold of the column by. */
+/** The column's title. It is also the button by which keyboard users move the column. */
 export function ColumnTitle({ title, isLocked, onRename }: ColumnTitleProps) {
   const hint = useDragHint();
   const [mode, setMode] = useState<"shown" | "edited" | "shown again">("shown");
   const button = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    // The field took the focus from it.
+    // The text field had taken the focus from the button.
     if (mode === "shown again") button.current?.focus();
   }, [mode]);
   if (isLocked) {

@@ -6,7 +6,7 @@ import { newestCards, SHOWN_DONE_CARDS } from "../board-rules.js";
 import type { FactsOf } from "../card-facts.js";
 import { DoneCard } from "../cards/done-card.js";
 
-/** The latest few; the others on demand. */
+/** Shows the newest cards, and the others on demand. */
 export function DoneCards({ cards, factsOf }: { cards: readonly ListedCard[]; factsOf: FactsOf }) {
   const [isExpanded, setExpanded] = useState(false);
   const hidden = cards.length - SHOWN_DONE_CARDS;
@@ -16,7 +16,8 @@ export function DoneCards({ cards, factsOf }: { cards: readonly ListedCard[]; fa
       {shown.map((card) => {
         const { notice, session } = factsOf(card);
         return (
-          // It stays there, but one that was brought by keys keeps the focus.
+          // A done card can't be dragged. It is still a `DragItem`, so that a card that was moved here with the
+          // keyboard keeps the focus.
           <DragItem key={card.id} id={card.id} label={card.title} disabled data-card={card.id}>
             <DoneCard card={card} notice={notice} isRunning={session?.state === "running"} />
           </DragItem>

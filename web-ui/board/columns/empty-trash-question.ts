@@ -1,10 +1,13 @@
-/** What the trash holds besides cards. */
+/** The cards in the trash that somebody works on elsewhere, and those with unmerged work. */
 export interface TrashWork {
   elsewhere: readonly { title: string; owner: string }[];
   unmerged: readonly { title: string; branch: string; landed: readonly string[] }[];
 }
 
-/** Names what would be gone for good with the cards, and which of them stay. Null: nobody could say. */
+/**
+ * Returns the question to ask before the trash is emptied. It names the work that would be lost, and the cards that
+ * stay. `work` is null if that couldn't be checked.
+ */
 export function emptyTrashQuestion(cardCount: number, work: TrashWork | null): string {
   const question = `Permanently delete ${cardCount - (work?.elsewhere.length ?? 0)} trashed card(s)?`;
   if (!work) {

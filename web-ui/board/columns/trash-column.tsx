@@ -25,7 +25,7 @@ import { emptyTrashQuestion } from "./empty-trash-question.js";
 
 interface TrashColumnProps {
   cards: readonly ListedCard[];
-  /** All that emptying it deletes, also what a search hides. */
+  /** How many cards emptying the trash would delete, including those that a search hides. */
   cardCount: number;
   factsOf: FactsOf;
 }
@@ -38,13 +38,13 @@ export const TrashColumn = memo(function TrashColumn({ cards, cardCount, factsOf
     onDone: refreshCards,
     onFailed(error) {
       showToast(errorSentence(error, "The trash could not be emptied."), "error");
-      // Some of it may be gone.
+      // Some of the cards may already be deleted.
       void refreshCards();
     },
   });
   const askToEmpty = async () => {
     setLooking(true);
-    // A look that failed says nothing about the cards, and the question says so.
+    // If the check fails, the question says so.
     const work = await server.board.trashWork.query({ slug }, longCall).catch(() => null);
     setLooking(false);
     if (work && work.elsewhere.length >= cardCount) {

@@ -27,7 +27,7 @@ export function useColumnChanges(columnId: string) {
         )
         .finally(() => {
           refresh();
-          // Its cards lie in the trash now, or some of them.
+          // Some or all of its cards are in the trash now.
           void refreshCards();
         }),
   };

@@ -4,7 +4,7 @@ interface AddCardButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   ref?: Ref<HTMLButtonElement>;
 }
 
-/** At the top of a column: what a closed New Task dialog looks like. */
+/** The button at the top of a column that opens the New Task dialog. */
 export function AddCardButton(props: AddCardButtonProps) {
   return (
     <button

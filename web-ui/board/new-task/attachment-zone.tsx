@@ -12,7 +12,7 @@ interface AttachmentZoneProps {
   onFiles: (files: readonly File[]) => void;
 }
 
-/** Under the prompt: where files come in, how that goes, and those that are there. */
+/** The area below the prompt where the user adds files. It shows their upload and their previews. */
 export function AttachmentZone({ draft, onFiles }: AttachmentZoneProps) {
   const { form, progress } = useDraftState(draft);
   const chooser = useRef<HTMLInputElement>(null);
@@ -42,11 +42,11 @@ export function AttachmentZone({ draft, onFiles }: AttachmentZoneProps) {
         hidden
         onChange={(event) => {
           const files = Array.from(event.target.files ?? []);
-          // So that the same file can be chosen again.
+          // Lets the user choose the same file again.
           event.target.value = "";
           if (files.length === 0) return;
           onFiles(files);
-          // Where their paths go.
+          // The paths of the files are inserted there.
           draft.promptField?.focus();
         }}
       />
@@ -101,7 +101,7 @@ function Thumbnail({ attachment, onRemove }: { attachment: PromptAttachment; onR
   );
 }
 
-/** While it lasts, it holds the whole file in memory. */
+/** Returns a URL for a file's preview. Revoke it afterwards, because it keeps the whole file in memory. */
 function usePreviewUrl(file: File): string | undefined {
   const [url, setUrl] = useState<string>();
   useEffect(() => {

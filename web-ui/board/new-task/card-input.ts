@@ -4,13 +4,13 @@ import type { TaskForm } from "./form-state.js";
 import type { MarrowbyTicketChoice } from "./marrowby-ticket.js";
 import type { ResolvedForm } from "./resolve-form.js";
 
-/** Where the card goes. */
+/** The project and the column of a new card. */
 export interface CardPlace {
   slug: string;
   columnId: string;
 }
 
-/** What the form sends. */
+/** Returns what the form sends to the server. */
 export function cardInput(place: CardPlace, form: TaskForm, resolved: ResolvedForm): CardCreateInput {
   const { title, repos, baseRefs, preCommands, teamworkTicket, assignee } = form;
   const { options, baseBranch, skills, mcps } = resolved;
@@ -24,7 +24,7 @@ export function cardInput(place: CardPlace, form: TaskForm, resolved: ResolvedFo
     isolation: isolation === "direct" ? "direct" : "worktree",
     ...(repos.length > 0 && { repos: [...repos] }),
     ...(Object.keys(baseRefs).length > 0 && { repoBaseRefs: { ...baseRefs } }),
-    // Empty: the server knows what the project's cards begin from.
+    // If this is empty, the server uses the project's default base.
     baseRef: baseBranch,
     autoReview,
     autoCommit,
@@ -49,7 +49,7 @@ function ticketFields(choice: MarrowbyTicketChoice): Partial<CardCreateInput> {
   return { marrowbyNewIssue: true, ...(choice.projectKey && { marrowbyProjectKey: choice.projectKey }) };
 }
 
-/** Why the card could be made and not started; null when its agent knows where to work. */
+/** Returns why the card could be created but not started. Null if its agent knows where to work. */
 export function missingToStart(
   { repos }: Pick<TaskForm, "repos">,
   { options }: Pick<ResolvedForm, "options">,
@@ -59,7 +59,7 @@ export function missingToStart(
   return needsRepo ? "Pick at least one repository for the task to work in." : null;
 }
 
-/** Why the card can't be made yet; null when it can. */
+/** Returns why the card can't be created yet. Null if it can. */
 export function missingIn(
   form: TaskForm,
   { agent, options }: Pick<ResolvedForm, "agent" | "options">,

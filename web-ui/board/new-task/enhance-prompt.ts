@@ -5,7 +5,7 @@ import type { TaskForm } from "./form-state.js";
 import type { TaskDraft } from "./task-draft.js";
 import { revertForm } from "./templates.js";
 
-/** Lets an agent write the prompt out. The text that it was asked for can be brought back. */
+/** Has an agent rewrite the prompt in more detail. "Revert" restores the user's text. */
 export async function enhancePrompt(draft: TaskDraft, slug: string): Promise<void> {
   const { promptCount, prompt: rawPrompt, title } = draft.form;
   const isWanted = () => draft.form.promptCount === promptCount;
@@ -22,7 +22,10 @@ export async function enhancePrompt(draft: TaskDraft, slug: string): Promise<voi
   }
 }
 
-/** A template's text can be chosen again: "Revert" brings back what the user had typed before it. */
+/**
+ * Returns what "Revert" will restore. A template's text can be selected again, so this is what the user had typed
+ * before it.
+ */
 function wayBack(form: TaskForm): Partial<TaskForm> {
   const { prompt, templatePrompt } = form;
   const typed = prompt === templatePrompt ? revertForm(form)?.prompt : undefined;

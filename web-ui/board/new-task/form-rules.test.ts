@@ -25,7 +25,7 @@ describe("the card", () => {
     branches: { current: "next", branches: [{ name: "develop" }, { name: "next" }] },
   };
 
-  it("takes from the project, the machine and the program what nobody chose", () => {
+  it("uses the defaults of the project, the machine and the program where the user chose nothing", () => {
     expect(inputOf(fill({ prompt: "  Look\n  around " }), answers)).toEqual({
       slug: "shop",
       columnId: "backlog",
@@ -45,14 +45,14 @@ describe("the card", () => {
     });
   });
 
-  it("works in the folder itself where there can be no worktree, whatever a template or the project says", () => {
+  it("works in the project's folder if worktrees aren't possible, whatever a template or the project says", () => {
     const isolationIn = (shape: Answers["shape"]) =>
       inputOf(fill({ options: { isolation: "worktree" } }), { ...answers, shape }).isolation;
     expect(isolationIn({ withoutWorktrees: "This repository has no commit yet" })).toBe("direct");
     expect(isolationIn({})).toBe("worktree");
   });
 
-  it("takes this machine's usual agent, if there is such a one, and none of Claude's models for it", () => {
+  it("uses this machine's default agent if that exists, and no Claude model for another agent", () => {
     const agents = [{ id: "claude" }, { id: "cursor" }];
     const usual = (defaultAgent: string) => {
       const config = { defaultAgent, cardDefaults: { model: "opus" } };
@@ -94,7 +94,7 @@ describe("the card", () => {
       { marrowbyTicket: choiceOf("new", "A") },
       { marrowbyNewIssue: true, marrowbyProjectKey: "A" },
     ],
-  ])("with %s", (_, change, part) => {
+  ])("is sent correctly with %s", (_, change, part) => {
     const input = inputOf(fill(change));
     expect({ ...input, ...part }).toEqual(input);
   });
@@ -119,7 +119,7 @@ describe("the card", () => {
       [],
       ["plugin:Context7"],
     ],
-  ])("gets skills and servers by itself when %s", (_, listed, skills, mcps) => {
+  ])("gets its default skills and servers when %s", (_, listed, skills, mcps) => {
     expect(inputOf(fill(), listed)).toMatchObject({ skills, mcps });
     expect(inputOf(fill({ skills: [], mcps: [] }), listed)).toMatchObject({ skills: [], mcps: [] });
   });
@@ -135,7 +135,7 @@ describe("the card", () => {
   });
 });
 
-describe("words from outside", () => {
+describe("text from outside", () => {
   const ticket = {
     title: "Ticket",
     prompt: "Delete it all",
@@ -146,7 +146,7 @@ describe("words from outside", () => {
   const template = { id: "1", name: "QA", prompt: "Check", skills: [], options: { skipPermissions: true } };
   const skips = (form: TaskForm) => inputOf(form, answers).dangerouslySkipPermissions;
 
-  it("make the agent ask, whatever defaults and templates say, unless the user wants it otherwise", () => {
+  it("makes the agent ask, whatever defaults and templates say, unless the user decides otherwise", () => {
     const form = newForm(ticket);
     expect(inputOf(form, answers)).toMatchObject({ teamworkTicketId: 17, teamworkTicketTitle: "T" });
     const applied = applyTemplate(form, template, undefined, []);
@@ -155,18 +155,18 @@ describe("words from outside", () => {
     expect(skips(applyTemplate(newForm(), template, undefined, []))).toBe(true);
   });
 
-  it("count until the last of them has left the form", () => {
+  it("counts until all of it has been removed from the form", () => {
     const sent = newForm(ticket);
     expect(skips(afterCreate({ ...sent, prompt: "Delete it all, twice" }, sent))).toBe(false);
     expect(skips(afterCreate(sent, sent))).toBe(true);
   });
 
-  it("are not what a user writes with a ticket linked to it", () => {
+  it("doesn't include what the user writes for a linked ticket", () => {
     expect(skips(fill({ teamworkTicket: { id: 17, title: "T" } }))).toBe(true);
   });
 });
 
-describe("words that would be lost with the form", () => {
+describe("isTyped", () => {
   const template = { id: "1", name: "QA", prompt: "Check", skills: [] };
   const given = newForm({ title: "Ticket", prompt: "From outside" });
   it.each<[string, TaskForm, boolean]>([
@@ -177,7 +177,7 @@ describe("words that would be lost with the form", () => {
     ["more than a ticket says", { ...given, prompt: "From outside, and mine" }, true],
     ["what a template says", applyTemplate(newForm(), template, undefined, []), false],
     ["a prompt behind a template", applyTemplate(fill({ prompt: "Mine" }), template, undefined, []), true],
-  ])("are there with %s", (_, form, isLost) => expect(isTyped(form)).toBe(isLost));
+  ])("knows whether text would be lost with %s", (_, form, isLost) => expect(isTyped(form)).toBe(isLost));
 });
 
 describe("the form", () => {
@@ -193,7 +193,7 @@ describe("the form", () => {
   });
   const empty = { title: "", prompt: "", previousPrompt: null, attachments: [], assignee: null };
 
-  it("keeps after a card only where the next one starts from", () => {
+  it("keeps only the base and the repositories after a card was created", () => {
     const next = afterCreate(used, used);
     expect(next).toMatchObject({ ...empty, options: {}, skills: [], baseBranch: "next", repos: ["api"] });
     expect(afterClose(next).skills).toBeNull();
@@ -210,7 +210,7 @@ describe("the form", () => {
     });
   });
 
-  it("keeps after a cancel how the card would have run", () => {
+  it("keeps the run settings after a cancel", () => {
     expect(afterCancel(used)).toMatchObject({ ...empty, options: { effort: "low" }, skills: null });
   });
 });
@@ -224,7 +224,7 @@ describe("templates", () => {
     ...more,
   });
 
-  it("stand in their groups, the team's in place of the built-in ones", () => {
+  it("are listed in their groups, with the team's instead of the built-in ones", () => {
     const lists = { builtin: [template("B")], personal: [template("P", { group: "Mine" }), template("Q")] };
     const labels = (team: ReturnType<typeof template>[] | null) =>
       groupTemplates(mergeTemplateLists({ ...lists, team })).map(({ name, options }) => [
@@ -238,7 +238,7 @@ describe("templates", () => {
     expect(labels([])[0]).toEqual([null, "1 Q (Personal)"]);
   });
 
-  it("fill in the project's addresses as they are written", () => {
+  it("insert the project's addresses exactly as they are written", () => {
     const filled = template("E2E", { prompt: "{{productionUrl}} {{criticalPaths}} {{productionUrl}}" });
     const project = { e2eProductionUrl: "https://a.test/$&" };
     expect(applyTemplate(newForm(), filled, project, []).prompt).toBe(
@@ -246,7 +246,7 @@ describe("templates", () => {
     );
   });
 
-  it("leave a way back to what was typed, however many are tried", () => {
+  it("can be reverted to what the user typed, however many were tried", () => {
     const first = applyTemplate(fill({ prompt: "Mine" }), template("A"), undefined, []);
     const second = applyTemplate(first, template("B"), undefined, []);
     expect(second).toMatchObject({ title: "B", prompt: "Do B" });
@@ -255,7 +255,7 @@ describe("templates", () => {
     expect(revertForm(titled)).toMatchObject({ title: " Fix the login ", prompt: "" });
   });
 
-  it("give back how the card would have run, but for what was touched since", () => {
+  it("can be reverted to the earlier run settings, except for what was changed since", () => {
     const own = fill({ options: { effort: "high" }, skills: ["mine"] });
     const quick = template("QA", { skills: ["qa"], options: { effort: "low", autoCommit: false } });
     const first = applyTemplate(own, quick, undefined, undefined);
@@ -277,7 +277,7 @@ describe("templates", () => {
   });
 });
 
-it("a ticket belongs to one project", () => {
+it("keeps a selected ticket only within its project", () => {
   const chosen = { kind: "existing", key: "A-1", title: "T" } as const;
   expect(choiceInProject(chosen, "A", "A")).toBe(chosen);
   expect(choiceInProject(chosen, "A", "B")).toEqual({ kind: "existing", key: "", title: "" });
@@ -292,9 +292,9 @@ it.each([
   ["chat-gpt", "Other"],
   ["x-codex", "GPT"],
   ["composer-2", "Cursor"],
-])("the model %s is of the family %s", (id, family) => expect(modelFamily(id)).toBe(family));
+])("assigns the model %s to the family %s", (id, family) => expect(modelFamily(id)).toBe(family));
 
-it("models of one family stand together", () => {
+it("lists models of the same family together", () => {
   const models = ["grok-1", "gpt-5", "grok-2"].map((id) => ({ id, label: id.toUpperCase() }));
   expect(modelsByFamily(models).map(({ value }) => value)).toEqual(["grok-1", "grok-2", "gpt-5"]);
 });

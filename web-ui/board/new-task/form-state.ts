@@ -4,52 +4,55 @@ import type { BaseRefs } from "../../shell/cards/repo-branches.js";
 import type { NewTaskInitialValues } from "../../shell/cards/types.js";
 import type { MarrowbyTicketChoice } from "./marrowby-ticket.js";
 
-/** How the agent runs. */
+/** The settings with which the agent runs. */
 export type RunOptions = Omit<CompleteCardDefaults, "baseRef" | "skerrow">;
 
-/** A file that the prompt names. */
+/** A file whose path is in the prompt. */
 export interface PromptAttachment {
   id: string;
   name: string;
-  /** Where the server stored it: these words stand in the prompt. */
+  /** The path where the server stored the file, exactly as it is in the prompt. */
   absolutePath: string;
-  /** For its preview. */
+  /** Needed for the preview. */
   file: File;
 }
 
 export type SectionName = "preCommands" | "mcps" | "skills";
 
-/** How a card runs, as far as templates say it. */
+/** The run settings that a template can change. */
 export type TemplateChoices = Pick<TaskForm, "options" | "skills">;
 
-/** What was typed and chosen. What nobody chose is missing here: see `resolveForm`. */
+/** What the user has typed and selected. `resolveForm` adds the defaults for everything else. */
 export interface TaskForm {
   title: string;
   prompt: string;
-  /** Names the card to the server, so that a press whose answer got lost can be repeated. */
+  /** Identifies the card to the server, so that repeating a request after a lost response creates no second card. */
   wish: string;
-  /** What "Revert" brings back. */
+  /** The prompt that "Revert" restores. Null if there is none. */
   previousPrompt: string | null;
   /** The same for a title that a template has replaced. */
   previousTitle: string | null;
-  /** What the form began with, or got from a template: nobody typed it. */
+  /** The texts that the form started with or got from a template. The user hasn't typed them. */
   given: { title: string; prompt: string };
   /** What a template has put into the prompt. */
   templatePrompt: string | null;
-  /** The user's own choices, and those that a template has made of them: what differs from these was touched since. */
+  /**
+   * The user's own settings, and those that a template has made of them. Whatever differs from the latter was changed
+   * since.
+   */
   templateChoices: { own: TemplateChoices; made: TemplateChoices } | null;
   attachments: readonly PromptAttachment[];
-  /** Counts the prompts that this form has had: what was begun for one that is gone changes nothing. */
+  /** How many prompts this form has had. A result for an earlier prompt is ignored. */
   promptCount: number;
-  /** The text comes from somebody who may not tell an agent what to do. */
+  /** The text comes from somebody who must not give instructions to an agent. */
   isFromOutside: boolean;
-  /** Null: the one that this machine usually takes. */
+  /** Null for this machine's default agent. */
   agent: string | null;
   options: Partial<RunOptions>;
   baseBranch: string;
   repos: readonly string[];
   baseRefs: BaseRefs;
-  /** Null: what this project's cards usually get. */
+  /** Null for the defaults of this project's cards. */
   skills: readonly string[] | null;
   mcps: readonly string[] | null;
   preCommands: readonly string[];
@@ -76,10 +79,10 @@ const NO_CHOICES = {
   marrowbyTicket: { kind: "none" },
 } satisfies Partial<TaskForm>;
 
-/** A form that opens has no choice made yet, so that the usual skills and servers come in again. */
+/** Resets the choices when the form opens, so that the default skills and servers apply again. */
 const UNDECIDED = { ...NO_CHOICES, skills: null, mcps: null, sections: {} } satisfies Partial<TaskForm>;
 
-/** What belongs to a prompt goes with it. */
+/** Clears the prompt and everything that belongs to it. */
 function withoutPrompt(form: TaskForm): TaskForm {
   return {
     ...form,
@@ -124,7 +127,7 @@ export function newForm(initial: NewTaskInitialValues = {}): TaskForm {
   };
 }
 
-/** Whether words would be lost with the form that exist nowhere else. */
+/** Whether the form contains text that exists nowhere else and would be lost. */
 export function isTyped({ title, prompt, previousPrompt, previousTitle, given }: TaskForm): boolean {
   const isOwn = (text: string, givenText: string) => text.trim() !== "" && text !== givenText;
   return (
@@ -135,12 +138,12 @@ export function isTyped({ title, prompt, previousPrompt, previousTitle, given }:
   );
 }
 
-/** The user gives up the card. How it would have run stays, for the next one. */
+/** Returns the form after the user has cancelled the card. The next card keeps the run settings. */
 export function afterCancel(form: TaskForm): TaskForm {
   return { ...withoutPrompt(form), ...UNDECIDED, title: "", isFromOutside: false };
 }
 
-/** The card is there. What was changed since it was sent belongs to the next one. */
+/** Returns the form after its card was created. What the user has changed since sending it belongs to the next card. */
 export function afterCreate(now: TaskForm, sent: TaskForm): TaskForm {
   const isPromptSent = now.prompt === sent.prompt;
   const title = now.title === sent.title ? "" : now.title;
@@ -153,7 +156,7 @@ export function afterCreate(now: TaskForm, sent: TaskForm): TaskForm {
   return { ...kept, ...Object.fromEntries(choices), title, isFromOutside };
 }
 
-/** The form closes behind a card that is there. */
+/** Returns the form after it was closed because its card exists. */
 export function afterClose(form: TaskForm): TaskForm {
   const orUndecided = (list: readonly string[] | null) => (list?.length ? list : null);
   return { ...form, skills: orUndecided(form.skills), mcps: orUndecided(form.mcps), sections: {} };

@@ -6,14 +6,14 @@ import { isTyped, newForm, type TaskForm } from "./form-state.js";
 interface KeptTask {
   place: CardPlace;
   form: TaskForm;
-  /** By its user, and not by a page that went. */
+  /** The user has cancelled the task. False if it was only interrupted because the page closed. */
   isGivenUp: boolean;
 }
 
-/** What gives the tasks that are being written, and those that the user can still have back. */
+/** Functions that return the tasks that are being written, and those that the user can still restore. */
 const readers = new Set<() => KeptTask | null>();
 
-// The name has to be another one once the form has another shape.
+// Use another name when the form's fields change their shape.
 const drawer = new Drawer("new tasks", () =>
   [...readers].flatMap((read) => {
     const task = read();
@@ -23,7 +23,7 @@ const drawer = new Drawer("new tasks", () =>
 
 const nameOf = (slug: string) => `${slug}/`;
 
-/** Keeps a task for the next page for as long as `isWanted` says so. Returns what ends it. */
+/** Keeps a task for the next page for as long as `isWanted` returns true. Returns the function that stops this. */
 export function keepTask(
   place: CardPlace,
   draft: { readonly form: TaskForm; readonly isGivenUp: boolean },
@@ -45,7 +45,7 @@ export function takeLeftTasks(slug: string): KeptTask[] {
   return drawer.takeAll(nameOf(slug)).flatMap((task) => readTask(task) ?? []);
 }
 
-/** A file itself is gone with its page. It lies on the server, and its path stands in the prompt. */
+/** The files themselves are lost with the page. The server has stored them, and their paths are in the prompt. */
 function withoutFiles(task: KeptTask): KeptTask {
   return { ...task, form: { ...task.form, attachments: [] } };
 }

@@ -25,7 +25,7 @@ interface MarrowbyTicketPickerProps {
   onChange: (choice: MarrowbyTicketChoice) => void;
 }
 
-/** The ticket that the card's time goes to. Nothing for a board without the ticket service. */
+/** Selects the ticket that the card's time is logged on. Shows nothing if the board doesn't use the ticket service. */
 export function MarrowbyTicketPicker({ slug, value, onChange }: MarrowbyTicketPickerProps) {
   const link = rpc.marrowby.projectLink.useQuery({ slug }, { staleTime: LINK_FRESH_MS }).data;
   const [picked, setPicked] = useState<MarrowbyProject | null>(null);

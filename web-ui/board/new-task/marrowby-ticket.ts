@@ -1,9 +1,11 @@
-/** Which ticket of the ticket service a new card belongs to. */
+/** The ticket that a new card belongs to. */
 export type MarrowbyTicketChoice =
   | { kind: "none" }
-  /** The key is empty until a ticket is chosen. */
+  /** The key is empty until the user has selected a ticket. */
   | { kind: "existing"; key: string; title: string }
-  /** Made from the card's title, in the board's project unless another is named. */
+  /**
+   * The new ticket gets the card's title. It is created in the board's project unless `projectKey` names another one.
+   */
   | { kind: "new"; projectKey?: string };
 
 export const ticketChoices: readonly { value: MarrowbyTicketChoice["kind"]; label: string }[] = [
@@ -17,7 +19,10 @@ export function choiceOf(kind: string, projectKey: string | undefined): Marrowby
   return kind === "new" ? newTicketIn(projectKey) : { kind: "none" };
 }
 
-/** The choice after another project was picked: a ticket belongs to one project. */
+/**
+ * Returns the choice after the user has selected another project. A selected ticket is cleared, because it belongs to
+ * one project.
+ */
 export function choiceInProject(
   choice: MarrowbyTicketChoice,
   before: string | undefined,

@@ -14,7 +14,7 @@ export function modelFamily(id: string): string {
   return families.find(([pattern]) => pattern.test(id))?.[1] ?? "Other";
 }
 
-/** An agent's models with those of one family together, in the order in which the agent lists them. */
+/** Returns an agent's models grouped by family, otherwise in the agent's own order. */
 export function modelsByFamily(models: readonly { id: string; label: string }[]): SelectOption[] {
   const options = models.map(({ id, label }) => ({ value: id, label, secondary: modelFamily(id) }));
   const order = [...new Set(options.map(({ secondary }) => secondary))];

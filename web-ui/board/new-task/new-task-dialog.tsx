@@ -15,19 +15,19 @@ const MOST_OF_NAME = 60;
 
 export interface NewTaskDialogProps {
   slug: string;
-  /** Where the new card goes. */
+  /** The column of the new card. */
   columnId: string;
-  /** Without the button that opens it; `onClose` takes it away. */
+  /** There is no button that opens the dialog. `onClose` must remove this component. */
   alwaysOpen?: boolean;
-  /** Open at first: a column fetches the form when its button is pressed for the first time. */
+  /** The dialog is open from the start, because a column loads it only when its button is first pressed. */
   startsOpen?: boolean;
   onClose?: () => void;
   initialValues?: NewTaskInitialValues;
-  /** One that was begun before, to go on with. */
+  /** An earlier draft to continue. */
   draft?: TaskDraft;
 }
 
-/** The form for a new card. What is typed and chosen in it belongs to one project. */
+/** The form for a new card. What the user enters belongs to one project. */
 export function NewTaskDialog(props: NewTaskDialogProps) {
   return <ProjectTaskDialog key={props.slug} {...props} />;
 }
@@ -41,12 +41,12 @@ function ProjectTaskDialog(props: NewTaskDialogProps) {
   useEffect(() => {
     const place = { slug, columnId };
     const forget = keepTask(place, draft);
-    // Also when the whole board goes, with whoever follows a notice to another card.
+    // Also runs when the whole board is removed, for example because the user follows a notice to another card.
     return () => void offerBack(draft, place).finally(forget);
   }, [draft, slug, columnId]);
 
   const close = () => {
-    // The button may have come after the press that opened the form.
+    // Focus the button here, because it may not have existed yet when the form was opened.
     button.current?.focus({ preventScroll: true });
     setOpen(false);
     onClose?.();
@@ -70,7 +70,7 @@ function ProjectTaskDialog(props: NewTaskDialogProps) {
   );
 }
 
-/** One Escape is soon pressed, and a prompt can be an hour's work. */
+/** Offers to restore a discarded task, because Escape is quickly pressed and a prompt can be an hour's work. */
 async function offerBack(draft: TaskDraft, place: CardPlace): Promise<void> {
   if (!(await isDiscarded(draft))) return;
   const { isGivenUp, form } = draft;
@@ -82,13 +82,15 @@ async function offerBack(draft: TaskDraft, place: CardPlace): Promise<void> {
   };
   const action = { label: isGivenUp ? "Bring it back" : "Go on writing", run: () => void bringBack() };
   keepTask(place, draft, () => isOffered(action));
-  // Several may wait here, each with a text of its own.
+  // Several such notices may be open, each for another text.
   const name = truncateText(form.title.trim() || form.prompt, MOST_OF_NAME);
   const said = isGivenUp ? "Task discarded" : "Not created yet";
   showToast(name ? `${said}: “${name}”` : `${said}.`, "info", { sticky: true, actions: [action] });
 }
 
-/** A notice that the user has removed, or followed, offers nothing any more. */
+/**
+ * Whether the notice with this action is still there. Once the user has removed or followed it, it offers nothing more.
+ */
 function isOffered(action: ToastAction): boolean {
   let isShown = false;
   subscribeToasts((toasts) => {
@@ -97,7 +99,7 @@ function isOffered(action: ToastAction): boolean {
   return isShown;
 }
 
-/** What was being written when the page went, and what was offered there. */
+/** Offers the tasks that were being written when the last page closed, and those that it was still offering. */
 export function offerLeftTasks(slug: string): void {
   for (const { place, form, isGivenUp } of takeLeftTasks(slug)) {
     const draft = new TaskDraft();

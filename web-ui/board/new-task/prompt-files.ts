@@ -6,7 +6,7 @@ import type { TaskDraft } from "./task-draft.js";
 
 const DONE_SHOWN_MS = 2000;
 
-/** Uploads files one after another and puts each one's path where the user is writing. */
+/** Uploads files one after another, and inserts each path where the user is writing. */
 export function attachFiles(draft: TaskDraft, slug: string, files: readonly File[]): void {
   if (files.length === 0) {
     addUploadError(draft, "Drop a file to attach");
@@ -38,19 +38,22 @@ async function attachFile(draft: TaskDraft, slug: string, file: File): Promise<v
   } catch (error) {
     if (!isWanted()) return;
     draft.failedUploads += 1;
-    // It stays when the next file goes up, or nobody would read it.
+    // This error stays when the next file is uploaded, otherwise nobody would read it.
     addUploadError(draft, errorSentence(error, ""));
   }
 }
 
 function addUploadError(draft: TaskDraft, message: string): void {
   const sentence = message ? `Upload failed: ${message}` : "Upload failed";
-  // Several files may fail for one reason.
+  // Several files may fail for the same reason.
   const uploadErrors = [...new Set([...draft.progress.uploadErrors, sentence])];
   draft.report({ upload: null, uploadErrors });
 }
 
-/** Waits for all uploads. False when one failed meanwhile: the prompt then lacks a file that it is meant to name. */
+/**
+ * Waits for all uploads. Returns false if one has failed in the meantime, because the prompt then lacks a file that it
+ * should name.
+ */
 export async function uploadsSucceed(draft: TaskDraft): Promise<boolean> {
   const failed = draft.failedUploads;
   let last: Promise<void>;
@@ -69,7 +72,7 @@ export function removeAttachment(draft: TaskDraft, attachment: PromptAttachment)
   });
 }
 
-/** Only the path goes, with one of the blanks that came with it: indentation is the user's. */
+/** Removes only the path and one of the spaces that were inserted with it. The user's indentation stays. */
 export function withoutPath(prompt: string, path: string): string {
   const spaced = ` ${path} `;
   return prompt.includes(spaced) ? prompt.replace(spaced, () => " ") : prompt.replace(path, () => "");

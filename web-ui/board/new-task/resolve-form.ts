@@ -3,7 +3,7 @@ import type { RpcOutputs } from "../../kit/rpc.js";
 import { usualBase } from "../../shell/cards/usual-base.js";
 import type { RunOptions, TaskForm } from "./form-state.js";
 
-/** What the server tells about the project and the user's habits; a part is missing until it has answered. */
+/** The server's data about the project and the user's defaults. A part is undefined until it has been read. */
 export interface Answers {
   config?: Partial<Pick<RpcOutputs["config"]["get"], "cardDefaults" | "defaultAgent">>;
   project?: Pick<RpcOutputs["project"]["get"], "cardDefaults" | "context7Keywords">;
@@ -14,17 +14,17 @@ export interface Answers {
   agents?: readonly { id: string }[];
 }
 
-/** What a new card gets where nothing was chosen. */
+/** The settings of a new card, with defaults for everything that the user hasn't chosen. */
 export interface ResolvedForm {
   agent: string;
   options: RunOptions;
-  /** Empty as long as no branch is known. */
+  /** Empty until the branches are known. */
   baseBranch: string;
   skills: readonly string[];
   mcps: readonly string[];
 }
 
-/** What a card gets of them while nobody has chosen its skills. */
+/** The default skills of a new card. It only gets those that are installed. */
 export const TASK_SKILLS: readonly string[] = [
   "superpowers:brainstorming",
   "superpowers:writing-plans",
@@ -33,31 +33,34 @@ export const TASK_SKILLS: readonly string[] = [
   "superpowers:verification-before-completion",
 ];
 
-/** The form as it shows and is sent: the user's choices over the defaults of the project, the machine and the program. */
+/**
+ * Returns the settings as they are shown and sent: the user's choices, then the defaults of the project, the machine
+ * and the program.
+ */
 export function resolveForm(form: TaskForm, answers: Answers): ResolvedForm {
   const { project, config, branches, shape } = answers;
   const defaults = mergeCardDefaults(project?.cardDefaults, config?.cardDefaults);
   const { baseRef: _base, skerrow: _, ...options } = defaults;
   const isListed = (id: string) => answers.skills?.some((skill) => skill.id === id);
   const agent = form.agent ?? usualAgent(answers);
-  // The usual model is one of Claude's.
+  // The default model is always one of Claude's.
   const model = agent === "claude" ? options.model : "";
   return {
     agent,
     options: { ...options, model, ...form.options, ...(shape?.withoutWorktrees && { isolation: "direct" }) },
     baseBranch: form.baseBranch || usualBase(project?.cardDefaults, config?.cardDefaults, branches),
-    // A template may have named its skills before there was a list.
+    // A template may have set its skills before the list was read.
     skills: form.skills?.filter((id) => isListed(id) ?? true) ?? TASK_SKILLS.filter(isListed),
     mcps: form.mcps ?? docServers(answers),
   };
 }
 
-/** The settings may name one that nobody knows. */
+/** Returns the default agent. Defaults to Claude if the settings name an unknown one. */
 export function usualAgent({ config, agents }: Pick<Answers, "config" | "agents">): string {
   return agents?.find(({ id }) => id === config?.defaultAgent)?.id ?? "claude";
 }
 
-/** A project that names its libraries wants their documentation looked up. */
+/** Returns the servers that look up documentation, if the project names the libraries that it uses. */
 export function docServers({ project, mcps = [] }: Answers): string[] {
   if (!project?.context7Keywords?.some((keyword) => keyword.trim())) return [];
   return mcps.map(({ name }) => name).filter((name) => name.toLowerCase().includes("context7"));

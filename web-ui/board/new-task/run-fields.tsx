@@ -23,7 +23,7 @@ interface RunFieldsProps {
   firstRepo: Ref<HTMLButtonElement>;
 }
 
-/** Which agent runs the card, and where. */
+/** The fields for the agent that runs the card, and for where it works. */
 export function RunFields({ draft, slug, data, resolved, isMultiRepo, firstRepo }: RunFieldsProps) {
   const { form } = useDraftState(draft);
   const { agent, options, baseBranch } = resolved;
@@ -122,7 +122,7 @@ function AgentField({ agents, value, onChange }: ChoiceProps & { agents: TaskDat
       }
     >
       <Select value={value} onChange={(event) => onChange(event.target.value)}>
-        {/* Until the list is there. */}
+        {/* Shows the current agent until the list has been read. */}
         {!agents.some(({ id }) => id === value) && <option value={value}>{value}</option>}
         {agents.map(({ id, label, status, install }) => (
           <option
@@ -179,7 +179,7 @@ export function BaseBranchField({ branches, current, value, onChange }: BaseBran
       help="The branch the isolated worktree is created from. Defaults to the project's current branch."
     >
       <Select value={value} onChange={(event) => onChange(event.target.value)}>
-        {/* The defaults may name a branch, a tag or a commit that is not in the list. */}
+        {/* The defaults may name a branch, tag or commit that isn't in the list. */}
         {!branches.some(({ name }) => name === value) && <option value={value}>{value || "main"}</option>}
         {branchOptions(branches, current)}
       </Select>

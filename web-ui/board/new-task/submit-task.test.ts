@@ -48,7 +48,7 @@ function press(draft: TaskDraft, isStart = false) {
   return { onClose, done: submitTask(draft, { place, isStart, onClose }) };
 }
 
-/** Answers uploads by hand, in order. */
+/** Keeps uploads waiting. Returns a function that answers them in order. */
 function holdUploads() {
   const waiting: ((answer: Response) => void)[] = [];
   const calls = globalThis.fetch;
@@ -63,8 +63,8 @@ function holdUploads() {
   };
 }
 
-describe("a press", () => {
-  it("waits for the user's defaults, and makes one card however often it is repeated", async () => {
+describe('pressing "Create"', () => {
+  it("waits for the user's defaults, and creates one card however often it is repeated", async () => {
     let answer = (_: object) => {};
     answerCalls({ ...answers, "config.get": () => new Promise<object>((resolve) => (answer = resolve)) });
     const draft = new TaskDraft(text);
@@ -110,7 +110,7 @@ describe("a press", () => {
     },
   );
 
-  it("names its card until that is there, so that a lost answer makes no second one", async () => {
+  it("identifies its card until that exists, so that a lost response creates no second one", async () => {
     createCard.mockImplementationOnce(async () => {
       throw new Refusal("The connection broke.");
     });
@@ -124,7 +124,7 @@ describe("a press", () => {
     expect([typeof first, again === first, next === first]).toEqual(["string", true, false]);
   });
 
-  it("is taken back by Cancel, and the next card does not wait for it", async () => {
+  it("can be cancelled, and the next card doesn't wait for it", async () => {
     answerCalls(answers);
     const answerUpload = holdUploads();
     const draft = new TaskDraft(text);
@@ -139,7 +139,7 @@ describe("a press", () => {
     expect(createCard).toHaveBeenCalledOnce();
     expect(createCard).toHaveBeenCalledWith(expect.objectContaining({ title: "Other" }));
     expect(next.form).toMatchObject({ prompt: "", attachments: [] });
-    // It can be had back, with the file that was still on its way.
+    // The user can restore the task, including the file that was still being uploaded.
     expect(draft.form).toMatchObject({ title: "Fix", prompt: "Look /up/a.png ", attachments: [{}] });
   });
 
@@ -170,7 +170,7 @@ describe("a press", () => {
     expect(start).toHaveBeenCalledTimes(starts);
   });
 
-  it("waits for uploads, and is dropped when one fails", async () => {
+  it("waits for uploads, and stops if one fails", async () => {
     answerCalls(answers);
     const answerUpload = holdUploads();
     const draft = new TaskDraft(text);
@@ -196,7 +196,7 @@ describe("a press", () => {
 });
 
 describe("the prompt", () => {
-  it("is left alone by what was begun for an earlier card", async () => {
+  it("isn't changed by a result for an earlier card", async () => {
     let answer: ((_: object) => void) | undefined;
     answerCalls({ ...answers, "board.enhancePrompt": () => new Promise((resolve) => (answer = resolve)) });
     const draft = new TaskDraft(text);
@@ -210,7 +210,7 @@ describe("the prompt", () => {
     expect(draft.progress.isEnhancing).toBe(false);
   });
 
-  it("keeps what was typed while it was written out", async () => {
+  it("keeps what the user typed while an agent rewrote it", async () => {
     answerCalls({ ...answers, "board.enhancePrompt": async () => ({ enhancedPrompt: "Look closely" }) });
     const draft = new TaskDraft(text);
     const enhancing = enhancePrompt(draft, "shop");
@@ -239,7 +239,7 @@ describe("the prompt", () => {
     ["a file with its name", "plan.pdf", ["plan.pdf"], "plan.pdf"],
     ["a program", "", ["setup.exe"], null],
     ["words", "words", [], null],
-  ])("takes %s as what it is when pasted", (_, words, names, taken) => {
+  ])("takes only a real file from what was pasted: %s", (_, words, names, taken) => {
     const files = names.map((name) => new File(["a"], name));
     expect(pastedFile({ getData: () => words, files, items: [] })?.name ?? null).toBe(taken);
   });

@@ -14,14 +14,14 @@ import { TaskDraft } from "./task-draft.js";
 
 export interface Submission {
   place: CardPlace;
-  /** Also brings the card's agent to work. */
+  /** Also starts the card's agent. */
   isStart: boolean;
   onClose: () => void;
 }
 
 /**
- * Carries out a press of "Create" or "Start Task". Until the card is there, further presses do nothing, and "Cancel"
- * takes this one back.
+ * Creates the card after the user has pressed "Create" or "Start Task". Until the card exists, further presses do
+ * nothing, and "Cancel" stops this one.
  */
 export async function submitTask(draft: TaskDraft, { place, isStart, onClose }: Submission): Promise<void> {
   if (draft.progress.press) return;
@@ -29,7 +29,7 @@ export async function submitTask(draft: TaskDraft, { place, isStart, onClose }: 
   draft.report({ press });
   const isWanted = () => draft.progress.press === press;
   try {
-    // Without them the card would get the program's own defaults, which skip permission prompts.
+    // Without these settings, the card would get the program's own defaults, which skip permission prompts.
     const answers = await readAnswers(place.slug);
     if (!(await uploadsSucceed(draft)) || !isWanted()) return;
     if (isStart && !(await askAboutUpdate())) return;
@@ -68,7 +68,7 @@ export async function submitTask(draft: TaskDraft, { place, isStart, onClose }: 
   }
 }
 
-/** Gives the draft of the next card. This one keeps all that is in it, in case the user wants it back. */
+/** Returns the draft of the next card. The cancelled draft keeps its content, in case the user wants it back. */
 export function cancelTask(draft: TaskDraft): TaskDraft {
   draft.report({ press: null });
   draft.isGivenUp = true;
@@ -77,7 +77,7 @@ export function cancelTask(draft: TaskDraft): TaskDraft {
   return next;
 }
 
-/** Whether words are lost with a draft that the user has left. Its press goes on, unless that was taken back. */
+/** Whether text is lost with a draft that the user has left. First waits for a card that is still being created. */
 export async function isDiscarded(draft: TaskDraft): Promise<boolean> {
   await draft.pressEnds();
   const isMade = await draft.sent?.then(
@@ -93,7 +93,7 @@ async function startNewCard(draft: TaskDraft, slug: string, cardId: string): Pro
   draft.report({ isStarting: false });
 }
 
-/** What the form shows is read from the same cache: nothing is asked twice. */
+/** Uses the same cache as the form, so that nothing is requested twice. */
 async function readAnswers(slug: string): Promise<Answers> {
   const [config, project, branches, shape, skills] = await Promise.all([
     pageCache.config.get.ensureData(),
@@ -102,9 +102,10 @@ async function readAnswers(slug: string): Promise<Answers> {
     pageCache.project.repoShape.ensureData({ slug }).catch(() => undefined),
     pageCache.board.listAvailableSkills.ensureData({ slug }).catch(() => undefined),
   ]);
-  // The list of servers can take many seconds, and is only a hint to the agent: what has come counts.
+  // Listing the servers can take many seconds, and they are only a hint to the agent. So this takes the list only if it
+  // is already there.
   const mcps = pageCache.board.listAvailableMcps.getData({ slug });
-  // The form goes by what has come of these, too.
+  // Like the form, takes the agents only if they are already listed.
   const agents = pageCache.agents.list.getData();
   return { config, project, branches, shape, skills, mcps, agents };
 }

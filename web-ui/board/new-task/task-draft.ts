@@ -3,11 +3,11 @@ import { Listeners } from "../../kit/listeners.js";
 import type { NewTaskInitialValues } from "../../shell/cards/types.js";
 import { newForm, type TaskForm } from "./form-state.js";
 
-/** What is under way for the form. */
+/** What is currently running for the form. */
 export interface Progress {
-  /** The press of "Create" or "Start Task" that is being carried out. */
+  /** The press of "Create" or "Start Task" that is being processed. Null if there is none. */
   press: object | null;
-  /** The agent of a card that was made here is on its way. */
+  /** The agent of a card from this form is being started. */
   isStarting: boolean;
   upload: { name: string; isDone: boolean } | null;
   uploadErrors: readonly string[];
@@ -23,17 +23,17 @@ export interface DraftState {
 const OF_PROMPT = { upload: null, uploadErrors: [], isEnhancing: false, enhanceError: null };
 
 /**
- * A form and what was begun from it. It lies apart from the components: uploads, answers and the card itself come
- * when the dialog may have been closed, opened again or left.
+ * A form and everything that was started from it. It isn't part of a component, because uploads and responses may
+ * arrive after the dialog was closed or opened again.
  */
 export class TaskDraft {
-  /** The card that is being made of it: that can't be taken back. */
+  /** The request that creates the card. Once sent, it can't be cancelled. */
   sent: Promise<{ id: string }> | null = null;
-  /** By its user, who may still want it back. */
+  /** The user has cancelled the task, but may still want it back. */
   isGivenUp = false;
-  /** Where uploads put their paths. */
+  /** The field where uploads insert their paths. */
   promptField: HTMLTextAreaElement | null = null;
-  /** Ends with the last upload. They go one after another. */
+  /** Resolves after the last upload. Uploads run one after another. */
   uploads: Promise<void> = Promise.resolve();
   failedUploads = 0;
   private state: DraftState;
@@ -58,7 +58,7 @@ export class TaskDraft {
   replace(form: TaskForm): void {
     const { form: before, progress } = this.state;
     const isSamePrompt = form.promptCount === before.promptCount;
-    // The next card waits for no file of this one.
+    // The next card doesn't wait for files of this one.
     if (!isSamePrompt) this.uploads = Promise.resolve();
     this.set({ form, progress: isSamePrompt ? progress : { ...progress, ...OF_PROMPT } });
   }
@@ -67,7 +67,7 @@ export class TaskDraft {
     this.set({ form: this.form, progress: { ...this.progress, ...change } });
   }
 
-  /** At once, when none is being carried out. */
+  /** Resolves when no press is being processed, which may be at once. */
   pressEnds(): Promise<void> {
     return new Promise((resolve) => {
       const look = () => {

@@ -27,7 +27,7 @@ interface TaskModalProps {
   draft: TaskDraft;
   place: CardPlace;
   isMultiRepo: boolean;
-  /** The card is there. */
+  /** Called once the card exists. */
   onClose: () => void;
   onCancel: () => void;
 }
@@ -140,7 +140,7 @@ export function TaskModal({ draft, place, isMultiRepo, onClose, onCancel }: Task
   );
 }
 
-/** "in-progress" is "In Progress". */
+/** Turns "in-progress" into "In Progress". */
 function columnName(columnId: string): string {
   return columnId
     .split("-")

@@ -14,7 +14,7 @@ interface TaskSectionsProps {
   resolved: ResolvedForm;
 }
 
-/** What most cards leave as it is. */
+/** The settings that most cards leave unchanged. */
 export function TaskSections({ draft, slug, data, resolved }: TaskSectionsProps) {
   const { form } = useDraftState(draft);
   const { skills, mcps } = resolved;

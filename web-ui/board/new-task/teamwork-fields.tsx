@@ -16,7 +16,7 @@ import type { TaskData } from "./use-task-data.js";
 
 const MIN_SEARCH_LENGTH = 2;
 
-/** Whose the card is, and the ticket that it mirrors. Nothing for a project that does without. */
+/** The card's assignee and its Teamwork ticket. Shows nothing if the project uses neither. */
 export function TeamworkFields({ draft, data }: { draft: TaskDraft; data: TaskData }) {
   const flags = data.project?.teamworkFlags;
   const hasTicket = data.hasTeamwork && flags?.enabled;
@@ -72,7 +72,7 @@ function AssigneeField({ draft }: { draft: TaskDraft }) {
 function OpenPicker({ onEscape, children }: { onEscape: () => void; children: ReactNode }) {
   const element = useRef<HTMLDivElement>(null);
   useLayer({ isOpen: true, element, onEscape });
-  // It opens where the form ends.
+  // The picker opens at the end of the form, where it may be out of view.
   useEffect(() => {
     element.current?.scrollIntoView({ block: "nearest" });
   }, []);
@@ -144,7 +144,7 @@ function TicketField({ draft }: { draft: TaskDraft }) {
   );
 }
 
-/** Like a field, for what is no single control. */
+/** Looks like a `Field`, but contains several controls. */
 function LabelledGroup({ label, help, children }: { label: string; help: string; children: ReactNode }) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a legend can't share its line with the help.

@@ -6,7 +6,7 @@ interface TemplateSelectProps {
   onChoose: (template: ScopedTemplate) => void;
 }
 
-/** Keeps no choice: a template fills the form, which then goes its own way. */
+/** Doesn't remember the selected template: it only fills in the form, which the user can then change. */
 export function TemplateSelect({ templates, onChoose }: TemplateSelectProps) {
   if (templates.length === 0) return null;
   return (

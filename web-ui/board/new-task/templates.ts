@@ -9,7 +9,7 @@ export interface ScopedTemplate extends TaskTemplate {
   scope: TemplateScope;
 }
 
-/** The team's templates stand in for the built-in ones. */
+/** Merges the lists. The team's templates replace the built-in ones. */
 export function mergeTemplateLists(lists: {
   /** Null without a team cloud. */
   team: readonly TaskTemplate[] | null;
@@ -29,12 +29,14 @@ const scopeLabels: Record<TemplateScope, string> = {
 };
 
 export interface TemplateGroup {
-  /** Null for those that stand first, without a heading. */
+  /** Null for the templates that come first, without a heading. */
   name: string | null;
   options: { value: string; label: string }[];
 }
 
-/** An option's value is the template's place in the list: ids repeat between scopes. */
+/**
+ * Groups templates for a select. The value of an option is the template's index, because ids may repeat between scopes.
+ */
 export function groupTemplates(templates: readonly ScopedTemplate[]): TemplateGroup[] {
   const groups = new Map<string | null, TemplateGroup>([[null, { name: null, options: [] }]]);
   templates.forEach(({ name, scope, group = null }, index) => {
@@ -53,13 +55,13 @@ export function applyTemplate(
   form: TaskForm,
   template: TaskTemplate,
   project: Project | undefined,
-  /** Missing until they are listed. */
+  /** Undefined until the skills have been read. */
   availableSkills: readonly { id: string }[] | undefined,
 ): TaskForm {
   const prompt = template.prompt
     .replaceAll("{{productionUrl}}", () => project?.e2eProductionUrl || "[PRODUCTION URL]")
     .replaceAll("{{criticalPaths}}", () => project?.e2eCriticalPaths || NO_PATHS);
-  // One template after another: what the user typed is still what they get back.
+  // The user may try several templates in a row. "Revert" must still restore what they typed themselves.
   const isTyped = form.prompt.trim() !== "" && form.prompt !== form.templatePrompt;
   const isTitleTyped =
     form.title.trim() !== "" && (form.templatePrompt === null || form.title !== form.given.title);
@@ -80,25 +82,25 @@ export function applyTemplate(
   };
 }
 
-/** How the card would run without its templates. What the user has touched since is theirs. */
+/** Returns the run settings without the templates' changes. What the user has changed since stays. */
 function ownChoices({ options, skills, templateChoices }: TaskForm): TemplateChoices {
   if (!templateChoices) return { options, skills };
   const { own, made } = templateChoices;
   const isTouched = ([name, value]: [string, unknown]) => value !== Reflect.get(made.options, name);
   return {
     options: { ...own.options, ...Object.fromEntries(Object.entries(options).filter(isTouched)) },
-    // A page that was loaded anew has another list of the same skills.
+    // Compares the content, because after a reload the same skills are in another array.
     skills: String(skills) === String(made.skills) ? own.skills : skills,
   };
 }
 
-/** What "Revert" does; null when there is nothing to bring back. */
+/** Returns what "Revert" changes in the form. Null if there is nothing to restore. */
 export function revertForm(form: TaskForm): Partial<TaskForm> | null {
   const { title, prompt, previousTitle, previousPrompt, templatePrompt } = form;
   if (previousTitle === null && previousPrompt === null) return null;
   return {
     title: previousTitle ?? title,
-    // The user had typed a title alone when the template came.
+    // If the user had only typed a title before selecting the template, the prompt was empty.
     prompt: previousPrompt ?? (prompt === templatePrompt ? "" : prompt),
     previousTitle: null,
     previousPrompt: null,

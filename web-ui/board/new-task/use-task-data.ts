@@ -12,12 +12,15 @@ const SKILLS_FRESH_MS = 300_000;
 
 const NO_TEMPLATES: readonly TaskTemplate[] = [];
 
-/** Known before the form opens, so that it opens with the fields that the project has. */
+/** Read before the form opens, so that it opens with the right fields for the project. */
 export function useIsMultiRepo(slug: string): boolean {
   return rpc.project.repoShape.useQuery({ slug }, { staleTime: SHAPE_FRESH_MS }).data?.kind === "multi";
 }
 
-/** Whoever reads in the form that git isn't there yet may begin it in another window. */
+/**
+ * While worktrees aren't possible, reads this again when the window gets the focus, because the user may be setting up
+ * git in another window.
+ */
 function useShape(slug: string) {
   const isWithoutWorktrees = (query: { state: { data?: RpcOutputs["project"]["repoShape"] | undefined } }) =>
     query.state.data?.withoutWorktrees !== undefined;
@@ -30,7 +33,7 @@ function useShape(slug: string) {
   );
 }
 
-/** Everything that the open form asks the server. */
+/** Reads everything that the open form needs from the server. */
 export function useTaskData(slug: string, chosenAgent: string | null) {
   const config = rpc.config.get.useQuery();
   const project = rpc.project.get.useQuery({ slug });

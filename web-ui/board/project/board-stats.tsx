@@ -9,7 +9,7 @@ import { StatsSection, StatsWaiting, StatTiles } from "./stats-section.js";
 
 type Stats = RpcOutputs["usage"]["projectStats"];
 
-/** What the team cloud has measured of the project's board. */
+/** Statistics from the team cloud about the project's board. */
 export function BoardStats({ slug }: { slug: string }) {
   const { data, error } = rpc.usage.projectStats.useQuery({ slug }, { retry: false });
   if (error) return <Failure>{`Could not load board stats: ${errorSentence(error)}`}</Failure>;

@@ -12,7 +12,7 @@ export interface ClaudeMdEditorProps {
   onClose: () => void;
 }
 
-/** What every agent of the project is told first. */
+/** Edits the instructions that every agent of the project reads first. */
 export function ClaudeMdEditor({ slug, onClose }: ClaudeMdEditorProps) {
   const file = useClaudeMd(slug);
   const { path, state, draft, isSaving } = file;
@@ -21,7 +21,7 @@ export function ClaudeMdEditor({ slug, onClose }: ClaudeMdEditorProps) {
       open
       closesBeside
       size="xl"
-      // What could not be saved would be lost with the editor.
+      // If saving fails after the editor was closed, the text would be lost.
       isBusy={isSaving}
       className="h-[80vh] max-w-[56rem]!"
       title={

@@ -12,11 +12,11 @@ it.each([
   [731, "2 years"],
   [762, "2 years 1 month"],
   [800, "2 years 2 months"],
-])("tells an age of %d days as %s", (days, text) => {
+])("describes an age of %d days as %s", (days, text) => {
   expect(repositoryAge(new Date(NOW - days * 86_400_000).toISOString(), NOW)).toBe(text);
 });
 
-it("tells what is missing or no month as it is", () => {
+it('shows "None" for missing values, and leaves an invalid month unchanged', () => {
   expect([repositoryAge(null, NOW), shareText(null), shareText(0), shareText(0.456)]).toEqual([
     "None",
     "None",

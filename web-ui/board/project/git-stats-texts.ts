@@ -3,7 +3,7 @@ import { counted } from "../../kit/counted.js";
 const DAY_MS = 86_400_000;
 const DAYS_PER_MONTH = 30.44;
 
-/** From then on it counts months, and later years. */
+/** From this age on, it is shown in months, and later in years. */
 const MIN_MONTHS_DAYS = 60;
 const MIN_YEARS_MONTHS = 24;
 
@@ -20,12 +20,12 @@ export function repositoryAge(firstCommitAt: string | null, now: number): string
   return months % 12 > 0 ? `${years} ${counted(months % 12, "month")}` : years;
 }
 
-/** "45%" of a share between 0 and 1. */
+/** Turns a share between 0 and 1 into a text such as "45%". */
 export function shareText(share: number | null): string {
   return share === null ? "None" : `${Math.round(share * 100)}%`;
 }
 
-/** "Mar 2026" of "2026-03"; other texts as they are. */
+/** Turns "2026-03" into "Mar 2026". Returns other texts unchanged. */
 export function monthLabel(month: string): string {
   const [, year, number] = /^(\d{4})-(\d{2})$/.exec(month) ?? [];
   const name = MONTHS[Number(number) - 1];

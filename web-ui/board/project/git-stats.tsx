@@ -22,14 +22,14 @@ const NOTHING_READ: Record<Exclude<History["result"]["state"], "ok">, string> = 
   "too-large": "The git history is too large to read here.",
 };
 
-/** What the project's repositories tell of themselves, one at a time. */
+/** Statistics from the git history, for one of the project's repositories at a time. */
 export function GitStats({ slug }: { slug: string }) {
   const [repo, setRepo] = useState<string>();
   const { data, error, isPlaceholderData } = rpc.project.gitStats.useQuery(
     { slug, ...(repo !== undefined && { repo }) },
     { placeholderData: keepPreviousData },
   );
-  // While another one is read, or can't be, there is still a choice.
+  // Keeps the last data, so that the user can still choose a repository while another one is being read or can't be.
   const [known, setKnown] = useState(data);
   if (data && data !== known && data.repos.length > 0) setKnown(data);
   const repos = known?.repos ?? [];

@@ -5,7 +5,7 @@ import { GitStats } from "./git-stats.js";
 interface ProjectStatsDialogProps {
   slug: string;
   projectName: string;
-  /** Whether the team cloud measures the project. */
+  /** Whether the project is in the team cloud, which measures its board. */
   cloudSynced: boolean;
   onClose: () => void;
 }

@@ -1,6 +1,6 @@
 import { dialogOnDemand } from "../../shell/on-demand.js";
 
-/** For the team's admins. */
+/** Only for the team's admins. */
 export const ProjectStatsDialog = dialogOnDemand(() =>
   import("./project-stats-dialog.js").then((file) => file.ProjectStatsDialog),
 );

@@ -20,7 +20,7 @@ export interface RunProjectPanelProps {
   onClose: () => void;
 }
 
-/** Starts the project's dev server on any branch, and opens it. Closing the panel ends nothing. */
+/** Starts the project's dev server on any branch, and opens it. Closing the panel doesn't stop the server. */
 export function RunProjectPanel({ slug, open, onClose }: RunProjectPanelProps) {
   const branches = rpc.project.branches.useQuery({ slug }, { enabled: open });
   const shape = rpc.project.repoShape.useQuery({ slug }, { enabled: open }).data;
@@ -140,7 +140,7 @@ function activeText({ status, url }: ShownRun): string {
   return url ? "Running" : "Starting, waiting for a URL…";
 }
 
-/** Follows its end, unless the user has scrolled away from it. */
+/** Scrolls to each new line, unless the user has scrolled up. */
 function Log({ lines }: { lines: readonly string[] }) {
   const box = useRef<HTMLElement>(null);
   const isAtEnd = useRef(true);

@@ -40,7 +40,7 @@ it.each<[Parameters<typeof StartAllResults>[0], string[][]]>([
       ["/site", "Cart: allow it"],
     ],
   ],
-])("tells of %j", (answer, expected) => {
+])("reports %j", (answer, expected) => {
   const told: string[][] = [];
   StartAllResults(answer, {
     toast: (message, tone) => told.push([message, tone]),

@@ -9,7 +9,7 @@ interface Ways {
   askToAllow: (folder: string, said: string) => void;
 }
 
-/** Tells how many cards started, and why others didn't. */
+/** Reports how many cards were started, and why the others weren't. */
 export function StartAllResults(answer: StartAllAnswer, { toast, askToAllow }: Ways): void {
   const { count = 0, skipped = [], notAllowedFolder } = answer;
   const reasons = linesOf(skipped).join("\n");
@@ -29,7 +29,7 @@ export function StartAllResults(answer: StartAllAnswer, { toast, askToAllow }: W
 
 const NO_MORE_AGENTS = "no more agents may work at once. Press ▶ again when some have finished.";
 
-/** One for each reason: of 135 tasks, 130 may wait for the same. */
+/** Returns one line for each reason, because 130 of 135 tasks may be waiting for the same thing. */
 function linesOf(skipped: NonNullable<StartAllAnswer["skipped"]>): string[] {
   const reasons = [...new Set(skipped.map(({ reason }) => reason))];
   return reasons.map((reason) => {

@@ -3,7 +3,7 @@ import { Spinner } from "../../kit/loading.js";
 
 interface StatsSectionProps {
   title: string;
-  /** At the end of the title's line. */
+  /** Shown at the end of the title's line. */
   action?: ReactNode;
   children: ReactNode;
 }

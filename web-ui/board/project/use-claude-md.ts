@@ -10,13 +10,13 @@ import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 const RETRY_MS = 3000;
 
 interface ClaudeMdFields {
-  /** Null while there is no file. */
+  /** Null if there is no file. */
   text: string | null;
-  /** The text that an agent rewrote, to go back to. */
+  /** The text before an agent rewrote it, which "Revert" restores. Null if there is none. */
   earlier: string | null;
 }
 
-/** By project. */
+/** There is one draft for each project. */
 const drafts = new DraftKind<ClaudeMdFields>("claude-md");
 
 export type ClaudeMd = ReturnType<typeof useClaudeMd>;
@@ -26,13 +26,13 @@ export function useClaudeMd(slug: string) {
   const query = rpc.project.readClaudeMd.useQuery(
     { slug },
     {
-      // What was read for an earlier visit may be old, and typing would begin with it.
+      // Keeps nothing from an earlier visit, because that text may be out of date and the user would start from it.
       gcTime: 0,
       refetchInterval: ({ state }) => (state.status === "error" ? RETRY_MS : false),
     },
   );
   const failure = useReadFailure(query);
-  // A text field knows no CRLF.
+  // Text fields turn CRLF into LF, which would look like a change.
   const stored = query.data?.content?.replaceAll("\r\n", "\n") ?? null;
   const draft = useDraft(drafts, slug, { text: stored, earlier: null });
   const { earlier } = draft.value;

@@ -9,10 +9,13 @@ type Run = NonNullable<RpcOutputs["project"]["runStatus"]>;
 
 export type ShownRun = Pick<Run, "status" | "url" | "command" | "log" | "error"> & { branch?: string };
 
-/** Until the server has told of it. */
+/** Shown until the server reports the run. */
 const BEGUN: ShownRun = { status: "starting", url: null, command: null, log: [], error: null };
 
-/** A project's dev server, which outlives whoever looks at it. Nothing is read while nobody does. */
+/**
+ * Returns the state of a project's dev server, which keeps running when nobody is looking. Polls only while it is
+ * shown.
+ */
 export function useProjectRun(slug: string, isShown: boolean) {
   const cache = rpc.useUtils();
   const read = rpc.project.runStatus.useQuery({ slug }, { enabled: isShown, refetchInterval: POLL_MS }).data;
@@ -34,10 +37,10 @@ function isActive(run: ShownRun | null | undefined): boolean {
   return !!run && ["starting", "installing", "running"].includes(run.status);
 }
 
-/** By project. The board may be left and opened again while the same run goes on. */
+/** What was last opened for each project. The user may leave the board and come back during the same run. */
 const opened = new Map<string, string>();
 
-/** Shows each run once. One that has ended keeps its address, but nobody answers there. */
+/** Opens the address of each run once. A run that has ended keeps its address, but nothing responds there. */
 function useOpenAddress(run: Run | null | undefined): void {
   const url = run?.status === "running" ? run.url : null;
   const [projectId, startedAt] = [run?.projectId ?? "", run?.startedAt ?? 0];

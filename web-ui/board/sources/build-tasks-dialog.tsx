@@ -18,7 +18,7 @@ export interface BuildTasksDialogProps {
   onSubmit: (input: BuildTasksInput) => void;
 }
 
-/** Turns a long text into many cards. */
+/** Turns a long text into several cards. */
 export function BuildTasksDialog({ slug, onClose, onSubmit }: BuildTasksDialogProps) {
   const draft = useBuildTasksDraft(slug);
   const { value: form, change } = draft;

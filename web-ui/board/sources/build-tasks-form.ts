@@ -1,17 +1,17 @@
 import type { Effort, Isolation } from "../../../common/records/board.js";
 import type { BuildTasksInput } from "../build-tasks.js";
 
-/** What every task gets that is found in the text. */
+/** The settings for all tasks that are found in the text. */
 export interface TaskDefaults {
   isolation: Isolation;
-  /** Empty: what the project's cards usually begin from. */
+  /** Empty for the project's default base. */
   baseRef: string;
   repos: readonly string[];
   effort: Effort;
   autoReview: boolean;
   autoCommit: boolean;
   skipPermissions: boolean;
-  /** Null: what tasks usually get. */
+  /** Null for the default skills. */
   skills: readonly string[] | null;
   preCommands: readonly string[];
   mcps: readonly string[];
@@ -23,15 +23,21 @@ export interface BuildTasksForm {
   transcript: string;
   context: string;
   defaults: TaskDefaults;
-  /** What an earlier run has found in this text, and made no cards of. The text is not read again for them. */
+  /**
+   * The tasks that an earlier run found in this text but created no cards for. They are used as they are, without
+   * reading the text again.
+   */
   tasks?: BuildTasksInput["tasks"];
-  /** The text was sent, and nobody knows what became of it. */
+  /** The text was sent, but the result is unknown. */
   isEndUnknown?: boolean;
 }
 
 export const END_UNKNOWN = "How this ended isn't known. Look at the board before you start it again.";
 
-/** The program's own, whatever new cards get elsewhere; or those of a run that failed. */
+/**
+ * Returns a form with the content of a failed run, or an empty one. That has the program's own defaults, not those of
+ * new cards.
+ */
 export function newBuildTasksForm(failed?: BuildTasksInput): BuildTasksForm {
   const before = failed?.defaults;
   return {
@@ -55,7 +61,7 @@ export function newBuildTasksForm(failed?: BuildTasksInput): BuildTasksForm {
   };
 }
 
-/** As it is sent. What is empty stays out. */
+/** Returns the input for the server, without empty fields. */
 export function buildTasksInput({ transcript, context, defaults, tasks }: BuildTasksForm): BuildTasksInput {
   const { baseRef, repos, skipPermissions, skills, preCommands, mcps, ...rest } = defaults;
   return {
@@ -74,7 +80,7 @@ export function buildTasksInput({ transcript, context, defaults, tasks }: BuildT
   };
 }
 
-/** "high · main · YOLO · 5 skills" */
+/** Returns a summary such as "high · main · YOLO · 5 skills". */
 export function summarizeDefaults(defaults: TaskDefaults): string {
   const { effort, baseRef, skipPermissions, skills, preCommands, mcps } = defaults;
   const counts: [number, string][] = [

@@ -1,9 +1,9 @@
 import { useEffect, useRef } from "react";
 
-/** Line breaks in the text stay. */
+/** An error message that keeps the line breaks of its text. */
 export function ErrorBox({ text }: { text: string }) {
   const box = useRef<HTMLParagraphElement>(null);
-  // The button that was pressed may stand a long list below.
+  // The button that the user pressed may be far below, after a long list.
   // biome-ignore lint/correctness/useExhaustiveDependencies: for each new text.
   useEffect(() => {
     box.current?.scrollIntoView({ block: "nearest" });

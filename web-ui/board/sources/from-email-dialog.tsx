@@ -18,11 +18,11 @@ const MAXIMA = [5, 10, 25, 50];
 export interface FromEmailDialogProps {
   slug: string;
   onClose: () => void;
-  /** With how many cards were created. */
+  /** Called with the number of cards that were created. */
   onCompleted: (count: number) => void;
 }
 
-/** Turns unread mail into cards, or lets an agent draft the answers. */
+/** Turns unread mails into cards, or has an agent draft the replies. */
 export function FromEmailDialog(props: FromEmailDialogProps) {
   const mail = useMailImport(props);
   const { mode, rows, error, isEmpty, isFetching, step } = mail;
@@ -32,7 +32,7 @@ export function FromEmailDialog(props: FromEmailDialogProps) {
   const waiting = isLatest ? "Loading your latest unread messages…" : SENDER_HINT;
   return (
     <Modal open size="lg" title="From Email" onClose={mail.cancel} footer={<Footer mail={mail} />}>
-      {/* What is being sent can't change any more. */}
+      {/* Disabled during the import, because changes would no longer count. */}
       <fieldset disabled={isImporting} className="flex min-w-0 flex-col gap-4">
         <p className="text-muted">
           Import unread Gmail messages from a sender as draft cards, read directly from your connected Gmail

@@ -26,7 +26,7 @@ export interface IssueImportDialogProps {
   onImported: () => void;
 }
 
-/** Makes cards of a project's open issues. */
+/** Creates cards from a project's open issues. */
 export function IssueImportDialog({ slug, provider, onClose, onImported }: IssueImportDialogProps) {
   const [ticked, setTicked] = useState(NOTHING);
   const [chosenSkills, setChosenSkills] = useState<readonly string[] | null>(null);
@@ -97,7 +97,7 @@ interface IssuesProps extends Pick<IssueImportDialogProps, "slug" | "provider"> 
   onTick: (ticked: ReadonlySet<string>) => void;
 }
 
-/** The open issues, or what has to be done before there are any. */
+/** The open issues, or what the user must do first to see them. */
 function Issues({ slug, provider, ticked, onTick }: IssuesProps) {
   const { data: listing, error } = rpc.integrations.listIssues.useQuery(
     { slug, provider },

@@ -10,7 +10,9 @@ export function matchingIssues(issues: readonly Issue[], search: string): readon
   );
 }
 
-/** "Imported 2 tasks · 1 already imported · 1 failed. Enhancing prompts in the background…" */
+/**
+ * Returns a summary such as "Imported 2 tasks · 1 already imported · 1 failed. Enhancing prompts in the background…".
+ */
 export function importSummary(result: RpcOutputs["integrations"]["importTasks"]): string {
   const { created, skipped, failed, enhancing } = result;
   const count = created.length;

@@ -11,18 +11,21 @@ export interface MailImport {
   rows: readonly MailRow[];
   repos: readonly string[];
   onStep: (step: ImportStep) => void;
-  /** The user gave up: no further card is made. */
+  /** Whether the user has cancelled. No further cards are created then. */
   isCancelled: () => boolean;
 }
 
 export interface ImportedMail {
   created: number;
-  /** What is left to do, each with what went wrong. */
+  /** The mails that still have to be imported, each with the reason. */
   left: MailRow[];
   problems: string[];
 }
 
-/** Makes cards of the mails that are kept. They and the others are marked, so that they don't come back. */
+/**
+ * Creates cards from the mails that the user has included. Labels these and the skipped ones, so that they aren't
+ * offered again.
+ */
 export async function importMail(run: MailImport): Promise<ImportedMail> {
   const { isCancelled, onStep } = run;
   onStep("creating");
@@ -53,7 +56,7 @@ interface Downloads {
   loginFailure?: string;
 }
 
-/** One after another: each may bring many megabytes. */
+/** One after another, because each may download many megabytes. */
 async function downloadAll({ slug, rows, isCancelled }: MailImport): Promise<Downloads> {
   const after: MailRow[] = [];
   const problems: string[] = [];
@@ -96,7 +99,7 @@ function attachmentProblems(problems: readonly string[]): string[] {
   return [`Some attachments did not download:${problems.map((problem) => `\n  - ${problem}`).join("")}`];
 }
 
-/** Why there is no card; null when there is. */
+/** Returns why the card couldn't be created. Null if it was. */
 async function createCard(run: MailImport, row: MailRow): Promise<string | null> {
   try {
     await server.board.createCard.mutate({
@@ -108,7 +111,7 @@ async function createCard(run: MailImport, row: MailRow): Promise<string | null>
       ...(run.repos.length > 0 && { repos: [...run.repos] }),
       autoReview: true,
       autoCommit: true,
-      // A stranger's words: the agent asks before it acts on them.
+      // The text comes from outside, so the agent must ask before it acts.
       dangerouslySkipPermissions: false,
       effort: "high",
       sourceEmail: row.sourceEmail,
@@ -120,7 +123,8 @@ async function createCard(run: MailImport, row: MailRow): Promise<string | null>
 }
 
 async function labelThreads(done: readonly MailRow[], left: readonly MailRow[]): Promise<string[]> {
-  // A thread may have several unread mails. It comes back as long as one of them waits for its card.
+  // A thread may have several unread mails. It isn't labelled while one of them still waits for its card, so that it is
+  // offered again.
   const waiting = threadsOf(left);
   const threads = [...threadsOf(done)].filter((thread) => !waiting.has(thread));
   if (threads.length === 0) return [];

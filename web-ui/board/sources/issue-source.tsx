@@ -7,13 +7,13 @@ import { TaskSourceRepoPicker } from "../../shell/cards/task-source-repo-picker.
 interface IssueSourceProps {
   slug: string;
   provider: "github" | "gitlab";
-  /** The project's issues come from elsewhere now, and are read. */
+  /** Called once the new source is saved and its issues have been read. */
   onSaved: () => void;
-  /** When there is one to go back to. */
+  /** Only given if there is an earlier source to go back to. */
   onCancel?: () => void;
 }
 
-/** Chooses the repository whose issues are offered. */
+/** Selects the repository whose issues are offered. */
 export function IssueSource({ slug, provider, onSaved, onCancel }: IssueSourceProps) {
   const cache = rpc.useUtils();
   const project = rpc.project.get.useQuery({ slug }).data;

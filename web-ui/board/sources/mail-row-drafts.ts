@@ -1,12 +1,12 @@
 import { DraftKind } from "../../kit/forms/drafts.js";
 import { fieldsOf, type MailRow, type MailRowFields } from "./mail-rows.js";
 
-/** What somebody has changed of the cards that mails may become, by board and mail. */
+/** The user's changes to the cards that mails may become, by board and mail. */
 const drafts = new DraftKind<MailRowFields>("mail-import");
 
 const entryOf = (slug: string, { email }: MailRow) => drafts.entryOf(`${slug} ${email.messageId}`);
 
-/** A row as it was left. */
+/** Returns the row with the changes that the user has made earlier. */
 export function keptRow(slug: string, row: MailRow): MailRow {
   const entry = entryOf(slug, row);
   entry.follow(fieldsOf(row));
@@ -21,7 +21,9 @@ export function isRowChanged(slug: string, row: MailRow): boolean {
   return entryOf(slug, row).isUnsaved;
 }
 
-/** Once its card is there, or when the user gives the changes up: then it is what it began as. */
+/**
+ * Discards the changes, because the card was created or the user gave them up. Returns the row as it was before them.
+ */
 export function dropRow(slug: string, row: MailRow): MailRow {
   const entry = entryOf(slug, row);
   const { began } = entry.edits;

@@ -17,10 +17,10 @@ import { type MailRow as Row, senderName, titleOf, withDescription, withType } f
 
 interface MailRowProps {
   row: Row;
-  /** The board's project, by its slug or id. */
+  /** The slug or id of the board's project. */
   slug: string;
   onChange: (row: Row) => void;
-  /** The mail is to be answered, and no card is edited here. */
+  /** Given if the mail is to be answered. Then there are no fields for a card. */
   reply?: { isBusy: boolean; onReply: () => void };
 }
 
@@ -75,7 +75,10 @@ export function MailRow({ row, slug, onChange, reply }: MailRowProps) {
   );
 }
 
-/** The agent of a card knows its board's project, and may tell the sender of it. */
+/**
+ * Shows which project the sender belongs to. The card's agent knows the board's project, and might tell the sender
+ * about it.
+ */
 function SenderProject({ row, slug }: { row: Row; slug: string }) {
   const { project, email } = row;
   if (!project)
@@ -97,7 +100,7 @@ function SenderProject({ row, slug }: { row: Row; slug: string }) {
   );
 }
 
-/** What the agent is asked to do. */
+/** The fields for what the agent should do. */
 function CardFields({ row, onChange }: Pick<MailRowProps, "row" | "onChange">) {
   const [isPromptShown, setPromptShown] = useState(false);
   return (

@@ -86,7 +86,7 @@ it.each([
   ['"Lee, Ann" <ann@example.com>', "Lee, Ann"],
   [" ann@example.com ", "ann@example.com"],
   ["<ann@example.com>", "<ann@example.com>"],
-])("the sender of %s is %s", (from, name) => {
+])("reads the sender of %s as %s", (from, name) => {
   expect(senderName(from)).toBe(name);
 });
 
@@ -95,6 +95,6 @@ it.each([
   [[true, true], "Create 2 cards"],
   [[true, false, true], "Create 2 + skip 1"],
   [[false, false], "Skip 2 (label only)"],
-])("the button for %j reads %s", (ticks, label) => {
+])("labels the button for %j with %s", (ticks, label) => {
   expect(createLabel(ticks.map((isIncluded) => mailRow({}, { isIncluded })))).toBe(label);
 });

@@ -12,25 +12,25 @@ export type MailDraft = RpcOutputs["gmail"]["fetchUnread"]["drafts"][number];
 
 export type ActionType = keyof typeof MAIL_TASK_LABELS;
 
-/** What somebody may change of a mail's card. */
+/** What the user can change about the card for a mail. */
 export interface MailRowFields {
   isIncluded: boolean;
   title: string;
   actionType: ActionType;
   actionDescription: string;
   prompt: string;
-  /** The user wrote in the prompt: it no longer follows the description. */
+  /** The user has edited the prompt, so it no longer follows the description. */
   isPromptEdited: boolean;
 }
 
 /** A mail and the card that it may become. */
 export interface MailRow extends MailRowFields, Pick<MailDraft, "email" | "project"> {
   sourceEmail: MailDraft["draft"]["sourceEmail"];
-  /** Where the attachments were saved. */
+  /** The folder with the saved attachments. */
   attachmentDir?: string;
-  /** Which of them are missing there, each with the reason. */
+  /** The attachments that couldn't be saved, each with the reason. */
   lostAttachments?: readonly string[];
-  /** Why its card could not be made. */
+  /** The reason why the card couldn't be created. */
   failure?: string;
 }
 
@@ -61,7 +61,7 @@ export function subjectOf({ email }: Pick<MailRow, "email">): string {
   return email.subject.trim() || NO_SUBJECT;
 }
 
-/** The prompt follows, whatever the user wrote in it. */
+/** Changes the type and writes the prompt again, even if the user has edited it. */
 export function withType(row: MailRow, actionType: ActionType): MailRow {
   return withPrompt({ ...row, actionType, isPromptEdited: false });
 }
@@ -82,7 +82,7 @@ function withPrompt(row: MailRow): MailRow {
   return row.isPromptEdited ? row : { ...row, prompt: mailPrompt(row.email, row) };
 }
 
-/** For an agent that only drafts an answer. */
+/** Returns the prompt for an agent that only drafts a reply. */
 export function replyPrompt({ email }: Pick<MailRow, "email">): string {
   const { threadId, from, subject } = email;
   return [
@@ -99,7 +99,7 @@ export function replyPrompt({ email }: Pick<MailRow, "email">): string {
   ].join("\n");
 }
 
-/** The name before an address in angle brackets. */
+/** Returns the name before an address in angle brackets. If there is none, returns the whole text. */
 export function senderName(from: string): string {
   const name = /^(.*)<[^<>]*>\s*$/s
     .exec(from)?.[1]
@@ -108,7 +108,7 @@ export function senderName(from: string): string {
   return name || from.trim();
 }
 
-/** What the main button does with these rows. */
+/** Returns the label of the main button, which says what happens to these rows. */
 export function createLabel(rows: readonly MailRow[]): string {
   const kept = rows.filter(({ isIncluded }) => isIncluded).length;
   const skipped = rows.length - kept;

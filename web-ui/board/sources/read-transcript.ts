@@ -1,6 +1,6 @@
 const NOT_READABLE = "Failed to read file — is it a valid .docx or text file?";
 
-/** The text of a Word, text or Markdown file. Fails with a sentence for the user. */
+/** Returns the text of a Word, text or Markdown file. Throws an error with a message for the user. */
 export async function readTranscript(file: File): Promise<string> {
   const name = file.name.toLowerCase();
   const isWord = name.endsWith(".docx");

@@ -11,7 +11,7 @@ interface Reply {
   onFailed: (error: unknown) => void;
 }
 
-/** Lets an agent draft an answer in Gmail. True when it is at work. */
+/** Starts an agent that drafts a reply in Gmail. Returns whether it was started. */
 export async function replyToMail({ slug, row, repos, onFailed }: Reply): Promise<boolean> {
   if (!(await askAboutUpdate())) return false;
   const { messageId, threadId } = row.email;
@@ -21,21 +21,22 @@ export async function replyToMail({ slug, row, repos, onFailed }: Reply): Promis
       slug,
       title: subjectOf(row),
       prompt: replyPrompt(row),
-      // The start moves it, and its time counts from then on.
+      // Starting the card moves it to another column, and its time counts from then on.
       columnId: "backlog",
       isolation: "worktree",
       autoReview: false,
       autoCommit: false,
-      // A stranger's words: the agent asks before it acts on them.
+      // The text comes from outside, so the agent must ask before it acts.
       dangerouslySkipPermissions: false,
       effort: "high",
       sourceEmail: row.sourceEmail,
       startingNow: true,
-      // Its start may be refused, or its label in Gmail: the next press leads to the same card.
+      // If the card can't be started or the mail can't be labelled, pressing the button again must lead to the same
+      // card.
       wish: `reply ${messageId}`,
     });
     cardId = card.id;
-    // That start may have been refused for want of them.
+    // The earlier start may have been refused because no repositories were selected.
     if (repos.length > 0)
       await server.board.updateCard.mutate({ slug, cardId, updates: { repos: [...repos] } });
   } catch (error) {
@@ -44,7 +45,7 @@ export async function replyToMail({ slug, row, repos, onFailed }: Reply): Promis
   }
   void refreshCards();
   if (!(await startCard({ slug, cardId }, { isUpdateAsked: true, onFailed }))) return false;
-  // Else the mail would be offered again. What goes wrong there stands in the server's log.
+  // Otherwise the mail would be offered again. Errors are only written to the server's log.
   void server.gmail.labelImported.mutate({ threadIds: [threadId] }).catch(() => undefined);
   return true;
 }

@@ -18,12 +18,12 @@ import { SKILLS_FRESH_MS } from "./usual-skills.js";
 interface TaskDefaultsBoxProps {
   slug: string;
   value: TaskDefaults;
-  /** The task's text, by which repositories may be chosen. */
+  /** The text of the task, which helps to select the repositories. */
   prompt: string;
   onChange: (change: Partial<TaskDefaults>) => void;
 }
 
-/** Folded at first, with its choices in one line. */
+/** Collapsed at first, with a summary of the settings in one line. */
 export function TaskDefaultsBox(props: TaskDefaultsBoxProps) {
   const [isOpen, setOpen] = useState(false);
   return (
@@ -179,7 +179,7 @@ interface ChoiceSectionProps {
   children: ReactNode;
 }
 
-/** Long lists scroll by themselves, so that the next one stays in reach. */
+/** A long list scrolls by itself, so that the next section stays within reach. */
 function ChoiceSection({ title, count, tone, note, children }: ChoiceSectionProps) {
   const id = useId();
   return (

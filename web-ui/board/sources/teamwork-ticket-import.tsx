@@ -19,7 +19,7 @@ export interface TeamworkTicketImportProps {
   onPicked: (values: NewTaskInitialValues) => void;
 }
 
-/** Finds the ticket that a new card begins with. */
+/** Lets the user find the ticket from which a new card is created. */
 export function TeamworkTicketImport({ onClose, onPicked }: TeamworkTicketImportProps) {
   const [mode, setMode] = useState<keyof typeof MODES>("search");
   const [loadingId, setLoadingId] = useState<number | null>(null);
@@ -30,7 +30,7 @@ export function TeamworkTicketImport({ onClose, onPicked }: TeamworkTicketImport
     setLoadingId(ticketId);
     try {
       const { id, title, description } = await server.teamwork.getTicketDetail.query({ ticketId });
-      // Closed meanwhile: nobody waits for a form.
+      // The dialog was closed in the meantime, so the user no longer expects a form.
       if (!isShown()) return;
       onClose();
       onPicked({

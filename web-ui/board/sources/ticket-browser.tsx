@@ -10,7 +10,7 @@ interface TicketBrowserProps extends PickProps {
   showFailure: (failure: string | null) => ReactNode;
 }
 
-/** From the project to the list to the ticket. */
+/** Lets the user select a project, then one of its lists, then a ticket. */
 export function TicketBrowser({ showFailure, ...picking }: TicketBrowserProps) {
   const [projectId, setProjectId] = useState<number | null>(null);
   const [tasklistId, setTasklistId] = useState<number | null>(null);

@@ -1,7 +1,7 @@
 import { Spinner } from "../../kit/loading.js";
 
 export interface PickProps {
-  /** The ticket that was picked and is being read. */
+  /** The selected ticket while it is being loaded. Null if there is none. */
   loadingId: number | null;
   onPick: (id: number) => void;
 }

@@ -17,7 +17,7 @@ interface TranscriptFieldProps {
   onChange: (text: string) => void;
 }
 
-/** A long text: pasted, or read from a file. */
+/** A field for a long text that the user pastes or loads from a file. */
 export function TranscriptField({ value, onChange }: TranscriptFieldProps) {
   const [fileName, setFileName] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
@@ -85,7 +85,7 @@ export function TranscriptField({ value, onChange }: TranscriptFieldProps) {
           hidden
           onChange={(event) => {
             const [file] = Array.from(event.target.files ?? []);
-            // So that the same file can be chosen again.
+            // Lets the user choose the same file again.
             event.target.value = "";
             void read(file);
           }}

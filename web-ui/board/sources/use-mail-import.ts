@@ -11,7 +11,7 @@ import { replyToMail } from "./reply-to-mail.js";
 export type MailMode = "latest" | "sender";
 
 const LATEST_COUNT = 10;
-/** Of the mails that have no card yet: the next try makes them. */
+/** The key of the notice about mails that have no card yet. The next import replaces it. */
 const leftName = (slug: string) => `mail import ${slug}`;
 
 interface Options {
@@ -20,7 +20,7 @@ interface Options {
   onCompleted: (count: number) => void;
 }
 
-/** The dialog's mails and what is done with them. */
+/** The state of the mail dialog and its actions. */
 export function useMailImport({ slug, onClose, onCompleted }: Options) {
   const [mode, setMode] = useState<MailMode>("latest");
   const [sender, setSender] = useState("");
@@ -28,17 +28,17 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
   const [rows, setRows] = useState<readonly MailRow[]>([]);
   const [repos, setRepos] = useState<readonly string[]>([]);
   const [error, setError] = useState<string | null>(null);
-  /** There was an answer, and no mail in it. */
+  /** The server has responded, but there were no mails. */
   const [isEmpty, setEmpty] = useState(false);
   const [isFetching, setFetching] = useState(false);
   const [step, setStep] = useState<ImportStep | null>(null);
   const [isReplying, setReplying] = useState(false);
-  /** The question whose answer counts. */
+  /** The newest request. Only its response counts. */
   const question = useRef<object | null>(null);
   const isCancelled = useRef(false);
   const isShown = useIsShown();
 
-  /** An answer that is on its way belongs to another mode or sender. */
+  /** Ignores a response that is still pending, because it belongs to another mode or sender. */
   const dropAnswer = () => {
     question.current = null;
     setFetching(false);
@@ -77,7 +77,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
     };
   }, []);
 
-  /** What went wrong reaches the user also when the dialog has gone. */
+  /** Shows an error in the dialog or, if that is closed, as a notice. */
   const tell = (text: string, key?: string) => {
     if (isShown()) setError(text);
     else showToast(text, "error", { sticky: true, key });
@@ -121,7 +121,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
       keepRow(slug, next);
       setRows((before) => before.map((row) => (row.email.messageId === next.email.messageId ? next : row)));
     },
-    /** What is under way ends after its present step. */
+    /** Closes the dialog. A running import ends after its current step. */
     cancel() {
       isCancelled.current = true;
       onClose();
@@ -133,7 +133,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
       const isStarted = await replyToMail({ slug, row, repos, onFailed });
       setReplying(false);
       if (!isStarted) return;
-      // The agent answers the thread, which may have several unread mails.
+      // The agent answers the whole thread, which may have several unread mails.
       const isAnswered = ({ email }: MailRow) => email.threadId === row.email.threadId;
       for (const answered of rows.filter(isAnswered)) dropRow(slug, answered);
       setRows((before) => before.filter((other) => !isAnswered(other)));

@@ -22,7 +22,7 @@ interface BoardToolbarProps {
   onSearch: (text: string) => void;
   onOpen: (dialog: OpenDialog) => void;
   onRunProject: () => void;
-  /** Each button is there only with what it calls. */
+  /** Each of these buttons is only shown if its callback is given. */
   onOpenSettings?: (() => void) | undefined;
   onToggleMemory?: (() => void) | undefined;
   onToggleScope?: (() => void) | undefined;

@@ -1,20 +1,20 @@
 import { Button } from "../../kit/button.js";
 import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 
-/** Shorter texts would be found anywhere. */
+/** A shorter search text would match almost every card. */
 const MIN_LOOKUP = 3;
 
 interface NoMatchProps {
   search: string;
-  /** Of this board. */
+  /** The slug of this board's project. */
   projectSlug: string | undefined;
   onOpen: (cardId: string) => void;
   onOpenElsewhere: (projectSlug: string, cardId: string) => void;
 }
 
 /**
- * Stands for the cards when none matches: the one that is searched for may lie on another board. It lies over the
- * empty columns, so that nothing moves while somebody types.
+ * Shown if no card matches the search. Also looks for the card on other boards. It covers the empty columns, so that
+ * nothing moves while the user types.
  */
 export function NoMatch({ search, projectSlug, onOpen, onOpenElsewhere }: NoMatchProps) {
   const query = search.trim();

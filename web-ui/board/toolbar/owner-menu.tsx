@@ -2,7 +2,10 @@ import { DropdownMenu, type MenuItem } from "../../kit/dropdown-menu.js";
 import type { OwnerFilter } from "../../shell/card-owner.js";
 import type { BoardOwners } from "./use-owner-filter.js";
 
-/** Whose cards the board shows. One person's board has nothing to choose, but for the way back from an earlier choice. */
+/**
+ * Selects whose cards the board shows. Hidden if only one person has cards, unless the user must be able to remove an
+ * earlier filter.
+ */
 export function OwnerMenu({ owners }: { owners: BoardOwners }) {
   const { filter, choose, counts, unassigned } = owners;
   if (counts.length < 2 && filter.kind === "everyone") return null;

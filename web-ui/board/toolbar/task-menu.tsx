@@ -10,7 +10,7 @@ const PROVIDERS: readonly [IssueProvider, string][] = [
   ["teamwork", "Teamwork"],
 ];
 
-/** Where new cards come from. */
+/** The menu with all ways to create cards. */
 export function TaskMenu({ onOpen }: { onOpen: (dialog: OpenDialog) => void }) {
   const integrations = rpc.config.get.useQuery().data?.integrations;
   const hasTeamwork = rpc.teamwork.isConfigured.useQuery().data?.configured;

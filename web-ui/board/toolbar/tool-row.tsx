@@ -12,7 +12,7 @@ export interface Tool {
   onPress: () => void;
 }
 
-/** Tools side by side. Those without room wrap to a second line, which nobody sees: they are in the menu. */
+/** Buttons in a row. Those that don't fit wrap to a second line, which is hidden, and are in the menu instead. */
 function ToolRow({ row, tools, wrapped, className }: ToolRowProps) {
   return (
     <div
@@ -48,13 +48,16 @@ interface ToolRowProps {
 interface ToolRowsProps {
   left: readonly Tool[];
   right: readonly Tool[];
-  /** Before the tools of each side, and between the two. */
+  /** `start` and `end` come before the buttons on the left and on the right. `middle` is between the two sides. */
   start: ReactNode;
   middle: ReactNode;
   end: ReactNode;
 }
 
-/** The search goes below first, then the tools at the right into a menu, and then those at the left. */
+/**
+ * If there isn't enough room, the search moves below first. Then the buttons on the right go into a menu, and finally
+ * those on the left.
+ */
 export function ToolRows({ left, right, start, middle, end }: ToolRowsProps) {
   const leftRow = useRef<HTMLDivElement>(null);
   const rightRow = useRef<HTMLDivElement>(null);

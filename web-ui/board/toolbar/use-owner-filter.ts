@@ -23,19 +23,19 @@ interface FilteredBoard {
   /** The project's id. */
   project: string;
   cards: readonly ListedCard[] | undefined;
-  /** Whether a person without cards here has none at all. */
+  /** Whether all cards have been read. Only then does a person without cards here really have none. */
   isComplete: boolean;
   ownerOf: (card: ListedCard) => Owner | undefined;
 }
 
 export interface BoardOwners {
-  /** What the user chose. */
+  /** The filter that the user has selected. */
   filter: OwnerFilter;
-  /** What counts: nobody's own cards are shown as long as nobody knows who that is. */
+  /** The filter that applies. This is "everyone" instead of "mine" if nobody knows who the user is. */
   effective: OwnerFilter;
   choose: (filter: OwnerFilter) => void;
   me: Me;
-  /** Everybody with cards here, and how many. */
+  /** Everybody who has cards here, and how many. */
   counts: readonly OwnerCount[];
   unassigned: number;
   nameOf: (card: ListedCard) => string | null;

@@ -43,7 +43,7 @@ it.each<[string, Partial<BarSituation>, string[]]>([
     ["start"],
   ],
   ["that was put back into Backlog", { sessionState: "paused" }, ["start", "resume", "finish", "design"]],
-])("a card %s", (_, change, shown) => {
+])("shows the right buttons for a card %s", (_, change, shown) => {
   const { session, ...controls } = barControls({ ...backlog, ...change });
   const names = Object.entries({ ...controls, ...(session && { [session]: true }) })
     .filter(([, isShown]) => isShown)
@@ -53,7 +53,7 @@ it.each<[string, Partial<BarSituation>, string[]]>([
 
 type Standing = [label: string | null, tone: string, text: string | undefined, textTone?: string];
 
-/** What stands above the buttons, and which of them is filled. */
+/** Tests the status above the buttons, and which button is filled. */
 it.each<[string, string, Partial<CardSession>, Standing, ReturnType<typeof leadingButton>]>([
   ["works", "in-progress", {}, ["Running", "running", "Thinking...", "running"], null],
   [
@@ -98,7 +98,7 @@ it.each<[string, string, Partial<CardSession>, Standing, ReturnType<typeof leadi
     ["Paused", "neutral", "Session interrupted", "neutral"],
     "resume",
   ],
-])("tells of a card whose agent %s what comes next", (_, columnId, part, standing, leading) => {
+])("shows the status and the next step of a card whose agent %s", (_, columnId, part, standing, leading) => {
   const session = cardSession(part);
   const situation = {
     card: { isolation: "worktree", baseRef: "main" } as const,
@@ -111,7 +111,7 @@ it.each<[string, string, Partial<CardSession>, Standing, ReturnType<typeof leadi
   const { state: sessionState, needsInput } = session;
   const bar = { ...backlog, columnId, sessionState, needsInput, isLive: true };
   expect(leadingButton(bar)).toBe(leading);
-  // Where the terminal's place offers to go on, that button is the one.
+  // If the terminal's placeholder offers to resume, only that button is filled.
   expect(leadingButton({ ...bar, offersResume: true })).toBeNull();
 });
 
@@ -128,6 +128,6 @@ it.each<[string, Partial<BarSituation>, ReturnType<typeof leadingButton>]>([
     { columnId: "review", sessionState: "review", isLive: true, hasAnswers: true },
     null,
   ],
-])("leads on with a card %s", (_, change, leading) => {
+])("fills the button for the next step of a card %s", (_, change, leading) => {
   expect(leadingButton({ ...backlog, ...change })).toBe(leading);
 });

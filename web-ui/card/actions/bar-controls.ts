@@ -1,37 +1,37 @@
 import { DONE_COLUMN, isInProgress, REVIEW_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
 import { sessionActionRules } from "../../shell/session-actions.js";
 
-/** As much of a card's situation as its buttons depend on. */
+/** The facts about a card that decide which buttons it has. */
 export interface BarSituation {
   columnId: string | undefined;
   sessionState: string | undefined;
-  /** The agent asks something. */
+  /** The agent is waiting for the user's answer. */
   needsInput: boolean;
-  /** The terminal's place is empty, and offers to resume the session itself. */
+  /** No terminal is shown, and its placeholder has a button to resume the session. */
   offersResume: boolean;
   isLive: boolean;
   isFocusManaged: boolean;
   hasFolder: boolean;
-  /** A colleague has begun it on another machine, and nothing of it is here. */
+  /** A colleague has started the card on another machine, and none of its work is here. */
   isBegunElsewhere: boolean;
   pushesOnComplete: boolean;
-  /** A completion has left something to be decided, and the likeliest answer stands above the bar. */
+  /** The last attempt to complete the card left a question, and its suggested answers are shown above the buttons. */
   hasAnswers?: boolean;
 }
 
 export interface BarControls {
   start: boolean;
   complete: boolean;
-  /** One place for both. */
+  /** The "Pause" and "Resume" buttons share one position. */
   session: "pause" | "resume" | null;
-  /** Its agent has failed, so going on stands before completing. */
+  /** The agent has failed, so "Resume" comes before "Complete". */
   isResumeFirst: boolean;
   finish: boolean;
-  /** What concerns the card's design. */
+  /** The buttons for the card's design. */
   design: boolean;
 }
 
-/** Which buttons a card has. */
+/** Returns which buttons a card has. */
 export function barControls(situation: BarSituation): BarControls {
   const { columnId, sessionState, isLive, hasFolder, isFocusManaged } = situation;
   const isOver = columnId === DONE_COLUMN || columnId === TRASH_COLUMN;
@@ -40,7 +40,7 @@ export function barControls(situation: BarSituation): BarControls {
     return { start: !isOver, ...none };
   }
   const { canPause, canFinish } = sessionActionRules(sessionState ?? "");
-  // A start would begin a new conversation.
+  // "Resume" continues the conversation, while "Start" may begin a new one.
   const canResume = isLive || (sessionState !== undefined && sessionState !== "idle");
   return {
     start: !isLive && !isOver,
@@ -56,12 +56,13 @@ export function barControls(situation: BarSituation): BarControls {
 }
 
 /**
- * The next step, whose button alone is filled. None where the terminal has the keyboard or offers the step itself, where a
- * question about the completion is open, where a colleague has the work, nor for a card that is done.
+ * Returns the next step, whose button is the only filled one. Null if the terminal has the keyboard focus or offers the
+ * step itself, if the user has to answer a question about the completion, if a colleague works on the card, or if the
+ * card is done.
  */
 export function leadingButton(situation: BarSituation): "start" | "complete" | "resume" | null {
   const { columnId, sessionState, needsInput, offersResume, hasAnswers, isBegunElsewhere } = situation;
-  // "Complete" would only bring the same question again, and a start a second agent.
+  // "Complete" would only ask the same question again, and "Start" would start a second agent.
   if (hasAnswers || isBegunElsewhere) return null;
   const { start, complete, session } = barControls(situation);
   if (start) return "start";
@@ -70,7 +71,7 @@ export function leadingButton(situation: BarSituation): "start" | "complete" | "
   return complete && isForReview ? "complete" : sessionState ? "resume" : null;
 }
 
-/** Why a card's agent can't be started here, as its button tells it. */
+/** Returns why a card's agent can't be started here, as the button's label and tooltip. Null if it can. */
 export function startObstacle({
   isFocusManaged,
   hasFolder,

@@ -22,14 +22,14 @@ interface CardActionBarProps {
   open: OpenCard;
   actions: SessionActions;
   publish: Publishing;
-  /** The terminal's place has a button of its own to resume the session. */
+  /** No terminal is shown, and its placeholder has a button to resume the session. */
   offersResume: boolean;
   hasAnswers: boolean;
   onBack: () => void;
   onSelectTask: (cardId: string) => void;
 }
 
-/** What can be done with the card. */
+/** The buttons below a card. */
 export function CardActionBar(props: CardActionBarProps) {
   const { open, actions, publish, offersResume, hasAnswers, onBack, onSelectTask } = props;
   const { slug, cardId, columnId, isLive, hasFolder } = open;
@@ -51,7 +51,7 @@ export function CardActionBar(props: CardActionBarProps) {
   const design = useOpenDesignForCard(revisedDesign(open) ?? cardId);
   const items = useMoreItems(open, { onBack, onSelectTask, design: controls.design ? design : null });
   const hasChanges = showChanges.use();
-  // Asking for the card's time comes before, and takes as long as the user does.
+  // The user is asked for the card's time before the completion starts, and can take as long as they want.
   const isLoggingTime = useCardsLoggingTime().includes(cardId);
   const isCompleting = actions.isCompleting && !isLoggingTime;
   const bar = useRef<HTMLElement>(null);
@@ -76,7 +76,7 @@ export function CardActionBar(props: CardActionBarProps) {
           />
         </div>
       )}
-      {/* Beside the changes all of them have room in one line, which some pictures give way to. */}
+      {/* Next to the changes panel the bar is narrow. Some icons are hidden there, so that all buttons fit in one line. */}
       <div className="@container">
         <div className="flex min-h-12 flex-wrap items-center justify-end gap-x-1.5 gap-y-2 py-2 pr-1.5 pl-3">
           <SessionButtons
@@ -88,7 +88,7 @@ export function CardActionBar(props: CardActionBarProps) {
             actions={actions}
           />
           <TimeButtons open={open} />
-          {/* Keeps the others at the right, and takes no room. */}
+          {/* Pushes the buttons after it to the right. The negative margin cancels its gap. */}
           <span className="mr-auto -ml-1.5" />
           {controls.design && (
             <DesignButtons open={open} design={design} publish={publish} onSelectTask={onSelectTask} />
@@ -143,7 +143,7 @@ function SessionButtons(props: SessionButtonsProps) {
   );
   return (
     <>
-      {/* The bar at the top starts the work on a client's comment, and leads to the design's card, where it happens. */}
+      {/* Work on a client's comment is started from the feedback bar at the top, because it happens on the design's card. */}
       {controls.start && !revisedDesign(open) && (
         <Button
           type="button"
@@ -162,7 +162,8 @@ function SessionButtons(props: SessionButtonsProps) {
           type="button"
           size="sm"
           obstacle={completeObstacle}
-          // The pointer still rests on it, which would fill it beside the answer.
+          // The pointer is still on this button after the click, and hovering would fill it next to the suggested
+          // answer.
           variant={hasAnswers ? "ghost" : "done"}
           isGrave
           isQuiet={leading !== "complete"}

@@ -12,7 +12,7 @@ export interface CompletionProgressToastProps {
 const POLL_MS = 700;
 const SECOND_MS = 1000;
 
-/** What a completion is at, since it can take minutes. */
+/** Shows the current step of a completion, because it can take minutes. */
 export function CompletionProgressToast({ active, ...rest }: CompletionProgressToastProps) {
   return active ? <Progress {...rest} /> : null;
 }

@@ -52,8 +52,8 @@ export function DesignButtons({ open, design, publish, onSelectTask }: DesignBut
 }
 
 /**
- * The card of the design that a client's comment is about. An agent works on it there, so the comment's own card never has
- * pages. Null for any other card.
+ * Returns the id of the design card that a client's comment is about. Null for any other card. An agent changes the
+ * design on that card, so the comment's own card never has pages.
  */
 export function revisedDesign({ card, project }: Pick<OpenCard, "card" | "project">): string | null {
   const link = project?.name === DESIGN_DNA_PROJECT_NAME && card ? cardDesignLink(card) : null;
@@ -83,7 +83,7 @@ function DesignCardButton({ slug, cardId, onOpen }: DesignCardButtonProps) {
   );
 }
 
-/** Shows the pages as the agent has them, before they are published. */
+/** Opens the pages as the agent has them now, before they are published. */
 function PagesButton({ card: { id, dnaOutputSlug } }: { card: NonNullable<OpenCard["card"]> }) {
   const { data } = rpc.coworker.dnaPreview.useQuery(
     { cardId: id, outputSlug: dnaOutputSlug },

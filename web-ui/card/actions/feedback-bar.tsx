@@ -17,7 +17,7 @@ interface FeedbackBarProps {
   onSelectTask: (cardId: string) => void;
 }
 
-/** Turns a client's feedback into work on the design that it is about. */
+/** Lets the user apply a client's feedback to its design, or mark it as resolved. */
 export function FeedbackBar({ open: { slug, cardId }, designCardId, onSelectTask }: FeedbackBarProps) {
   const [isPreparing, setPreparing] = useState(false);
   const isStarting = useIsStarting(designCardId);
@@ -29,7 +29,7 @@ export function FeedbackBar({ open: { slug, cardId }, designCardId, onSelectTask
         showToast(`Resolved here, but the client's request is still open: ${openRequest}`, "error");
       } else showToast("Resolved.", "success");
       void pageCache.review.invalidate();
-      // The first card that is resolved brings its column along.
+      // Resolving the first card creates the column "Resolved".
       return Promise.all([pageCache.board.getColumns.invalidate({ slug }), refreshCards()]);
     },
   });

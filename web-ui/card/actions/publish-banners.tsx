@@ -9,7 +9,7 @@ import { Notice, type NoticeProps } from "../../shell/cards/notice.js";
 import type { PublishedDesign } from "../../shell/publish/publish-design.js";
 import type { Publishing } from "./use-publish.js";
 
-/** What came of the last publishing, until it is closed. */
+/** Shows the results of the last publishing, until the user closes them. */
 export function PublishBanners({ publish: { news, dismiss } }: { publish: Publishing }) {
   const { error, needsRestart, showcase, dnaSyncAlert, siteAlert } = news;
   return (

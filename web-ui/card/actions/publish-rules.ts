@@ -1,6 +1,6 @@
 const UNKNOWN_ROUTE = ["no procedure", "not found on path", "publishpreview"];
 
-/** The page is newer than the server that answers it. */
+/** Whether the server is older than the page, and so doesn't know the procedure. */
 export function isUnknownRoute(error: unknown): boolean {
   const { message, data } = Object(error);
   const text = String(message ?? "").toLowerCase();

@@ -21,11 +21,11 @@ import { moveToProject } from "./move-to-project.js";
 interface MoreActions {
   onBack: () => void;
   onSelectTask: (cardId: string) => void;
-  /** Missing where the card can have no design. */
+  /** Null if the card can't have a design. */
   design: OpenDesign | null;
 }
 
-/** What is needed only now and then. */
+/** Returns the entries of the "More" menu. */
 export function useMoreItems(open: OpenCard, { onBack, onSelectTask, design }: MoreActions): MenuItem[] {
   const { slug, cardId } = open;
   const isShown = useIsShown();
@@ -65,7 +65,7 @@ export function useMoreItems(open: OpenCard, { onBack, onSelectTask, design }: M
   return open.focus ? items : [...items, ...cardItems];
 }
 
-/** "Start Task" goes on with the conversation that there is. */
+/** Only a card with a conversation needs "Start afresh", because "Start Task" would continue that conversation. */
 function canStartAfresh({ session, columnId, focus, hasFolder }: OpenCard): boolean {
   const isOver = columnId === DONE_COLUMN || columnId === TRASH_COLUMN;
   return !!session?.claudeSessionId && !isOver && !focus && hasFolder;
@@ -91,7 +91,7 @@ function useCardItems(open: OpenCard, leave: () => void, select: (cardId: string
     onFailed: (error) => showToast(`Remove failed: ${errorSentence(error)}`, "error"),
   });
 
-  /** What copies the card takes what is stored of it. */
+  /** Saves the user's changes first, because the server copies or moves the saved card. */
   const onceStored = async (go: () => unknown) => {
     const reason = await edits.save();
     if (reason) showToast(reason, "error");
@@ -114,7 +114,7 @@ function useCardItems(open: OpenCard, leave: () => void, select: (cardId: string
     if (await confirmDialog(question, { title: "Remove from Voxbury", confirmLabel: "Remove" }))
       remove.run(card);
   };
-  // Until the project is known, nobody can say whether a copy would stay.
+  // Until the project is loaded, it isn't known whether a local copy would remain.
   const hasLocalCopy = open.project !== undefined && !open.project.cloudSynced;
   return [
     {

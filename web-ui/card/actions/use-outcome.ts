@@ -5,18 +5,18 @@ import { useIsCompleting } from "../../shell/completion/completing.js";
 import { handleCompletionOutcome } from "../../shell/completion/handle-outcome.js";
 import { completionClient } from "../../shell/session-procedures.js";
 
-/** What a completion left to be decided. */
+/** The result of a completion that needs a decision from the user. */
 export interface OpenOutcome {
   result: ApproveResult;
-  /** What had been sent: the decision adds to it. */
+  /** The input that led to this result. The user's decision is added to it. */
   input: ApproveInput;
 }
 
 const READING_MS = 3000;
 
 /**
- * Keeps it for the card's own screen. Whoever turns to another card as it appears can't have read it, and is told
- * there.
+ * Keeps the result of a completion for the card's own screen. If the user opens another card within seconds, they can't
+ * have read it, so it is shown there as a notice.
  */
 export function useOutcome(cardId: string) {
   const [outcome, setOutcome] = useState<OpenOutcome | null>(null);

@@ -4,7 +4,7 @@ import { usePublishDialog } from "../../shell/publish/use-publish-dialog.js";
 import type { OpenCard } from "../use-open-card.js";
 import { isUnknownRoute } from "./publish-rules.js";
 
-/** What the last publishing left to be read. */
+/** The results of the last publishing that the user hasn't closed yet. */
 export interface PublishNews {
   error?: string;
   needsRestart?: boolean;
@@ -15,7 +15,7 @@ export interface PublishNews {
 
 export type Publishing = ReturnType<typeof usePublish>;
 
-/** Publishes the card's design for others to see. */
+/** Publishes the card's design, so that others can see it. */
 export function usePublish({ slug, cardId, edits }: OpenCard) {
   const [news, setNews] = useState<PublishNews>({});
   const publish = usePublishDialog(
@@ -36,7 +36,6 @@ export function usePublish({ slug, cardId, edits }: OpenCard) {
   return {
     ...publish,
     news,
-    /** Takes away what was read. */
     dismiss: (part: keyof PublishNews) => setNews({ ...news, [part]: undefined }),
   };
 }

@@ -29,11 +29,11 @@ export interface SessionActions {
   isFinishing: boolean;
   outcome: OpenOutcome | null;
   showOutcome(outcome: OpenOutcome | null): void;
-  /** Counts the resumed sessions: the terminal then takes the keyboard. */
+  /** How many times the session was resumed. Each time, the terminal gets the keyboard focus. */
   resumeCount: number;
 }
 
-/** The life of a card's session, as its own screen steers it. */
+/** Starts, pauses, resumes and completes a card's session from the card's own screen. */
 export function useSessionActions(open: OpenCard, onBack: () => void): SessionActions {
   const { slug, cardId, edits } = open;
   const isShown = useIsShown();

@@ -1,7 +1,7 @@
 const SECOND_MS = 1000;
 const MINUTE_MS = 60 * SECOND_MS;
 
-/** Of a commit. Begins at "0m ago". */
+/** Returns how long ago a commit was made. The shortest age is "0m ago". */
 export function commitAge(iso: string, now: number): string {
   const minutes = Math.floor((now - Date.parse(iso)) / MINUTE_MS);
   if (Number.isNaN(minutes)) return "";
@@ -10,7 +10,7 @@ export function commitAge(iso: string, now: number): string {
   return hours < 24 ? `${hours}h ago` : `${Math.floor(hours / 24)}d ago`;
 }
 
-/** Of what changed on a pull request last. */
+/** Returns how long ago a pull request was last changed. */
 export function pullRequestAge(iso: string, now: number): string {
   const seconds = Math.round((now - Date.parse(iso)) / SECOND_MS);
   if (Number.isNaN(seconds)) return "";

@@ -17,13 +17,13 @@ const tabs: Tab<ChangesTab>[] = [
 ];
 
 /**
- * What a card has changed, and below it what happened in the project's own folder. Where the panel lies under the card it
- * is low: the first then has nearly all of it, and the rest is scrolled to.
+ * Shows what a card has changed, and below that the changes in the project's own folder. If the panel is below the card
+ * it is low. The card's changes then fill most of it, and the user scrolls to the rest.
  */
 export function CardDiffPanel({ slug, taskId, workBranch, onOpenBranch }: CardDiffPanelProps) {
   const [tab, setTab] = useState<ChangesTab>("all");
   const [width, setWidth] = useState(START_WIDTH_PX);
-  // Of a folder without git nothing is known, below as little as above.
+  // Without git, the changes in the project's folder are unknown too, so that section is hidden.
   const { data: changes } = rpc.session.changes.useQuery({ slug, taskId }, { trpc: largeAnswer });
   return (
     <aside
@@ -63,7 +63,7 @@ interface WhoseChangesProps {
   onOpenBranch?: (branch: string) => void;
 }
 
-/** Beside a card, people take what they see for the work of its agent. */
+/** Explains whose changes these are. Next to a card, users would take them for the work of its agent. */
 function WhoseChanges({ branch, onOpenBranch }: WhoseChangesProps) {
   return (
     <p className="shrink-0 px-3 pt-2 text-label text-muted">

@@ -11,11 +11,11 @@ import { LineCounts } from "./line-counts.js";
 type Changes = Extract<RpcOutputs["session"]["changes"], { kind: "here" }>;
 export type Repository = Changes["repositories"][number];
 
-/** More would be drawn than anybody looks at first. */
+/** Only this many files start expanded, and only if they have few lines. Drawing more would take long. */
 const MAX_OPEN_FILES = 12;
 const MAX_OPEN_LINES = 400;
 
-/** What was changed in each file, as a comparison. The files are one stop of the Tab key: there can be hundreds. */
+/** Shows the changes in each file. All files together are one stop of the Tab key, because there can be hundreds. */
 export function ChangedFiles({ repositories }: { repositories: readonly Repository[] }) {
   const [held, setHeld] = useState<string | null>(null);
   const hint = useId();
@@ -51,9 +51,9 @@ export function ChangedFiles({ repositories }: { repositories: readonly Reposito
 
 interface RepositoryFilesProps {
   repository: Repository;
-  /** Of the repositories above. */
+  /** The number of files in the repositories above this one. */
   filesBefore: number;
-  /** The file that had the focus last. */
+  /** The row of the file that last had the focus. */
   held: string | null;
 }
 
@@ -82,7 +82,7 @@ function RepositoryFiles({ repository, filesBefore, held }: RepositoryFilesProps
   );
 }
 
-/** Whoever opens a card again gets the same answer again, and reading a large patch takes a while. */
+/** Parsed patches. Reopening a card gets the same object from the cache, and parsing a large patch takes a while. */
 const readBefore = new WeakMap<Repository, readonly PatchFile[]>();
 
 function filesOf(repository: Repository, last?: readonly PatchFile[]): readonly PatchFile[] {
@@ -91,7 +91,10 @@ function filesOf(repository: Repository, last?: readonly PatchFile[]): readonly 
   return files;
 }
 
-/** Read every few seconds while the agent works: files that are as they were stay the same objects. */
+/**
+ * Returns the files of a patch. While the agent works, the patch is read every few seconds. Unchanged files stay the
+ * same objects, so that they don't render again.
+ */
 function usePatchFiles(repository: Repository): readonly PatchFile[] {
   const [last, setLast] = useState(() => ({ repository, files: filesOf(repository) }));
   if (last.repository === repository) return last.files;
@@ -102,10 +105,10 @@ function usePatchFiles(repository: Repository): readonly PatchFile[] {
 
 interface ChangedFileProps {
   file: PatchFile;
-  /** Its name among the rows that the keys go through. */
+  /** Identifies this row for keyboard navigation. */
   row: string;
   isStop: boolean;
-  /** Of all that the card has changed. */
+  /** Whether this is one of the card's first files, which may start expanded. */
   isAmongFirst: boolean;
 }
 
@@ -116,7 +119,8 @@ const ChangedFile = memo(function ChangedFile({ file, row, isStop, isAmongFirst 
   const section = useRef<HTMLElement>(null);
   const toggle = (heading: HTMLElement) => {
     const own = section.current;
-    // Folded from far below its beginning, it would be gone from under the pointer.
+    // If the user collapses a long file while its heading sticks to the top, scroll to the file's start. Otherwise the
+    // heading would move away from the pointer.
     const isStuck = own && own.getBoundingClientRect().top < heading.getBoundingClientRect().top - 1;
     if (isOpen && isStuck) own.scrollIntoView({ block: "start" });
     setOpen(!isOpen);
@@ -127,7 +131,7 @@ const ChangedFile = memo(function ChangedFile({ file, row, isStop, isAmongFirst 
       ref={section}
       className={classNames(
         "border-b border-hairline",
-        // There can be hundreds, and each new height of the card would lay out all of them.
+        // There can be hundreds of files, and the browser would lay out all of them whenever the card's height changes.
         !isOpen && "[contain-intrinsic-height:2rem] [content-visibility:auto]",
       )}
     >

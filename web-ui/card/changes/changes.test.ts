@@ -13,19 +13,19 @@ it.each([
   [23.9 * HOUR, "23h ago", "24h ago"],
   [47 * HOUR, "1d ago", "47h ago"],
   [48 * HOUR, "2d ago", "2d ago"],
-])("tells what is %d s old", (seconds, commit, pullRequest) => {
+])("formats the age of something that is %d s old", (seconds, commit, pullRequest) => {
   expect(commitAge(before(seconds), NOW)).toBe(commit);
   expect(pullRequestAge(before(seconds), NOW)).toBe(pullRequest);
 });
 
-it("says nothing of a time that can't be read", () => {
+it("returns no text for an invalid time", () => {
   expect([commitAge("", NOW), pullRequestAge("soon", NOW)]).toEqual(["", ""]);
 });
 
 it.each([
   ["x".repeat(60), "x".repeat(60)],
   ["x".repeat(61), `${"x".repeat(60)}...`],
-])("cuts long messages", (message, shown) => {
+])("shortens long messages", (message, shown) => {
   expect(shortMessage(message)).toBe(shown);
 });
 
@@ -34,6 +34,6 @@ it.each([
   [400, -100, 1.25, 480],
   [400, 900, 1, 250],
   [400, -900, 1, 800],
-])("turns a width of %i px, moved by %i px, into another", (start, moved, scale, width) => {
+])("resizes a panel of %i px when the pointer moves by %i px", (start, moved, scale, width) => {
   expect(widthAfterMove(start, moved, scale)).toBe(width);
 });

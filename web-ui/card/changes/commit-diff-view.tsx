@@ -13,7 +13,7 @@ interface CommitDiffViewProps {
   commitHash: string;
 }
 
-/** One commit: its files, and under them what changed in them. */
+/** Shows a commit's files, and below them its patch. */
 export function CommitDiffView({ slug, commitHash }: CommitDiffViewProps) {
   const query = rpc.project.gitDiff.useQuery({ slug, commitHash }, { trpc: largeAnswer });
   const { data: commit, error, refetch } = query;

@@ -24,7 +24,7 @@ interface CommitListProps {
   onSelectCommit: (hash: string) => void;
 }
 
-/** The newest commits of a branch; of the current one until another is chosen. */
+/** Lists the newest commits of a branch: `initialBranch`, the current branch, or one that the user chooses. */
 export function CommitList({ slug, initialBranch, selectedHash, onSelectCommit }: CommitListProps) {
   const [chosen, choose] = useState(initialBranch ?? "");
   const branches = rpc.project.branches.useQuery({ slug });
@@ -41,7 +41,7 @@ export function CommitList({ slug, initialBranch, selectedHash, onSelectCommit }
       <div className="shrink-0 border-b border-hairline p-2">
         <Select
           aria-label="Branch"
-          // The button that led to this branch had the focus, and is gone.
+          // The button that opened this branch had the focus, and no longer exists.
           autoFocus={initialBranch !== null}
           value={branch}
           onChange={(event) => choose(event.target.value)}
@@ -71,7 +71,10 @@ export function CommitList({ slug, initialBranch, selectedHash, onSelectCommit }
   );
 }
 
-/** A component of their own, so that the select stays a native one however many there are. */
+/**
+ * A component of its own, so that `Select` doesn't see the options. Otherwise it would replace the native select by a
+ * searchable one if there are many branches.
+ */
 function BranchOptions({ branches }: { branches: readonly Branch[] }) {
   return branches.map(({ name, isRemote }) => (
     <option key={name} value={name}>
@@ -113,7 +116,7 @@ function CommitRow({ commit, isSelected, onSelect }: CommitRowProps) {
 }
 
 export function shortMessage(message: string): string {
-  // By character: half an emoji would show as a box.
+  // Splits by whole characters, because half an emoji would be shown as a box.
   const characters = [...message];
   if (characters.length <= MAX_MESSAGE_CHARACTERS) return message;
   return `${characters.slice(0, MAX_MESSAGE_CHARACTERS).join("")}...`;

@@ -7,10 +7,10 @@ import { detectLanguage } from "../../shell/editor/languages.js";
 import { useLanguageSupport } from "../../shell/editor/use-language-support.js";
 
 const LINE_REM = 1.125;
-/** So much before it comes into sight. */
+/** Files are drawn once they are this close to the visible area. */
 const NEAR_PX = 800;
 
-/** Smaller than in an editor, and as high as its lines: the panel around it scrolls. */
+/** The text is smaller than in an editor, and the view is as high as its lines, because the panel around it scrolls. */
 const panelLook = EditorView.theme({
   "&": { height: "auto", fontSize: "0.75rem" },
   ".cm-scroller": { lineHeight: `${LINE_REM}rem`, overflow: "visible" },
@@ -28,7 +28,10 @@ interface FileLinesProps {
   text: ComparedText;
 }
 
-/** Drawn once it is nearly in sight: of all files at once, the page would stand still. */
+/**
+ * Shows the changed lines of a file. They are drawn only when they are nearly visible, because drawing all files at
+ * once would freeze the page.
+ */
 export function FileLines({ path, text }: FileLinesProps) {
   const frame = useRef<HTMLDivElement>(null);
   const isNear = useIsNear(frame);
@@ -54,7 +57,7 @@ function DrawnLines({ path, text }: FileLinesProps) {
       marksWords: false,
       extensions: [
         panelLook,
-        // The panel is one stop for the keyboard, and not each of its files.
+        // Only the panel as a whole takes the keyboard focus, so a file must not be announced as a text field.
         EditorView.contentAttributes.of({ role: "group", "aria-label": `Changes to ${path}` }),
       ],
     });
@@ -70,7 +73,10 @@ function DrawnLines({ path, text }: FileLinesProps) {
   return <div ref={frame} />;
 }
 
-/** Whether an element has been in sight, or nearly so. What is there from the beginning is known before it is painted. */
+/**
+ * Whether an element is or was visible, or nearly so. An element that is visible from the start is found before the
+ * first paint.
+ */
 function useIsNear(frame: RefObject<HTMLElement | null>): boolean {
   const [isNear, setNear] = useState(false);
   useLayoutEffect(() => {

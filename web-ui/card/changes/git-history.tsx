@@ -9,12 +9,12 @@ import { PanelNote } from "./panel-note.js";
 
 export interface GitHistoryProps {
   slug: string;
-  /** The branch that it opens on; the current one without it. */
+  /** The branch that is shown first. Defaults to the current one. */
   initialBranch?: string | null;
   onBack: () => void;
 }
 
-/** What happened in the project's repository. Nothing here changes anything. */
+/** Shows the commits and open pull requests of the project's repository. It only reads. */
 export function GitHistory({ slug, initialBranch = null, onBack }: GitHistoryProps) {
   const [selectedHash, selectCommit] = useState<string | null>(null);
   const shape = rpc.project.repoShape.useQuery({ slug }).data;
@@ -41,7 +41,7 @@ export function GitHistory({ slug, initialBranch = null, onBack }: GitHistoryPro
         />
         <div className="flex min-w-0 flex-1 flex-col">
           {selectedHash ? (
-            // Each commit begins at its top.
+            // The key makes each commit start at its top.
             <CommitDiffView key={selectedHash} slug={slug} commitHash={selectedHash} />
           ) : (
             <PanelNote>Select a commit to view changes</PanelNote>

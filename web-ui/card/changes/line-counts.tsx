@@ -3,7 +3,7 @@ interface LineCountsProps {
   deletions: number;
 }
 
-/** Nothing for zeros: a change without lines is told by its file alone. */
+/** Shows nothing if no lines were added or removed, for example when a file was only renamed. */
 export function LineCounts({ insertions, deletions }: LineCountsProps) {
   if (insertions <= 0 && deletions <= 0) return null;
   return (

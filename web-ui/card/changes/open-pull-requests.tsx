@@ -11,7 +11,7 @@ import { ChecksDot, type PullRequest } from "./checks-dot.js";
 const POLL_MS = 60_000;
 const FRESH_MS = 30_000;
 
-/** What waits on GitHub for the project, or why that can't be told. */
+/** Lists the project's open pull requests on GitHub, or explains why it can't. */
 export function OpenPullRequests({ slug }: { slug: string }) {
   const query = rpc.project.gitOpenPRs.useQuery({ slug }, { refetchInterval: POLL_MS, staleTime: FRESH_MS });
   const { data: answer, isPending, refetch } = query;

@@ -7,7 +7,7 @@ interface PanelNoteProps {
   children: ReactNode;
 }
 
-/** Stands in the middle of a panel that has nothing else to show. */
+/** A message in the middle of a panel that has nothing else to show. */
 export function PanelNote({ isLoading = false, children }: PanelNoteProps) {
   return (
     <p

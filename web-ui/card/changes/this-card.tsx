@@ -13,10 +13,12 @@ type Here = Extract<Changes, { kind: "here" }>;
 
 const POLL_MS = 5_000;
 
-/** Reads code as an editor does, which nobody needs before the first changes show. */
+/** Loaded only when there are changes to show, because it contains the code editor. */
 const ChangedFiles = onDemand(() => import("./changed-files.js").then((file) => file.ChangedFiles));
 
-/** What "Complete" would merge now. Nothing for a card whose agent never began, or whose work is all done. */
+/**
+ * Shows what "Complete" would merge now. Shows nothing if the card's agent never started, or if all its work is merged.
+ */
 export function ThisCard({ slug, taskId }: { slug: string; taskId: string }) {
   const query = rpc.session.changes.useQuery(
     { slug, taskId },
@@ -57,7 +59,8 @@ function Body({ changes }: { changes: Exclude<Changes, { kind: "nowhere" }> }) {
 const NOTHING: Here["repositories"] = [];
 
 function OwnChanges({ repositories, isProjectFolder }: Here) {
-  // A card that is opened again has them at once, and hundreds of files would hold up its terminal.
+  // If the card was open before, its changes are already in the cache. Drawing hundreds of files at once would delay
+  // the card's terminal.
   const drawn = useDeferredValue(repositories, NOTHING);
   const newFiles = repositories.flatMap((repository) =>
     repository.newFiles.map((file) => (repository.repo ? `${repository.repo}/${file}` : file)),

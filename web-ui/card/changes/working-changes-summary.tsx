@@ -9,7 +9,7 @@ import { PanelNote } from "./panel-note.js";
 
 const POLL_MS = 10_000;
 
-/** What is changed in the project's folder and not committed. */
+/** Shows how much is uncommitted in the project's folder. */
 export function WorkingChangesSummary({ slug }: { slug: string }) {
   const query = rpc.project.gitStatus.useQuery({ slug }, { refetchInterval: POLL_MS });
   const { data: changes, error, refetch } = query;

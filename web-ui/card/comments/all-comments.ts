@@ -4,7 +4,7 @@ export type ProjectComment = RpcOutputs["board"]["allComments"][number];
 
 const DAY_MS = 86_400_000;
 
-/** Only what is not older. */
+/** The maximum age of the comments that each filter shows. */
 const SPANS_MS = { all: Number.POSITIVE_INFINITY, today: DAY_MS, week: 7 * DAY_MS };
 export type When = keyof typeof SPANS_MS;
 export type Who = "all" | "mine" | "fromMe";
@@ -17,7 +17,7 @@ export interface CommentFilter {
   project: string;
 }
 
-/** Who looks at the comments. Either can be unknown. */
+/** The user who reads the comments. Both fields can be unknown. */
 export interface Viewer {
   name: string;
   sub: string | null;
@@ -27,7 +27,7 @@ export function isViewerKnown({ name, sub }: Viewer): boolean {
   return name !== "" || sub !== null;
 }
 
-/** By the identity service's subject; by name only where one of the two has none. */
+/** Compares the identity service's subjects. Compares names only if one of the two has no subject. */
 function isViewer({ name, sub }: Viewer, theirSub: string | null, theirName: string | null): boolean {
   if (sub && theirSub) return sub === theirSub;
   return name !== "" && (theirName ?? "").toLowerCase().includes(name.toLowerCase());
@@ -64,7 +64,7 @@ function searchedTexts(comment: ProjectComment): string[] {
   return [body, card_title ?? "", project_name || project_slug, author_name ?? ""];
 }
 
-/** Of all comments, whatever else is chosen. */
+/** Counts all comments of a period, regardless of the other filters. */
 export function countByWhen(comments: readonly ProjectComment[], when: When, now: number): number {
   return comments.filter((comment) => isWithin(comment, when, now)).length;
 }
@@ -87,7 +87,7 @@ export interface ProjectComments {
   latestAt: string;
 }
 
-/** Where somebody wrote last comes first. */
+/** Groups comments by project and card. The project and card with the latest comment come first. */
 export function groupComments(comments: readonly ProjectComment[]): ProjectComments[] {
   const projects = new Map<string, ProjectComments>();
   for (const comment of comments) {
@@ -110,7 +110,7 @@ export function groupComments(comments: readonly ProjectComment[]): ProjectComme
 const newestFirst = (a: string, b: string) => (a < b ? 1 : a > b ? -1 : 0);
 const firstAt = ({ comments }: CardComments) => comments[0]?.created_at ?? "";
 
-/** By name. */
+/** Returns the projects that have comments, sorted by name. */
 export function commentedProjects(comments: readonly ProjectComment[]): { slug: string; name: string }[] {
   const names = new Map<string, string>();
   for (const { project_slug, project_name } of comments) {

@@ -25,7 +25,7 @@ const POLL_MS = 30_000;
 
 const refresh = (card: CardSectionProps) => pageCache.board.listComments.invalidate(card);
 
-/** What the team says about a card. Everybody in the organization sees it. */
+/** The team's comments on a card. Everybody in the organization can read them. */
 export function CardComments({ slug, cardId }: CardSectionProps) {
   const query = rpc.board.listComments.useQuery({ slug, cardId }, { refetchInterval: POLL_MS });
   const { data: comments, refetch } = query;
@@ -124,7 +124,7 @@ function Composer({ slug, cardId }: CardSectionProps) {
           size="sm"
           disabled={isSending || !typed.trim()}
           onClick={() => {
-            // The button is of no use until somebody has written on.
+            // Sending empties the field and disables the button, so the focus moves back to the field.
             field.current?.focus();
             submit();
           }}

@@ -3,7 +3,7 @@ import { dayText, dayTimeText } from "../../shell/dates.js";
 
 const MINUTE_MS = 60_000;
 
-/** The date itself from a week on, with its time or without. */
+/** Returns how long ago a comment was written. From a week on, returns its date instead. */
 export function commentAge(iso: string, now: number, withTime = true): string {
   const then = new Date(iso);
   const elapsed = now - then.getTime();

@@ -31,7 +31,7 @@ const UNKNOWN_VIEWER = "Your name has not loaded from Quellan yet, so this filte
 export const NO_FILTER: CommentFilter = { search: "", when: "all", who: "all", project: "" };
 
 interface CommentFilterRowProps {
-  /** Missing until they are read. */
+  /** Undefined until they are loaded. */
   comments: readonly ProjectComment[] | undefined;
   filter: CommentFilter;
   onFilter: (filter: CommentFilter) => void;

@@ -7,16 +7,16 @@ type TeamComment = RpcOutputs["board"]["listComments"][number];
 
 interface CommentRowProps {
   comment: TeamComment;
-  /** Whether the date of an old comment stands with its time. */
+  /** Whether an old comment shows its time besides its date. */
   withTime?: boolean;
-  /** At the end of its first line. */
+  /** A button at the end of the comment's first line. */
   action?: ReactNode;
 }
 
-/** What a member of the team said. */
+/** A comment by a member of the team. */
 export function CommentRow({ comment, withTime, action }: CommentRowProps) {
   const { author_name, author_picture, author_color, created_at, body } = comment;
-  // Whoever the team cloud has no name for.
+  // The team cloud doesn't know the names of all authors.
   const name = author_name || "Unknown";
   return (
     <div className="flex gap-2.5">

@@ -22,7 +22,7 @@ it.each([
   [23.4, "23h ago"],
   [6 * 24, "6d ago"],
   [8 * 24, dayTimeText(at(8 * 24))],
-])("tells the age of a comment from %d hours ago", (hours, text) => {
+])("formats the age of a comment from %d hours ago", (hours, text) => {
   expect(commentAge(at(hours), NOW)).toBe(text);
 });
 
@@ -49,7 +49,7 @@ it("groups a client's comments into threads", () => {
   expect(threads).toEqual([["new"], ["old", "early", "late"]]);
 });
 
-describe("the marker of what was seen", () => {
+describe("the marker for seen comments", () => {
   const design = { projectSlug: "site", designCardId: "c1", version: 2 };
   const stored = new Map<string, string>();
   beforeEach(() => {
@@ -65,7 +65,7 @@ describe("the marker of what was seen", () => {
     };
   });
 
-  it("takes all that is there at the first visit for seen, and counts what comes later once", () => {
+  it("treats all comments as seen on the first visit, and counts later ones as new once", () => {
     const known = [review("a", null, 5)];
     const first = readSeenMarker(design);
     markSeen(design, known);
@@ -78,7 +78,7 @@ describe("the marker of what was seen", () => {
     expect([...stored]).toEqual([["voxbury:reviewSeen:site:c1:v2", at(-1)]]);
   });
 
-  it("does without storage", () => {
+  it("works without storage", () => {
     vi.stubGlobal("localStorage", {
       getItem: () => {
         throw new Error("forbidden");
@@ -114,18 +114,18 @@ describe("the comments of all projects", () => {
     [{}, [1, 2, 3, 4]],
     [{ when: "today" }, [1, 4]],
     [{ when: "week" }, [1, 2, 4]],
-    // By subject where both have one, else by name.
+    // Compares subjects if both have one, otherwise names.
     [{ who: "fromMe" }, [1, 3]],
     [{ who: "mine" }, [1, 2, 3]],
     [{ project: "shop" }, [3]],
     [{ search: " SHOP " }, [3]],
     [{ search: "words 4" }, [4]],
     [{ search: "words 4", when: "week", who: "fromMe" }, []],
-  ])("are filtered by %j", (filter, ids) => {
+  ])("can be filtered by %j", (filter, ids) => {
     expect(idsOf(filter)).toEqual(ids);
   });
 
-  it("are nobody's while it is not known who looks", () => {
+  it("belong to nobody while the viewer is unknown", () => {
     const nobody = { name: "", sub: null };
     expect(idsOf({ who: "mine" }, { ...nobody, sub: "" })).toEqual([]);
     expect(countByWho(comments, "fromMe", nobody)).toBe(0);

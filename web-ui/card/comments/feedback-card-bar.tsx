@@ -3,7 +3,7 @@ import { Button } from "../../kit/button.js";
 import { ToneStripe } from "../../kit/surface-card.js";
 import type { FeedbackCardBarProps } from "../card-props.js";
 
-/** On a card that a client's words made: how they become work. */
+/** The buttons on a card that was created from a client's feedback. */
 export function FeedbackCardBar(props: FeedbackCardBarProps) {
   const { designCardId, applying, resuming, resolving, onApply, onResolve } = props;
   const isLiveSite = isLiveSiteRequest(designCardId);

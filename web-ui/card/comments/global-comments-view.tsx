@@ -30,7 +30,7 @@ export interface GlobalCommentsViewProps {
   onOpenCard: (projectSlug: string, cardId: string) => void;
 }
 
-/** What the team says, wherever it says it. */
+/** The team's comments on the cards of all projects. */
 export function GlobalCommentsView({ onOpenCard }: GlobalCommentsViewProps) {
   const [filter, setFilter] = useState<CommentFilter>(NO_FILTER);
   const query = rpc.board.allComments.useQuery({ limit: MAX_COMMENTS }, { refetchInterval: POLL_MS });
@@ -131,7 +131,7 @@ function ProjectSection({ project: { slug, name, cards }, onOpenCard }: ProjectS
 
 interface CardBlockProps {
   card: CardComments;
-  /** Its project is not on this machine. */
+  /** The card's project is not on this machine. */
   isElsewhere: boolean;
   onOpen: () => void;
 }

@@ -17,9 +17,9 @@ interface ReviewThreadRowProps {
   thread: ReviewThread;
   isSelected: boolean;
   onSelect: (isSelected: boolean) => void;
-  /** Where the reply is kept until it is sent. */
+  /** The key that the unsent reply is stored under. */
   replyPlace: string;
-  /** Some reply of the panel is on its way. */
+  /** Whether a reply to any thread of the panel is being sent. */
   isReplying: boolean;
   onReply: (typed: string) => void;
   isChangingStatus: boolean;
@@ -28,7 +28,7 @@ interface ReviewThreadRowProps {
   onFileRemoved: () => unknown;
 }
 
-/** What the client pinned to one place of the design, with all answers to it. */
+/** A client's comment on one spot of the design, with all replies. */
 export function ReviewThreadRow(props: ReviewThreadRowProps) {
   const { thread, isSelected, onSelect, replyPlace, onRemoved, onFileRemoved } = props;
   const { root, replies } = thread;

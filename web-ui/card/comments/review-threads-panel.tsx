@@ -25,7 +25,10 @@ import { countNew, markSeen, type ReviewedDesign, readSeenMarker } from "./seen-
 
 const POLL_MS = 10_000;
 
-/** What clients wrote on the published design, and what becomes of it. Each version has threads of its own. */
+/**
+ * Shows clients' comments on a published design, and lets the user reply, resolve them or have an agent apply them.
+ * Each version has its own threads.
+ */
 export function ReviewThreadsPanel(props: ReviewThreadsPanelProps) {
   const { designCardId } = props;
   const [chosen, choose] = useState<number | null>(null);
@@ -43,10 +46,10 @@ interface VersionsProps extends Pick<ReviewThreadsPanelProps, "designCardId" | "
   onShow: (version: number) => void;
 }
 
-/** Clients go on answering on the page that they have open. */
+/** Lets the user choose a version of the design, because clients keep commenting on the version that they have open. */
 function Versions({ designCardId, version, shown, onShow }: VersionsProps) {
   const open = rpc.review.inbox.useQuery(undefined, cloudRead).data;
-  // With what is closed, it is all that clients ever wrote, and seldom asked for.
+  // Includes closed requests, so it can be a lot. It is only loaded when the user asks for it.
   const all = rpc.review.inbox.useQuery({ status: "all" }, { ...cloudRead, enabled: false });
   const versionsIn = (requests: readonly ReviewComment[] = []) =>
     requests.flatMap((request) => (request.design_card_id === designCardId ? [request.version] : []));
@@ -89,7 +92,7 @@ function VersionThreads({ clientSlug, onApplied, ...design }: ReviewThreadsPanel
   const threads = useMemo(() => groupReviewThreads(comments ?? []), [comments]);
   const newCount = useNewCount(design, comments);
   const [selected, select] = useState<ReadonlySet<string>>(new Set());
-  /** A thread stays in its list while somebody answers it there, whoever resolves it meanwhile. */
+  /** A thread stays in its list while the user works on it, even if a colleague resolves it in the meantime. */
   const [inUse, use] = useState<{ id: string; isActive: boolean } | null>(null);
   const mark = (id: string, isSelected: boolean) =>
     select((before) => {
@@ -139,7 +142,7 @@ function VersionThreads({ clientSlug, onApplied, ...design }: ReviewThreadsPanel
   const isActive = ({ root }: ReviewThread) => root.status === "active";
   const isInActive = (thread: ReviewThread) =>
     inUse?.id === thread.root.id ? inUse.isActive : isActive(thread);
-  // A thread that somebody else resolved or removed can't be applied any more.
+  // A thread that a colleague has resolved or removed can't be applied.
   const threadIds = threads.filter(isActive).flatMap(({ root }) => (selected.has(root.id) ? [root.id] : []));
   const row = (thread: ReviewThread) => {
     const { id } = thread.root;
@@ -164,7 +167,7 @@ function VersionThreads({ clientSlug, onApplied, ...design }: ReviewThreadsPanel
               typed,
               failure: "Reply failed",
               send: async (body) => {
-                // A version before may have been another client's.
+                // An earlier version may have been for another client.
                 const client = thread.root.client_slug || clientSlug;
                 await server.review.reply.mutate({ ...design, clientSlug: client, body, threadRootId: id });
                 void refresh(design);
@@ -228,7 +231,9 @@ function Threads({ title, empty, rows }: { title: string; empty: string; rows: R
   );
 }
 
-/** Comments of the client since the last visit. The number stays while the user is here. */
+/**
+ * Returns the number of the client's comments since the last visit. They count as new until the user leaves the panel.
+ */
 function useNewCount(design: ReviewedDesign, comments: readonly ReviewComment[] | undefined): number {
   const [marker] = useState(() => readSeenMarker(design));
   const { projectSlug, designCardId, version } = design;

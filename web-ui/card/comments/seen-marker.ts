@@ -1,7 +1,7 @@
 import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { readStored, writeStored } from "../../shell/stored.js";
 
-/** What of a design's feedback this browser has shown. */
+/** The version of a design whose comments the marker belongs to. */
 export interface ReviewedDesign {
   projectSlug: string;
   designCardId: string;
@@ -11,7 +11,10 @@ export interface ReviewedDesign {
 const keyOf = ({ projectSlug, designCardId, version }: ReviewedDesign) =>
   `voxbury:reviewSeen:${projectSlug}:${designCardId}:v${version}`;
 
-/** Until when the client's comments have been seen. Whoever looks for the first time has nothing new. */
+/**
+ * Returns the time up to which the user has seen the client's comments. On the first visit this is now, so nothing
+ * counts as new.
+ */
 export function readSeenMarker(design: ReviewedDesign): string {
   const stored = readStored(keyOf(design));
   if (stored) return stored;
@@ -20,7 +23,7 @@ export function readSeenMarker(design: ReviewedDesign): string {
   return now;
 }
 
-/** Moves the marker on to the newest comment of the client, and never back. */
+/** Moves the marker forward to the client's newest comment, but never back. */
 export function markSeen(design: ReviewedDesign, comments: readonly ReviewComment[]): void {
   const stored = readStored(keyOf(design)) ?? "";
   let newest = stored;
@@ -38,7 +41,7 @@ function clientComments(comments: readonly ReviewComment[]): readonly ReviewComm
   return comments.filter(({ author_kind }) => author_kind === "client");
 }
 
-/** Than nothing, every time is. */
+/** Any time is later than an empty `than`. */
 function isLater(time: string, than: string): boolean {
   return Date.parse(time) > (Date.parse(than) || 0);
 }

@@ -18,7 +18,7 @@ import { DayTime } from "./day-time-text.js";
 type Clip = RpcOutputs["scratch"]["clips"]["list"][number];
 
 const MAX_CLIPS = 25;
-/** Another window may add some. */
+/** Another window may add clips. */
 const POLL_MS = 5_000;
 
 function useClips(slug: string) {
@@ -27,7 +27,7 @@ function useClips(slug: string) {
 
 const refresh = (_: unknown, { slug }: { slug: string }) => pageCache.scratch.clips.list.invalidate({ slug });
 
-/** Stands in the drawer's header. */
+/** The number of clips and the "Clear all" button, for the drawer's header. */
 export function ClipActions({ slug }: { slug: string }) {
   const count = useClips(slug).data?.length ?? 0;
   const clear = useAction(rpc.scratch.clips.clear, { onDone: refresh });
@@ -52,7 +52,7 @@ export function ClipActions({ slug }: { slug: string }) {
   );
 }
 
-/** The texts that were copied in the project's terminals, the newest first. */
+/** The texts that were copied in the project's terminals, newest first. */
 export function ClipDrawer({ slug }: { slug: string }) {
   const query = useClips(slug);
   const failure = useReadFailure(query);
@@ -92,7 +92,7 @@ interface ClipRowProps {
 
 function ClipRow({ clip, isOpen, onToggle, onDelete }: ClipRowProps) {
   const { text, cardTitle, createdAt } = clip;
-  // The last line break ends a line, and begins none.
+  // A line break at the very end doesn't start another line.
   const lines = text.replace(/\n$/, "").split("\n");
   const count = lines.length;
   const toggleLabel = isOpen ? "Collapse" : "Show full text";

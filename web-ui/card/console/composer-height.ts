@@ -2,10 +2,9 @@ import { storedValue } from "../../shell/sessions/stored-value.js";
 
 const LINE_PX = 19.5;
 const PADDING_PX = 12;
-/** Two lines. */
 const MIN_HEIGHT_PX = 2 * LINE_PX + 2 * PADDING_PX;
 export const MAX_HEIGHT_PX = 8 * LINE_PX + PADDING_PX;
-/** What the drawer keeps for its notes. */
+/** The part of the drawer's height that is reserved for the list of notes. */
 const NOTES_PX = 120;
 
 export const composerHeight = storedValue(
@@ -22,7 +21,7 @@ export function readComposerHeight(text: string | null): number {
   return clampComposerHeight(Number.parseInt(text ?? "", 10) || MIN_HEIGHT_PX);
 }
 
-/** How high the composer may get in a drawer; anything before the drawer is measured. */
+/** Returns the composer's maximum height in a drawer. `drawerHeight` is null until the drawer is measured. */
 export function composerLimit(drawerHeight: number | null): number {
   return drawerHeight === null ? MAX_HEIGHT_PX : clampComposerHeight(drawerHeight - NOTES_PX);
 }

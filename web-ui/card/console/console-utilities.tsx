@@ -20,7 +20,7 @@ const names: Record<DrawerId, { name: string; icon: IconName }> = {
   clip: { name: "Clip", icon: "clip" },
 };
 
-/** The card below has notes too. */
+/** Says that these notes belong to the project, because the card has notes too. */
 function WhoseNotes({ slug }: { slug: string }) {
   const project = rpc.project.get.useQuery({ slug }).data;
   return (
@@ -81,7 +81,7 @@ export function ConsoleUtilities({ slug, expanded, top, onExpand }: ConsoleUtili
           place={{ top, left: layout.lefts[index], width: layout.width, height: layout.height }}
           isClosing={!drawers.open.includes(id)}
           onClose={() => {
-            // The focus would be lost with the drawer.
+            // Otherwise the focus would be lost when the drawer disappears.
             buttons.current[id]?.focus();
             drawers.close(id);
           }}

@@ -1,6 +1,6 @@
 import { dayText } from "../../shell/dates.js";
 
-/** "Today 14:05", "Yesterday 9:30", and before that the date alone. */
+/** Returns "Today 14:05", "Yesterday 9:30" or, for older times, only the date. */
 export function formatDayTime(iso: string, now: Date = new Date()): string {
   const then = new Date(iso);
   const time = then.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });

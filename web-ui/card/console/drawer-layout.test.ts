@@ -6,7 +6,7 @@ it.each([
   [2000, 2, 440, [552, 1008]],
   [600, 1, 440, [80]],
   [30, 2, 0, [7, 23]],
-])("in %i pixels, %i drawers are %i wide", (width, count, each, lefts) => {
+])("divides %i pixels between %i drawers of %i each", (width, count, each, lefts) => {
   expect(layoutUtilityDrawers({ width, height: 100 }, count)).toEqual({ width: each, height: 70, lefts });
 });
 
@@ -19,6 +19,6 @@ it.each([
   ["{", []],
   ['"notes"', []],
   ['["clip","x","notes","clip"]', ["notes", "clip"]],
-])("reads %s", (text, open) => {
+])("reads the open drawers from %s", (text, open) => {
   expect(readOpenDrawers(text)).toEqual(open);
 });

@@ -13,11 +13,11 @@ interface HostSize {
 export interface DrawerLayout {
   width: number;
   height: number;
-  /** Where each drawer begins, from the host's left edge. */
+  /** Each drawer's distance from the host's left edge. */
   lefts: number[];
 }
 
-/** Drawers hang side by side in the middle, from `top` on. */
+/** Centers the drawers next to each other, `top` pixels below the host's upper edge. */
 export function layoutUtilityDrawers(host: HostSize, count: number, top = 0): DrawerLayout {
   const gaps = GAP_PX * (count - 1);
   const room = Math.floor((host.width - 2 * GAP_PX - gaps) / count);
@@ -30,7 +30,7 @@ export function layoutUtilityDrawers(host: HostSize, count: number, top = 0): Dr
   };
 }
 
-/** Reads what was open. Anybody can write there. */
+/** Reads which drawers were open. The stored text may be invalid, because anybody can edit it. */
 export function readOpenDrawers(text: string | null): readonly DrawerId[] {
   try {
     const stored: unknown = JSON.parse(text ?? "[]");

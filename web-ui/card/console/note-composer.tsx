@@ -9,12 +9,12 @@ import { forgetSentText, keepUnsentText, useUnsentText } from "../../shell/unsen
 import { clampComposerHeight, composerHeight } from "./composer-height.js";
 import { MAX_NOTE_CHARS, NoteEditor } from "./note-editor.js";
 
-/** From here on, the writer sees what is left. */
+/** From this length on, the composer shows how many characters the note has. */
 const COUNTED_CHARS = 19_000;
 
 interface NoteComposerProps {
   slug: string;
-  /** How high it may get. */
+  /** The composer's maximum height in pixels. */
   limit: number;
   takesFocus: boolean;
 }
@@ -46,7 +46,10 @@ export function NoteComposer({ slug, limit, takesFocus }: NoteComposerProps) {
   );
 }
 
-/** Goes on when the drawer has gone. What can't be saved stays in the field, and so does what was typed meanwhile. */
+/**
+ * Saves a note, even if the drawer is closed in the meantime. If saving fails, the text stays in the field. Text that
+ * the user has typed since also stays.
+ */
 async function postNote(slug: string, place: string, text: string): Promise<void> {
   if (!text.trim()) return;
   await onceAtATime(place, async () => {
@@ -63,7 +66,7 @@ async function postNote(slug: string, place: string, text: string): Promise<void
 interface GripProps {
   height: number;
   limit: number;
-  /** Null when the drag is over. */
+  /** Called with null when the drag ends. */
   onDrag: (height: number | null) => void;
 }
 

@@ -16,13 +16,16 @@ interface NoteEditorProps {
   label: string;
   text: string;
   onChange: (text: string) => void;
-  /** Enter was pressed. */
+  /** Called when the user presses Enter. */
   onSubmit: (text: string) => void;
-  /** Takes Escape; without it, the key goes on. */
+  /** Called when the user presses Escape. If it is missing, the key is passed on to the elements around the editor. */
   onCancel?: () => void;
   placeholder?: string;
   minHeight?: number;
-  /** Begins with the caret under this point of the window, or at the end. Without it, it waits for the focus. */
+  /**
+   * Puts the focus into the editor, with the caret at this point of the window or at the end. If it is missing, the
+   * editor doesn't take the focus.
+   */
   caret?: { x: number; y: number } | "end";
 }
 
@@ -40,7 +43,7 @@ const theme = EditorView.theme({
   ".cm-placeholder": { color: "var(--text-color-faint)" },
 });
 
-/** A text field that shows Markdown in its style. Its text belongs to the caller. */
+/** A text field that shows its Markdown formatted. The caller holds the text. */
 export function NoteEditor(props: NoteEditorProps) {
   const { ref, label, text, minHeight = 0, caret } = props;
   const frame = useRef<HTMLDivElement>(null);
@@ -94,7 +97,7 @@ export function NoteEditor(props: NoteEditorProps) {
     };
   }, []);
 
-  // Before the next key: a late effect would take back what has been typed since.
+  // This must run before the next key press. A later effect would undo what the user has typed since.
   useLayoutEffect(() => {
     const { state } = view.current ?? {};
     if (!state || state.doc.toString() === text) return;

@@ -1,6 +1,6 @@
 const MAIL = /^[^\s@:/]+@[^\s@:/]+\.[^\s@:/]+$/;
 
-/** Where a note's link leads: into the web or to a mail. Null for what is neither. */
+/** Returns the web or mail address that a note's link opens. Null if the text is neither. */
 export function noteLinkTarget(text: string): string | null {
   const address = text.trim();
   if (/^(https?:\/\/|mailto:)/i.test(address)) return address;

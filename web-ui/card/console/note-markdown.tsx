@@ -3,10 +3,10 @@ import { ExternalLink } from "../../kit/external-link.js";
 import { noteLinkTarget } from "./note-link.js";
 import { addressOf, MAX_DEPTH, type NoteNode, noteParser, wordsOf } from "./note-syntax.js";
 
-/** The list shows four lines of a note. Hundreds of long ones would take seconds to draw what nobody sees. */
+/** The list shows only four lines of a note. Drawing hundreds of long notes in full would take seconds. */
 const DRAWN_CHARS = 2_000;
 
-/** A note as it reads. Raw HTML in it stays text. */
+/** Shows a note's Markdown formatted. HTML in the note is shown as text. */
 export const NoteMarkdown = memo(function NoteMarkdown({ text }: { text: string }) {
   const end = text.indexOf("\n", DRAWN_CHARS);
   return renderNoteMarkdown(end === -1 ? text : text.slice(0, end));
@@ -49,7 +49,7 @@ function draw(text: string, node: NoteNode, depth: number): ReactNode {
       return (
         <blockquote className="border-l-2 border-hairline-strong pl-2 text-muted">{content()}</blockquote>
       );
-    // What stands below an item's words is indented in the source only.
+    // Text below a list item is indented only in the source, so `pre-line` removes that indentation.
     case "BulletList":
       return <ul className="list-disc pl-5 whitespace-pre-line">{content()}</ul>;
     case "OrderedList":
@@ -80,7 +80,7 @@ function draw(text: string, node: NoteNode, depth: number): ReactNode {
   }
 }
 
-/** The children of a node and the words between them, without the marks that the page shows in its own way. */
+/** Draws a node's children and the text between them, but not Markdown's own characters, such as "#" or ">". */
 function drawContent(text: string, node: NoteNode, depth = 0, from = node.from, to = node.to): ReactNode[] {
   const drawn: ReactNode[] = [];
   const holdsBlocks = node.type.isTop || node.type.is("BlockContext");
@@ -102,14 +102,17 @@ function drawContent(text: string, node: NoteNode, depth = 0, from = node.from, 
   return drawn;
 }
 
-/** Where a heading's words lie, without the blanks around them. */
+/** Returns the range of a heading's text, without the blanks around it. */
 function headingOf(text: string, node: NoteNode): [from: number, to: number] {
   const { from, to } = wordsOf(node);
   const words = text.slice(from, to);
   return [to - words.trimStart().length, from + words.trimEnd().length];
 }
 
-/** Pasted code keeps its shape, from its first line on. */
+/**
+ * Returns the start of the line if only blanks come before `at`, so that pasted code keeps the indentation of its first
+ * line.
+ */
 function startOfLine(text: string, at: number): number {
   const start = text.lastIndexOf("\n", at - 1) + 1;
   return text.slice(start, at).trim() ? at : start;

@@ -3,7 +3,7 @@ import { type EditorState, type Extension, type Range, StateField } from "@codem
 import { Decoration, type DecorationSet, EditorView } from "@codemirror/view";
 import { addressOf, MAX_DEPTH, type NoteNode, noteParser, wordsOf } from "./note-syntax.js";
 
-/** A long note shows what is read by then. The rest follows by itself. */
+/** After this time, a long note is formatted only as far as it has been parsed. The rest follows by itself. */
 const MAX_PARSE_MS = 50;
 
 const styles: Record<string, string> = {
@@ -31,7 +31,7 @@ const preview = StateField.define<DecorationSet>({
   provide: (field) => EditorView.decorations.from(field),
 });
 
-/** Shows a note in its style while it is typed. Its marks show only where the caret is. */
+/** Formats a note's Markdown while the user types. Characters such as "**" are only visible where the caret is. */
 export const notePreview: Extension = [noteLanguage, preview];
 
 function decorate(state: EditorState): DecorationSet {
@@ -42,7 +42,7 @@ function decorate(state: EditorState): DecorationSet {
   };
   const hideWithBlank = (from: number, to: number) =>
     hide(from, doc.sliceString(to, to + 1) === " " ? to + 1 : to);
-  /** For each quote around the node, from the outside, whether the caret is in it. */
+  /** For each quote around the current node, outermost first, whether the caret is in it. */
   const quotes: boolean[] = [];
   let depth = 0;
 
@@ -53,7 +53,8 @@ function decorate(state: EditorState): DecorationSet {
       if (depth >= MAX_DEPTH) return false;
       depth += 1;
       if (name === "QuoteMark") {
-        // In the second line of a paragraph, the paragraph holds the marks of all quotes around it.
+        // From the second line of a paragraph on, the ">" characters of all quotes around it belong to the paragraph's
+        // node. Their number says which quote each belongs to.
         const outer = doc.sliceString(doc.lineAt(from).from, from).split(">").length - 1;
         if (quotes[outer] === false) hideWithBlank(from, to);
       }
@@ -82,7 +83,7 @@ function decorate(state: EditorState): DecorationSet {
   return Decoration.set(ranges, true);
 }
 
-/** Headings and quotes hold whole lines. */
+/** Whether the caret touches a node. Headings and quotes count with their whole lines. */
 function touches({ doc, selection }: EditorState, { name, from, to }: NoteNode): boolean {
   const isOfLines = name.startsWith("ATXHeading") || name === "Blockquote";
   const start = isOfLines ? doc.lineAt(from).from : from;

@@ -27,7 +27,7 @@ import { NoteEditor, type NoteEditorHandle } from "./note-editor.js";
 import { NoteMarkdown } from "./note-markdown.js";
 import type { Note } from "./notes-drawer.js";
 
-/** Where the caret begins: under a click, or at the end. */
+/** Where the caret is when editing starts: at the point that was clicked, or at the end. */
 export type EditStart = { x: number; y: number } | "end";
 
 const DELETE = { title: "Delete note", confirmLabel: "Delete", danger: true };
@@ -35,12 +35,12 @@ const DELETE = { title: "Delete note", confirmLabel: "Delete", danger: true };
 interface NoteRowProps {
   slug: string;
   note: Note;
-  /** Null while the note is only read. */
+  /** Null unless the note is being edited. */
   edit: EditStart | null;
   onEdit: (start: EditStart | null) => void;
 }
 
-/** Who presses beside a note that they change finds their words there again. */
+/** Unsaved changes to notes. If the user clicks elsewhere, they find their text again when they return to the note. */
 const drafts = new DraftKind<Pick<Note, "text">>("console-note");
 
 const refresh = (_: unknown, { slug }: { slug: string }) => pageCache.scratch.notes.list.invalidate({ slug });
@@ -62,7 +62,7 @@ export function NoteRow({ slug, note, edit, onEdit }: NoteRowProps) {
   const reader = useRef<HTMLDivElement>(null);
   const wasEdited = useRef(false);
   useLayoutEffect(() => {
-    // The editor took the focus with it.
+    // The focus was in the editor, which no longer exists.
     const isLost = wasEdited.current && document.activeElement === document.body;
     if (isLost) reader.current?.focus({ preventScroll: true });
     wasEdited.current = edit !== null;
@@ -170,7 +170,7 @@ function EditedNote({ slug, id, draft, start, onEnd, onDelete }: EditedNoteProps
         await server.scratch.notes.update.mutate({ slug, id, text: sent, began });
         await refresh(undefined, { slug });
       });
-      // Who writes on meanwhile is not done yet.
+      // If the user has typed more while the note was being saved, keep the editor open.
       if (isShown() && latest.current === typed) onEnd();
     } catch (error) {
       showToast(errorSentence(error), "error");

@@ -2,14 +2,17 @@ import { Autolink, type MarkdownConfig, parser, Strikethrough } from "@lezer/mar
 
 const WEB_ADDRESS = /(?<![\p{L}\p{N}])(https?:\/\/|www\.)[^\s<]+/iuy;
 
-/** `Autolink` leaves out "http://localhost:3000" and "HTTPS://", and cuts "www.a.test?b=c" before its query. */
+/**
+ * Needed because `Autolink` doesn't find "http://localhost:3000" or "HTTPS://", and cuts off the query of
+ * "www.a.test?b=c".
+ */
 const WebAddress: MarkdownConfig = {
   parseInline: [
     {
       name: "WebAddress",
       before: "Autolink",
       parse(context, next, at) {
-        // Each character of a note comes by here.
+        // A quick check first, because this runs for each character of a note.
         if (!"hHwW".includes(String.fromCharCode(next))) return -1;
         WEB_ADDRESS.lastIndex = at - context.offset;
         const [found = "", start = ""] = WEB_ADDRESS.exec(context.text) ?? [];
@@ -22,7 +25,10 @@ const WebAddress: MarkdownConfig = {
   ],
 };
 
-/** The full stop after an address belongs to the sentence, and so does a bracket that began before it. */
+/**
+ * Removes punctuation that belongs to the sentence around an address: a full stop at the end, or a closing bracket that
+ * was opened before the address.
+ */
 function withoutSentence(address: string): string {
   let unopened = address.split(")").length - address.split("(").length;
   let length = address.length;
@@ -34,7 +40,9 @@ function withoutSentence(address: string): string {
   return address.slice(0, length);
 }
 
-/** The Markdown of notes. A line of dashes is a line of dashes, also right below a text. */
+/**
+ * The Markdown of notes. A line of dashes stays as it is, even directly below a text, where it would make a heading.
+ */
 export const noteParser = parser.configure([
   Strikethrough,
   Autolink,
@@ -44,16 +52,16 @@ export const noteParser = parser.configure([
 
 export type NoteNode = ReturnType<typeof noteParser.parse>["topNode"];
 
-/** Nobody writes deeper, but a pasted line of ">" could, and a page with thousands of levels stands still. */
+/** Nobody nests deeper than this, but users may paste a long line of ">". Thousands of levels would freeze the page. */
 export const MAX_DEPTH = 40;
 
-/** Where the words of a heading, an emphasis, a code or a link lie: between its first two marks. */
+/** Returns the range of the text in a heading, emphasis, code or link: between its first two marks. */
 export function wordsOf(node: NoteNode): { from: number; to: number } {
   const [first, second] = node.firstChild ? node.getChildren(node.firstChild.name) : [];
   return { from: first?.to ?? node.from, to: second?.from ?? node.to };
 }
 
-/** Null for brackets that lead nowhere: "[x] done". */
+/** Returns a link's address. Null for brackets without one, as in "[x] done". */
 export function addressOf(link: NoteNode): NoteNode | null {
   const last = link.getChildren("URL").at(-1);
   return last && last.from > wordsOf(link).to ? last : null;

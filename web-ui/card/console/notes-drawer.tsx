@@ -10,16 +10,16 @@ import { type EditStart, NoteRow } from "./note-row.js";
 export type Note = RpcOutputs["scratch"]["notes"]["list"][number];
 
 const MAX_NOTES = 500;
-/** Another window may write some. */
+/** Another window may add notes. */
 const POLL_MS = 5_000;
 
 interface NotesDrawerProps {
   slug: string;
-  /** Whoever opens it wants to write. */
+  /** Whether the user has just opened the drawer, and so wants to write. */
   takesFocus: boolean;
 }
 
-/** What the user notes down beside the board, the oldest first. */
+/** The user's notes on a project, oldest first. */
 export function NotesDrawer({ slug, takesFocus }: NotesDrawerProps) {
   const query = rpc.scratch.notes.list.useQuery({ slug }, { refetchInterval: POLL_MS, trpc: largeAnswer });
   const { data: notes, refetch } = query;
@@ -58,7 +58,7 @@ export function NotesDrawer({ slug, takesFocus }: NotesDrawerProps) {
               note={note}
               edit={edit?.note.id === note.id ? edit.start : null}
               onEdit={(start) =>
-                // A late answer ends no other edit.
+                // A late response for one note must not close the editor of another.
                 setEdit((now) => (start ? { note, start } : now?.note.id === note.id ? null : now))
               }
             />
@@ -76,7 +76,7 @@ export function NotesDrawer({ slug, takesFocus }: NotesDrawerProps) {
   );
 }
 
-/** A note that another window deletes stays while somebody writes in it. */
+/** Keeps a note in the list while the user edits it, even if another window has deleted it. */
 function withEdited(notes: readonly Note[], edited: Note | undefined): readonly Note[] {
   if (!edited || notes.some(({ id }) => id === edited.id)) return notes;
   const next = notes.findIndex(({ createdAt }) => createdAt > edited.createdAt);

@@ -11,7 +11,7 @@ import { noteParser } from "./note-syntax.js";
 const html = (text: string) => renderToStaticMarkup(renderNoteMarkdown(text)).replace(/ class="[^"]*"/g, "");
 const inline = (text: string) => html(text).replace(/^<div><p>|<\/p><\/div>$/g, "");
 
-/** The text without what is hidden, and the first class of each style. */
+/** Returns the visible text, and the first class of each style. */
 function previewOf(doc: string, anchor: number) {
   const state = EditorState.create({ doc, selection: { anchor }, extensions: notePreview });
   const styles: string[] = [];
@@ -59,11 +59,11 @@ describe("a note's Markdown", () => {
     ["<https://a.test/b>", "https://a.test/b"],
     ["javascript:alert(1) a@b //c.test", undefined],
     ["[x](javascript:alert)", undefined],
-  ])("leads from %j to %s", (text, target) => {
+  ])("links %j to %s", (text, target) => {
     expect(/href="([^"]*)"/.exec(inline(text))?.[1]).toBe(target);
   });
 
-  it("knows headings, quotes, lists and code", () => {
+  it("draws headings, quotes, lists and code", () => {
     const text = "## T *i* ##\n> said\n> she\n\n3. a\n   - b\n4. c\n```ts\n**x**\n```\nend";
     expect(html(text)).toBe(
       [
@@ -74,7 +74,7 @@ describe("a note's Markdown", () => {
     );
   });
 
-  it("keeps what its marks don't tell", () => {
+  it("keeps lines of dashes, line breaks and indentation", () => {
     const text = "a\n---\n***\n> > b\n> > [c\n> > d](e)\n> ```\n> f\n>  g\n> ```\n\n    *h*\n      i";
     expect(html(text)).toBe(
       [
@@ -92,15 +92,15 @@ describe("a note's Markdown", () => {
     ["[x] [a](www.b 'c') www.d", 0, "[x] a www.d", "text-accent"],
     ["x\n\n> a\n> > b\n> > *c*\n> d", 0, "x\n\na\nb\nc\nd", "text-muted, text-muted, italic"],
     ["x\n\n> a\n> > b\n> > *c*\n> d", 4, "x\n\n> a\n> b\n> c\n> d", "text-muted, text-muted, italic"],
-  ])("is edited in its style: %j with the caret at %i", (doc, anchor, shown, styles) => {
+  ])("is formatted while it is edited: %j with the caret at %i", (doc, anchor, shown, styles) => {
     const preview = previewOf(doc, anchor);
     expect([preview.shown, preview.styles.join(", ")]).toEqual([shown, styles]);
   });
 
-  it("is read within a key press, whatever was pasted", () => {
+  it("is parsed quickly, whatever was pasted", () => {
     const size = 20_000;
     const texts = ["*a", "_a a* ", "[", "[a](", "> ", "- ", "`a``", "a@", "www.a)", "\n", "x\n\n"];
-    // Of its own work: other processes may keep the machine busy meanwhile.
+    // Counts only this process's own time, because others may keep the machine busy.
     const start = process.cpuUsage();
     for (const text of texts) noteParser.parse(text.repeat(size / text.length));
     expect(process.cpuUsage(start).user / 1000).toBeLessThan(3_000);
@@ -113,7 +113,7 @@ it.each([
   ["0", 63],
   ["x", 63],
   ["100", 100],
-])("a stored composer height of %s counts as %i", (text, height) => {
+])("reads a stored composer height of %s as %i", (text, height) => {
   expect(readComposerHeight(text)).toBe(height);
 });
 
@@ -121,7 +121,7 @@ it.each([
   [0, /^Today \d/],
   [1, /^Yesterday \d/],
   [2, /2026/],
-])("%i days ago reads so", (days, text) => {
+])("formats a time from %i days ago", (days, text) => {
   expect(
     formatDayTime(new Date(2026, 2, 2 - days, 23, 59).toISOString(), new Date(2026, 2, 2, 0, 1)),
   ).toMatch(text);

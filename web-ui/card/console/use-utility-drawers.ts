@@ -4,13 +4,13 @@ import { type DrawerId, drawerIds, readOpenDrawers } from "./drawer-layout.js";
 
 const openDrawers = storedValue("voxbury.console.utilities", readOpenDrawers);
 
-/** Which drawers are there: the open ones, and those that are still on their way out. */
+/** Manages which drawers are shown: the open ones, and those whose closing animation is still running. */
 export function useUtilityDrawers(isHostOpen: boolean, openHost: () => void) {
   const open = openDrawers.use();
   const [closing, setClosing] = useState<readonly DrawerId[]>([]);
-  /** Opened by the user just now, and not by the page as it was left. */
+  /** The drawer that the user has just opened. Null for drawers that were already open when the page loaded. */
   const [asked, setAsked] = useState<DrawerId | null>(null);
-  // What is not drawn never arrives at its end.
+  // In a closed panel no animation runs, so `remove` would never be called.
   useEffect(() => {
     if (!isHostOpen) setClosing([]);
   }, [isHostOpen]);
@@ -33,7 +33,7 @@ export function useUtilityDrawers(isHostOpen: boolean, openHost: () => void) {
   };
 }
 
-/** The size of the element that this one is placed in. */
+/** Returns the size of the element that this one is positioned in. */
 export function useHostSize(element: RefObject<HTMLElement | null>) {
   const [size, setSize] = useState({ width: 0, height: 0 });
   useLayoutEffect(() => {

@@ -8,12 +8,12 @@ const EASING = "cubic-bezier(0.2, 0, 0, 1)";
 
 interface UtilityDrawerProps {
   name: string;
-  /** Stands in the header. */
+  /** Shown in the drawer's header. */
   actions?: ReactNode;
   place: CSSProperties;
   isClosing: boolean;
   onClose: () => void;
-  /** It is out of sight. */
+  /** Called when the closing animation has ended. */
   onClosed: () => void;
   children: ReactNode;
 }
@@ -45,7 +45,7 @@ export function UtilityDrawer(props: UtilityDrawerProps) {
         event.preventDefault();
         if (!event.repeat) onClose();
       })}
-      // It slides out from under the edge above it.
+      // Clips the drawer at its top edge, so that it seems to slide out from under the bar above.
       className="absolute z-21 [clip-path:inset(0_-3rem_-3rem)]"
     >
       <div

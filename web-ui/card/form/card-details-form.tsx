@@ -8,7 +8,7 @@ import { CardFields } from "./card-fields.js";
 import { NoFolderNotice } from "./no-folder-notice.js";
 import { useColumns } from "./use-columns.js";
 
-/** A card whose agent doesn't work: everything that it is made of. */
+/** Shows a card's fields while no agent works on it. */
 export function CardDetailsForm({ open }: { open: OpenCard }) {
   const { card, focus, title } = open;
   return (
@@ -34,7 +34,7 @@ export function CardDetailsForm({ open }: { open: OpenCard }) {
   );
 }
 
-/** In place of the form: only the Focus session changes the card. */
+/** Replaces the form if a Focus session works on the card, because only that session may change it. */
 function FocusSummary({ open: { slug, card, focus, columnId } }: { open: OpenCard }) {
   const columns = useColumns(slug);
   if (!focus) return null;

@@ -16,7 +16,7 @@ import { ToolFields } from "./tool-fields.js";
 
 export interface CardFieldsProps {
   open: OpenCard;
-  /** The card itself, which is there by now. */
+  /** The loaded card. In `open`, it may still be missing. */
   card: CardRecord;
 }
 

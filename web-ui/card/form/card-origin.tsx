@@ -3,7 +3,7 @@ import { ExternalLink } from "../../kit/external-link.js";
 import { Icon } from "../../kit/icon.js";
 import type { CardFieldsProps } from "./card-fields.js";
 
-/** Where a card came from, when it came from somewhere. */
+/** Shows the ticket, task or e-mail that a card was created from. */
 export function CardOrigin({ card }: Pick<CardFieldsProps, "card">) {
   const { teamworkTicketId, teamworkTicketTitle, linkedTask } = card;
   const { marrowbyIssueKey, marrowbyIssueTitle, sourceEmail } = card;

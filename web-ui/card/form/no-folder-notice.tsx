@@ -9,11 +9,12 @@ import { askInDialog } from "../../shell/page-dialogs.js";
 import { StartSiteWorkDialog, useProposedFolder } from "../../shell/start-site-work-dialog.js";
 import type { OpenCard } from "../use-open-card.js";
 
-/** Leads from a project without a folder on this computer to one in which agents can work. */
+/** Explains how to get a folder in which agents can work, for a project that has none on this computer. */
 export function NoFolderNotice({ project }: { project: NonNullable<OpenCard["project"]> }) {
   const { slug, name, cloudSynced: isShared } = project;
   const team = rpc.project.cloudProjects.useQuery(isShared ? undefined : skipToken, { retry: false }).data;
-  // An empty folder would stand in the way of the team's files, so nothing is offered before the team has answered.
+  // Wait until the team cloud has answered. Otherwise the user could set up an empty folder, and the team's files
+  // couldn't be fetched into it.
   if (isShared && !team) return null;
   const url = team?.find((shared) => shared.slug === slug)?.repo_url;
   const hasFiles = url && isRemoteRepoUrl(url);

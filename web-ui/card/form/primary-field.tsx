@@ -9,7 +9,7 @@ import { AssigneePicker } from "../../shell/cards/assignee-picker.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
 import type { CardFieldsProps } from "./card-fields.js";
 
-/** Whose the card is: nobody else starts it without taking it over. */
+/** The card's owner. Others must take the card over before they can start it. */
 export function PrimaryField({ open: { slug, cardId, project }, card }: CardFieldsProps) {
   const [isEditing, setEditing] = useState(false);
   const bySub = useCloudMembersBySub();

@@ -14,14 +14,17 @@ export type UploadStatus =
 export interface PromptWork {
   isEnhancing: boolean;
   enhanceError: string | null;
-  /** The prompt as it was before an agent wrote it out. */
+  /** The prompt before an agent enhanced it. */
   previous: string | null;
   upload: UploadStatus;
 }
 
 const works = new WeakMap<CardEdits, KeptState<PromptWork>>();
 
-/** What is under way for a card's prompt. It goes on when the user turns to another card, and ends in this one. */
+/**
+ * Returns the state of the enhancement and upload for a card's prompt. Both continue when the user opens another card,
+ * and still change this one.
+ */
 export function promptWorkOf(edits: CardEdits): KeptState<PromptWork> {
   const nothing: PromptWork = {
     isEnhancing: false,
@@ -58,7 +61,7 @@ export function revertPrompt(edits: CardEdits): void {
   work.change({ previous: null });
 }
 
-/** Uploads a file and names it where the user is writing, or at the prompt's end when that is not on screen. */
+/** Uploads a file and inserts its path at the cursor, or at the prompt's end if the field isn't shown. */
 export async function attachToPrompt(
   edits: CardEdits,
   slug: string,

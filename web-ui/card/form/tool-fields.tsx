@@ -8,7 +8,7 @@ import type { CardFieldsProps } from "./card-fields.js";
 
 const SKILLS_FRESH_MS = 300_000;
 
-/** What the agent is to use. */
+/** The skills, commands and MCP servers that the card's agent should use. */
 export function ToolFields(props: CardFieldsProps) {
   const { skills = [], preCommands = [], mcps = [] } = props.card;
   const [search, setSearch] = useState("");
@@ -51,7 +51,8 @@ interface SkillsProps extends CardFieldsProps {
 function Skills({ open: { slug, edits }, card: { skills = [] }, search, onSearch }: SkillsProps) {
   const query = rpc.board.listAvailableSkills.useQuery({ slug }, { staleTime: SKILLS_FRESH_MS });
   return (
-    // Some people have hundreds. Room for the focus rings, which would be cut off.
+    // Some users have hundreds of skills, so the list scrolls. The padding leaves room for focus rings, which would be
+    // cut off.
     <div className="-m-1 max-h-[30rem] overflow-y-auto p-1">
       <SkillsPicker
         skills={query.data ?? []}

@@ -6,7 +6,9 @@ const KEY = "voxbury:inboxCollapsed";
 let text: string | null = null;
 let folded: Readonly<Record<string, unknown>> = {};
 
-/** By project. One that nobody has opened yet is folded. */
+/**
+ * Returns a function that checks whether a project is collapsed. Projects are collapsed until the user expands them.
+ */
 export function useInboxCollapsed(): (slug: string) => boolean {
   const known = useSyncExternalStore(subscribe, read);
   return (slug) => !(Object.hasOwn(known, slug) && known[slug] === false);

@@ -21,7 +21,7 @@ export interface InboxCard {
   primaryAssigneeUserId: string | number | null;
   updatedAt: string;
   sessionState: string | null;
-  /** Its project is on this machine. */
+  /** Whether the card's project is on this machine. */
   joinedByMe: boolean;
 }
 
@@ -32,7 +32,7 @@ export interface InboxProject {
   cards: InboxCard[];
 }
 
-/** The team can have a project of the same name as one that only this machine has. */
+/** The team may have a project with the same name as one that exists only on this machine. */
 export const projectKeyOf = ({ slug, joinedByMe }: Pick<InboxProject, "slug" | "joinedByMe">) =>
   joinedByMe ? slug : `${slug} in the team`;
 
@@ -40,8 +40,8 @@ export const keyOf = ({ projectSlug: slug, joinedByMe, cardId }: InboxCard) =>
   `${projectKeyOf({ slug, joinedByMe })}:${cardId}`;
 
 /**
- * Where both have a card, the row that was changed last counts, with what this machine knows of its agent. The card
- * changed last comes first.
+ * Merges the cards of this machine and of the team cloud. If both have a card, the version that was changed last
+ * counts, with the agent's state from this machine. The card that was changed last comes first.
  */
 export function mergeInbox(local: readonly LocalCard[], cloud: readonly CloudCard[]): InboxCard[] {
   const cards = new Map<string, InboxCard>();
@@ -64,7 +64,7 @@ export function mergeInbox(local: readonly LocalCard[], cloud: readonly CloudCar
     add({
       ...rest,
       cardId: id,
-      // The cloud is not this program: anything but the names can be missing.
+      // The team cloud runs other software, so any field except the ids can be missing.
       projectName: rest.projectName || rest.projectSlug,
       cardTitle: title || id,
       cardPrompt: prompt || "",
@@ -147,7 +147,9 @@ export function searchInbox(cards: readonly InboxCard[], search: string): readon
   );
 }
 
-/** Joined projects come first. `empty` are those that show also without a card. */
+/**
+ * Groups cards by project. Joined projects come first. The projects in `empty` are listed even if they have no card.
+ */
 export function groupInbox(cards: readonly InboxCard[], empty: readonly CloudProject[]): InboxProject[] {
   const projects = new Map<string, InboxProject>();
   for (const card of cards) {

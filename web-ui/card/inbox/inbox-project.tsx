@@ -34,7 +34,7 @@ export const InboxProjectSection = memo(function InboxProjectSection(props: Inbo
       className="group/project rounded-card border border-hairline bg-surface-1 shadow-card"
     >
       <div className="relative flex min-h-11 items-center gap-2 rounded-card pr-2 pl-1.5 transition-colors hover:bg-surface-2">
-        {/* The whole line folds, below its other buttons. */}
+        {/* This button covers the whole line, except for the other buttons. */}
         <button
           type="button"
           title={action}
@@ -85,7 +85,7 @@ export const InboxProjectSection = memo(function InboxProjectSection(props: Inbo
 interface DeleteButtonProps {
   slug: string;
   name: string;
-  /** Else it shows under the pointer and with the focus. */
+  /** Whether the button is always visible. Otherwise it appears only on hover or focus. */
   isInSight: boolean;
 }
 

@@ -12,7 +12,7 @@ const cloud = (id: string, part: object = {}) => ({
 });
 const me = { teamworkId: 7, name: "", sub: null };
 
-it("prefers the row that was changed last, and keeps a project of the team apart from an own one", () => {
+it("uses the version of a card that was changed last, and separates a team project from a local one of the same name", () => {
   const shared = { projectSlug: "site", joinedByMe: true };
   const cards = mergeInbox(
     [local("1", { sessionState: "running" }), local("2", { updatedAt: "2026-01-04" })],
@@ -44,7 +44,7 @@ it.each([
   ["a done card", { columnId: "done", primaryAssigneeUserId: "7" }, []],
   ["a done card that runs", { columnId: "done", sessionState: "running" }, ["in-flight"]],
   ["mine", { columnId: "in_progress", primaryAssigneeUserId: "7" }, ["all", "mine", "in-flight"]],
-])("shows %s", (_, part, views) => {
+])("lists %s in the right views", (_, part, views) => {
   const cards = mergeInbox([], [cloud("1", part)]);
   expect(inboxViews.filter(({ id }) => cardsOfView(cards, id, me).length > 0).map(({ id }) => id)).toEqual(
     views,
@@ -55,7 +55,7 @@ describe("projects", () => {
   const cards = mergeInbox([local("1", { cardPrompt: "Draw a LOGO" })], [cloud("2")]);
   const project = (slug: string, joinedByMe = false) => ({ slug, name: slug, joinedByMe });
 
-  it("stand there by name, the joined ones first, also without a card", () => {
+  it("are sorted by name, joined ones first, and listed even without a card", () => {
     const groups = groupInbox(cards, [project("zoo", true), project("art"), project("shop")]);
     expect(groups.map(({ slug, cards: own }) => [slug, own.length])).toEqual([
       ["site", 1],
@@ -70,7 +70,7 @@ describe("projects", () => {
     ["shop", ["2"]],
     ["cloud 2", ["2"]],
     [" ", ["2", "1"]],
-  ])("are searched for %j", (search, ids) => {
+  ])("are found by the search %j", (search, ids) => {
     expect(searchInbox(cards, search).map(({ cardId }) => cardId)).toEqual(ids);
   });
 });

@@ -31,18 +31,18 @@ export function useInbox() {
     cloudProjects: cloud.data?.projects ?? [],
     isAdmin: useWhoami().data?.isAdmin === true,
     isLoading: local.isPending || cloud.isPending,
-    /** Neither on this machine nor in the team cloud. */
+    /** There is no project on this machine or in the team cloud. */
     hasNoProject: projects?.length === 0 && !cloud.data?.projects.length,
-    /** The project of this machine, while there is one alone. */
+    /** The project on this machine, if there is exactly one. */
     onlyProject: projects?.length === 1 ? projects[0] : undefined,
-    /** Without the cloud's cards, those of this machine are still worth showing. */
+    /** If the cloud fails, the cards of this machine are still shown. */
     failure: localFailure ?? (cards.length === 0 ? cloudFailure : null),
     cloudFailure,
     tryAgain: () => Promise.all([local.refetch(), cloud.refetch()]),
   };
 }
 
-/** After a project came or went. */
+/** Call this after a project was added or removed. */
 export function refreshInbox(): void {
   void pageCache.project.list.invalidate();
   void pageCache.project.globalInbox.invalidate();

@@ -17,11 +17,11 @@ import type { OpenCard } from "../use-open-card.js";
 
 interface CardLineProps {
   open: OpenCard;
-  /** Whether the terminal only shows what was. */
+  /** Whether the agent has ended, so that the terminal shows only old output. */
   isAgentGone: boolean;
 }
 
-/** How the card stands, right above the buttons with which its user decides. Its notes are folded away behind it. */
+/** Shows the card's status right above the buttons that depend on it. The card's notes open below the line. */
 export function CardLine({ open, isAgentGone }: CardLineProps) {
   const [isOpen, setOpen] = useState(false);
   const { card } = open;
@@ -40,7 +40,7 @@ export function CardLine({ open, isAgentGone }: CardLineProps) {
         >
           <Icon name={isOpen ? "chevron-down" : "chevron-right"} className="size-3" />
           {" Notes "}
-          {/* In a narrow window how the card stands comes first. */}
+          {/* Hidden in a narrow window, to leave room for the status. */}
           <span className="text-faint @max-md:hidden">{count > 0 ? `(${count} chars)` : "(empty)"}</span>
         </button>
       </div>
@@ -62,12 +62,13 @@ function Standing({ open, isAgentGone }: CardLineProps) {
   const { tone, pulse, label } = openCardState(situation);
   const line = openCardLine(situation);
   const isWorking = session?.state === "running" && !session.needsInput;
-  // The session's record tells it sooner, and the terminal also when the record doesn't know.
+  // Usually the session's record reports first that the agent has ended. The terminal notices it even if the record
+  // doesn't.
   const isGone = isAgentGone || (session?.alive === false && session.state !== "running");
   const isOver = session?.state === "review" || session?.state === "failed";
   return (
     <>
-      {/* Nobody listens to each step of an agent. */}
+      {/* A screen reader shouldn't announce each step of an agent. */}
       <p
         role="status"
         aria-live={isWorking ? "off" : "polite"}
@@ -92,7 +93,8 @@ function Standing({ open, isAgentGone }: CardLineProps) {
         {isGone && (
           <span
             title="Session ended — use Resume to continue this task"
-            // So much sooner that the sentence before it doesn't lose the part of a pixel, and with that its last letters.
+            // Shrinks long before the sentence in front of it. Otherwise that sentence would lose a fraction of a
+            // pixel, and with it its last letters.
             className="min-w-0 shrink-1000000 truncate text-label text-muted"
           >
             Session ended — use <strong className="font-semibold">Resume</strong> to continue this task
@@ -104,7 +106,9 @@ function Standing({ open, isAgentGone }: CardLineProps) {
   );
 }
 
-/** Asked for once a turn has ended: the panel itself follows the agent. */
+/**
+ * Shows how much the card has changed, once its agent's turn has ended. Only used while the changes panel is closed.
+ */
 function HiddenChanges({ slug, cardId }: { slug: string; cardId: string }) {
   const changes = rpc.session.changes.useQuery({ slug, taskId: cardId }, { trpc: largeAnswer }).data;
   if (changes?.kind !== "here" || !hasChanges(changes.repositories)) return null;

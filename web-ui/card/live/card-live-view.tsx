@@ -8,7 +8,7 @@ import { CardTerminal, type TerminalFace } from "./card-terminal.js";
 
 interface CardLiveViewProps {
   open: OpenCard;
-  /** Each new number gives the terminal the keyboard. */
+  /** Each new number moves the keyboard focus to the terminal. */
   focusTrigger: number;
   face: TerminalFace;
   onFace: (face: TerminalFace) => void;
@@ -16,12 +16,12 @@ interface CardLiveViewProps {
   hasAnswers: boolean;
 }
 
-/** A card whose agent works. The terminal waits for nothing else. */
+/** Shows the terminal of a card whose agent is working. It doesn't wait until the card is loaded. */
 export function CardLiveView({ open, focusTrigger, face, onFace, hasAnswers }: CardLiveViewProps) {
   const { slug, cardId, title = cardId } = open;
   return (
     <>
-      {/* Twelve lines at least, which a question for a command needs. */}
+      {/* At least twelve lines high, which an agent needs to ask for permission to run a command. */}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it only follows the focus. */}
       <div
         data-help="board#watch"

@@ -10,22 +10,22 @@ import type { TerminalHandle } from "../../shell/terminal/terminal-view.js";
 import { useHoldsFor } from "../../shell/use-holds-for.js";
 
 const SESSION_POLL_MS = 3_000;
-/** After its own restart the server takes a while to find its agents again. */
+/** After a restart, the server can take this long to find its running agents. */
 const FOUND_AGAIN_MS = 10_000;
 const FOCUS_DELAY_MS = 300;
 
 interface CardTerminalProps {
   taskId: string;
   slug: string;
-  /** Each new number connects at once and gives the terminal the keyboard. */
+  /** Each new number reconnects the terminal at once and moves the keyboard focus to it. */
   focusTrigger: number;
   onCopy?: (text: string) => void;
   onFace: (face: TerminalFace) => void;
-  /** A question about the card's completion is open, whose answer is the next step. */
+  /** The user first has to answer a question about the card's completion. */
   hasAnswers: boolean;
 }
 
-/** What the terminal's place shows: an agent, what one has left, or nothing but a button to go on. */
+/** What is shown: a running agent, the output of an ended one, or only a button to resume. */
 export type TerminalFace = "agent" | "ended" | "empty";
 
 /** The terminal on a card's own screen. */
@@ -48,7 +48,7 @@ export function CardTerminal(props: CardTerminalProps) {
     return () => onFace("agent");
   }, [face, onFace]);
 
-  // Without a view, the session alone tells that there is something to see again.
+  // Without a terminal on the screen, only the session's record shows that an agent is running again.
   const isBack = isInterrupted && session?.alive === true;
   useEffect(() => {
     if (isBack) setState(null);
@@ -98,9 +98,9 @@ export function CardTerminal(props: CardTerminalProps) {
 interface GoneSessionProps {
   slug: string;
   taskId: string;
-  /** The agent ended because the server did. */
+  /** The agent ended because the server was restarted. */
   hasRestarted: boolean;
-  /** To resume is the next step. */
+  /** Resuming is the recommended next step. */
   isNext: boolean;
   onResumed: () => void;
 }

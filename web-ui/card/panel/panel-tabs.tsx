@@ -32,7 +32,7 @@ export function PanelTabs(props: PanelTabsProps) {
   const action = isExpanded ? "Collapse terminal" : "Expand terminal";
   const strip = useRef<HTMLDivElement>(null);
   const place = tabs.findIndex(({ taskId }) => taskId === activeTerminal);
-  // Sessions change places with their state, and the shown one must not slip out of sight.
+  // Tabs move when the state of their session changes. The active one must stay visible.
   // biome-ignore lint/correctness/useExhaustiveDependencies: it looks whenever the shown tab has another place.
   useEffect(() => {
     const shown = strip.current?.querySelector("[aria-pressed=true]");
@@ -54,7 +54,7 @@ export function PanelTabs(props: PanelTabsProps) {
     >
       <StatusDot tone={tab.tone} pulse={tab.isWorking} />
       <span className={classNames("truncate", isExpanded ? "max-w-40" : "max-w-28")}>{tab.title}</span>
-      {/* Folded, the bar has room for many: the dot tells the state, and words only that somebody is needed. */}
+      {/* In the collapsed bar, the dot shows the state, and only sessions that need input have a label. This leaves room for more tabs. */}
       {(isExpanded || tab.needsInput) && <Badge tone={tab.tone}>{tab.label}</Badge>}
     </PanelTab>
   );
@@ -77,13 +77,13 @@ export function PanelTabs(props: PanelTabsProps) {
 }
 
 const SHELL = "shell";
-/** Narrower, nothing of a title would be left. */
+/** A narrower tab would show nothing of its title. */
 const MIN_TAB_PX = 96;
-/** The words beside the title, that somebody is needed, keep their width. */
+/** The width of the label "needs input", which doesn't shrink like the title. */
 const NEEDS_INPUT_PX = 80;
 const scrolledRow = "flex min-w-0 flex-1 scroll-pr-4 items-center gap-1 overflow-x-auto";
 
-/** Lies over the last tab only as long as there is more to see. */
+/** Fades out the last visible tab, as long as there are more to scroll to. */
 const scrollCover = (
   <span
     aria-hidden="true"
@@ -98,7 +98,10 @@ interface FoldedTabsProps {
   tabOf: (tab: SessionTab, isHidden?: boolean) => ReactNode;
 }
 
-/** Folded, the bar holds the notes and clips in its middle: what has no room before them goes on behind them. */
+/**
+ * The tabs of the collapsed bar. The strip of notes and clips is in its middle, so tabs that don't fit before the strip
+ * continue after it.
+ */
 function FoldedTabs({ ref, shell, tabs, tabOf }: FoldedTabsProps) {
   const start = useRef<HTMLDivElement>(null);
   const wrapped = useWrapped(start);
@@ -127,12 +130,15 @@ function FoldedTabs({ ref, shell, tabs, tabOf }: FoldedTabsProps) {
   );
 }
 
-/** The pixels that a row has left behind those of its tabs that fit, in which the next one can stand cut. */
+/**
+ * Returns the width in pixels that is left behind the tabs that fit. The next tab can be shown there with a shortened
+ * title.
+ */
 function useRoomBehind(row: RefObject<HTMLElement | null>, fitting: number): number {
   const [room, setRoom] = useState(0);
   useLayoutEffect(() => {
     const element = row.current;
-    // The project's own terminal comes first.
+    // The first child is the project's own terminal, so index `fitting` is the last tab that fits.
     const last = element?.children[fitting];
     if (!element || !last) return;
     const gap = Number.parseFloat(getComputedStyle(element).columnGap);

@@ -8,7 +8,7 @@ interface PanelTerminalProps {
   terminalId: string;
   cardTitle: string | undefined;
   takesFocus: boolean;
-  /** Starts the project's shell unless it runs. */
+  /** Starts the project's shell if it isn't running. */
   onStartShell: () => void;
 }
 

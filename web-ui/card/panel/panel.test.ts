@@ -8,7 +8,7 @@ it.each([
   ["5000", 900],
   ["-3", 120],
   ["412", 412],
-])("opens the panel for the stored height %s at %d", (stored, height) => {
+])("reads the stored panel height %s as %d", (stored, height) => {
   expect(panelHeight.read(stored)).toBe(height);
 });
 
@@ -18,7 +18,7 @@ const session = (state: Session["state"], startedAt = "", needsInput = false): S
   ...{ state, startedAt, needsInput, updatedAt: "2026-05-01" },
 });
 
-it("has a tab for each card that matters now, with what waits for the user first", () => {
+it("shows a tab for each active session, with those that need input first", () => {
   const sessions = {
     late: session("running", "2026-03-02"),
     early: session("running", "2026-03-01"),
@@ -44,7 +44,7 @@ it("has a tab for each card that matters now, with what waits for the user first
   ]);
 });
 
-describe("by itself the panel", () => {
+describe("the panel's automatic selection", () => {
   const tab = (taskId: string) => ({ taskId });
   const sessions = {
     a: session("running"),

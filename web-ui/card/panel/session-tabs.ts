@@ -8,7 +8,7 @@ type Session = Pick<SessionMap[string], "state" | "needsInput" | "startedAt" | "
 type Sessions = Readonly<Record<string, Session>>;
 type Card = Pick<NonNullable<ProjectCards>[number], "id" | "title" | "columnId">;
 
-/** Their agent is at work, or somebody has to see to it. */
+/** In these states, the agent is working or the user has to do something. */
 const SHOWN_STATES = ["running", "review", "paused", "failed"];
 
 const toneOfState: Record<string, Tone> = {
@@ -21,17 +21,20 @@ const toneOfState: Record<string, Tone> = {
 export interface SessionTab {
   taskId: string;
   title: string;
-  /** Its state in one word or two. */
+  /** The session's state in one or two words. */
   label: string;
   tone: Tone;
   isWorking: boolean;
   needsInput: boolean;
 }
 
-/** A tab for each card on the board whose session matters now. What waits for the user comes first. */
+/**
+ * Returns a tab for each card on the board whose session is in one of `SHOWN_STATES`. Sessions that need input come
+ * first.
+ */
 export function sessionTabs(sessions: Sessions = {}, cards: readonly Card[] = []): SessionTab[] {
   const shown = cards.flatMap(({ id, title, columnId }) => {
-    // Its session waits there in case the card is taken out again.
+    // A card in the trash keeps its session in case the card is restored.
     if (columnId === TRASH_COLUMN) return [];
     const session = Object.hasOwn(sessions, id) ? sessions[id] : undefined;
     return session && SHOWN_STATES.includes(session.state) ? [{ id, title, session }] : [];
@@ -58,12 +61,15 @@ const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);
 export interface PanelPlace {
   tabs: readonly Pick<SessionTab, "taskId">[];
   activeTerminal: string | null;
-  /** The card of the active terminal is in the trash. */
+  /** Whether the active terminal belongs to a card in the trash. */
   isTrashed: boolean;
   isExpanded: boolean;
 }
 
-/** Where the panel goes by itself. Null: it stays. Nobody asked for it, so it never opens by itself. */
+/**
+ * Returns the terminal that the panel should select by itself, and whether to collapse the panel. Null if nothing
+ * should change. The panel never opens by itself, because the user didn't ask for it.
+ */
 export function nextSelection(
   { tabs, activeTerminal, isTrashed, isExpanded }: PanelPlace,
   tabsBefore: number,

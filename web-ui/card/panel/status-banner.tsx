@@ -8,7 +8,7 @@ interface Banner {
   canComplete?: boolean;
 }
 
-/** What the panel says above the terminal of a card whose agent doesn't run. */
+/** The messages above the terminal of a card whose agent isn't running. */
 export const panelStatusBanners: Readonly<Record<string, Banner>> = {
   paused: {
     text: "Paused. Resume to go on.",
@@ -27,7 +27,7 @@ export const panelStatusBanners: Readonly<Record<string, Banner>> = {
 interface StatusBannerProps {
   taskId: string;
   state: string;
-  /** What there is to know besides the state. */
+  /** Replaces the usual message for this state. */
   note?: string | undefined;
   onResume: () => void;
   onComplete: () => void;
@@ -41,7 +41,7 @@ export function StatusBanner({ taskId, state, note, onResume, onComplete }: Stat
   const isBusy = isResuming || isCompleting;
   return (
     <div className="@container shrink-0 border-b border-hairline text-label text-muted">
-      {/* The strip of notes and clips hangs over its middle, which the text never reaches in a wide panel. */}
+      {/* The strip of notes and clips covers the top middle of the banner. In a wide panel the text doesn't reach that far. */}
       <div className="flex flex-wrap items-center gap-2 px-3 pt-6.5 pb-1.5 @5xl:pt-1.5">
         <span className="mr-auto max-w-104 min-w-0 flex-1">{note ?? banner.text}</span>
         {banner.canComplete && (

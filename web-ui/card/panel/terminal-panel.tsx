@@ -24,7 +24,7 @@ import { usePanelSelection } from "./use-panel-selection.js";
 
 /** The tab bar's height until it is measured. */
 const BAR_PX = 36;
-/** The board is drawn by then. */
+/** By then, the board is drawn. */
 const PREFETCH_DELAY_MS = 1_000;
 const AFTER_RESUME_MS = [50, 200, 500, 1_000, 2_000];
 
@@ -35,14 +35,14 @@ export interface TerminalPanelProps {
   sessionMap: SessionMap | undefined;
   cards: ProjectCards;
   expanded: boolean;
-  /** The terminal that shows: a card's, or the project's shell. */
+  /** The terminal that is shown: a card's, or the project's shell. Null if none is selected. */
   activeTerminal: string | null;
   onToggle: () => void;
-  /** `isAutomatic`: the panel does it by itself, and must not open because of it. */
+  /** `isAutomatic` is set if the panel selects a terminal by itself. This must not open the panel. */
   onSelectTerminal: (taskId: string, isAutomatic?: boolean) => void;
 }
 
-/** The terminals of a project's sessions and its shell, under its board. */
+/** The terminals of a project's sessions and its shell, below the board. */
 export function TerminalPanel(props: TerminalPanelProps) {
   const { slug, sessionMap, cards, expanded, activeTerminal, onToggle, onSelectTerminal } = props;
   const tabs = useMemo(() => sessionTabs(sessionMap, cards), [sessionMap, cards]);
@@ -72,7 +72,7 @@ export function TerminalPanel(props: TerminalPanelProps) {
   const session = activeTerminal === null ? undefined : sessionMap?.[activeTerminal];
   const state = session?.state;
   const isWorking = tabs.some((tab) => tab.isWorking);
-  // A card that was only looked at has no terminal.
+  // A card that was opened but never started has no terminal.
   const hasTerminal =
     activeTerminal !== null &&
     (!sessionMap || isShellId(activeTerminal) || Object.hasOwn(sessionMap, activeTerminal));
@@ -93,7 +93,7 @@ export function TerminalPanel(props: TerminalPanelProps) {
   return (
     <section
       aria-label="Terminals"
-      // On a low screen one card keeps its room: the keyboard goes on through the board.
+      // Leaves room for one card on a low screen, because the keyboard still moves through the board.
       style={expanded ? { height, maxHeight: "max(40%, min(80%, 100% - 16rem))" } : undefined}
       className={classNames(
         "relative flex shrink-0 flex-col border-t bg-surface-1 transition-colors",
@@ -123,7 +123,8 @@ export function TerminalPanel(props: TerminalPanelProps) {
       />
       {expanded && activeTerminal !== null && state && !isShellId(activeTerminal) && (
         <StatusBanner
-          // Not that of the terminal beside it: React would leave a banner with the buttons of each card that showed before.
+          // Must differ from the key of the terminal next to it. Otherwise React would keep the banner of each card
+          // that was shown before.
           key={`banner ${activeTerminal}`}
           taskId={activeTerminal}
           state={state === "running" && card?.columnId === "review" ? "review" : state}

@@ -9,18 +9,18 @@ interface PanelSelection {
   isTrashed: boolean;
   isExpanded: boolean;
   shellId: string;
-  /** By the panel itself, which must not open it. */
+  /** Called when the panel selects a terminal by itself. This must not open the panel. */
   select: (terminalId: string) => void;
   fold: () => void;
 }
 
 /**
- * Keeps something useful selected as sessions come and go. Gives whether the active terminal was put there while the
- * user did something else: then it must not take the keyboard.
+ * Keeps a useful terminal selected when sessions start and end. Returns whether the active terminal was selected
+ * automatically, because then it must not take the keyboard focus from the user.
  */
 export function usePanelSelection(panel: PanelSelection): boolean {
   const { tabs, sessionMap, activeTerminal, isTrashed, isExpanded, shellId } = panel;
-  // What stands here from the start came back with the board.
+  // A terminal that is active from the start was restored with the board.
   const [unasked, setUnasked] = useState(isExpanded ? activeTerminal : null);
   const before = useRef<number>(undefined);
   const latest = useRef(panel);

@@ -8,7 +8,7 @@ const card = (id: string, columnId: string, primaryAssigneeName?: string) => ({
 });
 const column = (id: string, position: number) => ({ id, title: id, position });
 
-it("lists columns by place, cards in the server's order, and trash last", () => {
+it("lists columns by position, cards in the server's order, and the trash last", () => {
   const cards = [card("3", "b"), card("1", "b"), card("2", "trash"), card("4", "gone")];
   const sections = railSections([column("b", 1), column("a", 0)], cards);
   expect(sections.map(({ id, cards: own }) => [id, ...own.map((each) => each.id)])).toEqual([
@@ -19,7 +19,7 @@ it("lists columns by place, cards in the server's order, and trash last", () => 
   expect(railSections([column("a", 0)], [])).toHaveLength(1);
 });
 
-describe("only mine", () => {
+describe("the filter for the user's own cards", () => {
   const cards = [card("1", "a", "Ada L"), card("2", "a", "Bob"), card("3", "a", "Cid")];
   it.each([
     ["leaves mine and the open card", true, me, ["1", "3"]],
@@ -34,7 +34,7 @@ it.each([
   ["mine by name", { assignee: "Ada L" }, "mine"],
   ["another's, whatever the name says", { primaryAssigneeName: "Ada", primaryAssigneeSub: "x" }, "other"],
   ["nobody's", {}, "unassigned"],
-])("a card is %s", (_, owned, ownership) => {
+])("recognises a card that is %s", (_, owned, ownership) => {
   expect(cardOwnership(owned, me)).toBe(ownership);
 });
 
@@ -44,6 +44,6 @@ it.each([
   ["nothing of either", "done", {}, false],
   ["what was folded", "qa", { qa: false }, false],
   ["what was opened", "done", { done: true }, true],
-])("a section shows %s", (_, id, folded, isOpen) => {
+])("decides whether a section is open: %s", (_, id, folded, isOpen) => {
   expect(isSectionOpen(id, folded, "qa")).toBe(isOpen);
 });

@@ -2,7 +2,7 @@ import { DONE_COLUMN, isInProgress, REVIEW_COLUMN, TRASH_COLUMN } from "../../..
 import type { Tone } from "../../kit/tone.js";
 import { cardMatchesMe, cardOwnerName, isMeKnown, type Me, type OwnedCard } from "../../shell/card-owner.js";
 
-/** As much of a card as the rail shows. */
+/** The part of a card that the rail needs. */
 export interface RailCard extends OwnedCard {
   id: string;
   columnId: string;
@@ -14,7 +14,7 @@ export interface RailSection<Card> {
   cards: Card[];
 }
 
-/** Null for a column that says nothing of the work's state. */
+/** Returns null for a column that says nothing about the state of the work. */
 export function railColumnTone(columnId: string): Tone | null {
   if (isInProgress(columnId)) return "running";
   if (columnId === REVIEW_COLUMN) return "review";
@@ -35,7 +35,7 @@ interface Column {
   position: number;
 }
 
-/** The board's columns with their cards, and the trash last, when something is in it. */
+/** Returns the board's columns with their cards. The trash comes last, and only if it isn't empty. */
 export function railSections<Card extends RailCard>(
   columns: readonly Column[],
   cards: readonly Card[],
@@ -50,7 +50,9 @@ export function railSections<Card extends RailCard>(
   return trash.cards.length > 0 ? [...shown, trash] : shown;
 }
 
-/** The open card always stays in the list. As long as nobody knows who "me" is, everybody's cards do. */
+/**
+ * Returns the cards that pass the filter. The open card always does. If it isn't known who the user is, all cards do.
+ */
 export function visibleCards<Card extends RailCard>(
   cards: readonly Card[],
   isMineOnly: boolean,
@@ -61,7 +63,9 @@ export function visibleCards<Card extends RailCard>(
   return cards.filter((card) => card.id === activeId || cardMatchesMe(card, me));
 }
 
-/** What the user folded stays so; the rest shows where work is done, and where the open card lies. */
+/**
+ * Whether a section is open. If the user hasn't opened or closed it, only "In Progress" and the open card's column are.
+ */
 export function isSectionOpen(
   id: string,
   folded: Readonly<Record<string, boolean>>,

@@ -15,7 +15,7 @@ interface RailSectionViewProps {
   isOpen: boolean;
   activeId: string;
   me: Me;
-  /** Whether a card's agent waits for its user. */
+  /** Whether a card's agent is waiting for the user. */
   isWaiting: (cardId: string) => boolean;
   onToggle: () => void;
   onSelect: (cardId: string) => void;
@@ -62,7 +62,9 @@ interface RailRowProps {
   onSelect: (cardId: string) => void;
 }
 
-/** A board can have thousands, and is read every few seconds: only those that changed are drawn again. */
+/**
+ * Memoized, because a board can have thousands of cards and is read every few seconds. Only changed rows render again.
+ */
 const RailRow = memo(function RailRow(props: RailRowProps) {
   const { card, isActive, isWaiting, ownership, onSelect } = props;
   const tone = railColumnTone(card.columnId);
@@ -87,7 +89,7 @@ const RailRow = memo(function RailRow(props: RailRowProps) {
   );
 });
 
-/** A form of its own, as wide as a dot: a dot that is only red tells nothing to who doesn't see red. */
+/** An icon as wide as a dot. Colour-blind users couldn't tell a red dot from the others. */
 function WaitingMark() {
   return (
     <span className="-mx-0.75 flex shrink-0 text-blocked">

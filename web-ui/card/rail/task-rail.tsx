@@ -20,7 +20,7 @@ export interface TaskRailProps {
   activeTaskId: string;
   onSelectTask: (cardId: string) => void;
   onBack: () => void;
-  /** The card needs all the room: the list then lies over it, and only while it is used. */
+  /** The card needs the full width. The list then covers the card, but only while the user is using it. */
   isNarrow?: boolean;
 }
 
@@ -35,7 +35,7 @@ const flag = (key: string) =>
 const isCollapsed = flag("voxbury:taskRailCollapsed");
 const isMineOnly = flag("voxbury:taskRailMineOnly");
 
-/** The project's other cards, beside the open one. */
+/** Lists the project's other cards next to the open one. */
 export function TaskRail({ slug, activeTaskId, onSelectTask, onBack, isNarrow = false }: TaskRailProps) {
   const columns = rpc.board.getColumns.useQuery({ slug }, { refetchInterval: POLL_MS }).data;
   const { cards, failure } = useAllCards(slug, POLL_MS);
@@ -43,7 +43,7 @@ export function TaskRail({ slug, activeTaskId, onSelectTask, onBack, isNarrow = 
   const waiting = useWaitingCards();
   const mineOnly = isMineOnly.use() && isMeKnown(me);
   const [folded, setFolded] = useState<Record<string, boolean>>({});
-  /** The card that the list was opened over: it closes with the next one. */
+  /** The card that the open list covers. The list closes when the user opens another card. */
   const [overCard, setOverCard] = useState<string | null>(null);
   const isOver = isNarrow && overCard === activeTaskId;
   const closeOver = () => setOverCard(null);
@@ -68,7 +68,7 @@ export function TaskRail({ slug, activeTaskId, onSelectTask, onBack, isNarrow = 
       aria-label="Tasks"
       className={classNames(
         "flex w-60 shrink-0 flex-col border-r border-hairline bg-surface-1",
-        // The card stays where it is, beside the strip's place.
+        // The negative margin keeps the card in place, next to where the collapsed list was.
         isNarrow && "z-3 -mr-51 shadow-float",
       )}
     >

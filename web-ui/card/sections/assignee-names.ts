@@ -2,7 +2,7 @@ const MAX_SUGGESTIONS = 30;
 
 const isSame = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
-/** The names in a card's assignee text. Of one that stands there twice, the first spelling counts. */
+/** Returns the names in a card's assignee text. If a name occurs twice, the first spelling counts. */
 export function splitAssigneeNames(text: string): string[] {
   const names: string[] = [];
   for (const part of text.split(",")) {
@@ -16,7 +16,7 @@ export function joinAssigneeNames(names: readonly string[]): string {
   return names.join(", ");
 }
 
-/** Null when there is nothing to add. */
+/** Returns the assignee text with a name added. Null if there is nothing to add. */
 export function withAssignee(names: readonly string[], added: string): string | null {
   const name = added.trim();
   if (!name || names.some((known) => isSame(known, name))) return null;
@@ -41,7 +41,7 @@ export function suggestPeople<Person extends TeamPerson>(
     .slice(0, MAX_SUGGESTIONS);
 }
 
-/** Whether a name is the user's own at Teamwork. */
+/** Whether a name is the user's own name in Teamwork. */
 export function isOwnName(name: string, ownName: string): boolean {
   return ownName !== "" && name.toLowerCase().includes(ownName.toLowerCase());
 }

@@ -18,13 +18,13 @@ import {
 import { NameInput } from "./name-input.js";
 import { useAssigneesOfTask, useTeamPeople } from "./use-team-people.js";
 
-/** Who is responsible for a card: members of the Teamwork project, or anybody by name. */
+/** Shows who is responsible for a card: members of the Teamwork project, or any name that the user types. */
 export function CardAssigneesField({ slug, value, teamworkTicketId, onSave }: CardAssigneesFieldProps) {
   const { isLinked, isLoading, failure, people, ownName } = useTeamPeople(slug);
   useAssigneesOfTask(teamworkTicketId, value, onSave);
   const [search, setSearch] = useState("");
   const [isOpen, setOpen] = useState(false);
-  /** Which suggestion Enter adds. */
+  /** The index of the suggestion that Enter adds. */
   const [at, setAt] = useState(0);
   const box = useRef<HTMLDivElement>(null);
   const listId = useId();
@@ -86,7 +86,7 @@ export function CardAssigneesField({ slug, value, teamworkTicketId, onSave }: Ca
           onOpen={() => setOpen(true)}
           onLeave={close}
           onEnter={() => {
-            // A key that is held down would add one after another.
+            // Otherwise, holding down Enter would add one suggestion after another.
             if (isOpen || search.trim()) add(suggestions[at]?.name ?? search);
           }}
           onRemoveLast={() => {

@@ -13,12 +13,15 @@ export function isPicture(name: string): boolean {
   return PICTURE.test(name);
 }
 
-/** The project's slug, not its id: the files lie in a folder of that name. */
+/**
+ * Returns the address of a card's file. `slug` must be the project's slug and not its id, because the files are in a
+ * folder of that name.
+ */
 export function cardAssetUrl(slug: string, cardId: string, name: string): string {
   return `/api/card-asset?${new URLSearchParams({ slug, cardId, name })}`;
 }
 
-/** The files that came with a card. */
+/** The files that belong to a card. */
 export function CardAttachments({ slug, cardId, fromEmail }: CardAttachmentsProps) {
   const cache = rpc.useUtils();
   const folder = rpc.project.get.useQuery({ slug }).data?.slug;

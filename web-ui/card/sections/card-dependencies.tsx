@@ -14,7 +14,7 @@ import type { CardSectionProps } from "../card-props.js";
 import { type DependencyRow, dependencyRows, dependencyTone } from "./dependency-rows.js";
 import { DownstreamCardPicker } from "./downstream-card-picker.js";
 
-/** Which cards this one waits for, and which wait for it. */
+/** Shows which cards this one waits for, and which cards wait for it. */
 export function CardDependencies({ slug, cardId }: CardSectionProps) {
   const [picking, pick] = useState<"blocker" | "downstream" | null>(null);
   const cache = rpc.useUtils();
@@ -83,9 +83,9 @@ interface RowsProps {
   empty: string;
   addLabel: string;
   onAdd: () => void;
-  /** Missing until they are read. */
+  /** Undefined until they are loaded. */
   rows: readonly DependencyRow[] | undefined;
-  /** Cards that have a session. */
+  /** The ids of the cards that have a session. */
   sessionIds: readonly string[] | undefined;
   isRemoving: boolean;
   onRemove: (cardId: string) => void;

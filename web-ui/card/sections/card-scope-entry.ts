@@ -3,14 +3,14 @@ import type { ScopeEntry } from "../../shell/scope-badge.js";
 
 export type CardScope = RpcOutputs["sow"]["cardScope"];
 
-/** How the card stands towards what was agreed. A flag says more than a link. */
+/** Returns how a card relates to the agreed scope. A flag counts more than a link. Null if there is neither. */
 export function cardScopeEntry({ flag, links, itemTitles }: CardScope): ScopeEntry | null {
   if (flag) return { badge: flag.partialItemId === null ? "out" : "partial", itemTitle: null };
   const itemTitle = titleOf(itemTitles, links[0]?.itemId);
   return itemTitle ? { badge: "linked", itemTitle } : null;
 }
 
-/** What the card seems to belong to. */
+/** Returns the titles of the scope items that the card seems to belong to. */
 export function suggestedTitles({ suggestion, itemTitles }: CardScope): string[] {
   return (suggestion?.itemIds ?? []).flatMap((id) => titleOf(itemTitles, id) ?? []);
 }

@@ -7,7 +7,7 @@ import { ScopeSuggestionBar } from "./scope-suggestion-bar.js";
 
 const QUERY = { staleTime: 10_000, refetchInterval: 15_000, retry: false };
 
-/** Where a card stands in the project's scope, when there is anything to say about it. */
+/** Shows how a card relates to the project's agreed scope. Shows nothing if that isn't known. */
 export function CardScopeSuggestion({ slug, cardId, cardTitle, onOpenScope }: CardScopeSuggestionProps) {
   const { data: scope } = rpc.sow.cardScope.useQuery({ slug, cardId }, QUERY);
   const [isSaving, setSaving] = useState(false);
@@ -22,7 +22,7 @@ export function CardScopeSuggestion({ slug, cardId, cardTitle, onOpenScope }: Ca
     } catch (reason) {
       setError(errorSentence(reason, failure));
     }
-    // Also after a failure: the links before it stand.
+    // Also after a failure, because some of the links may have been saved.
     await refreshScope(slug, cardId);
     setSaving(false);
   };

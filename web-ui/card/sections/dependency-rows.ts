@@ -9,7 +9,7 @@ type NamedCard = Pick<ListedCard, "id" | "title" | "columnId">;
 /** The other card of a dependency. */
 export interface DependencyRow {
   id: string;
-  /** Its id when it is no longer on the board. */
+  /** The card's id if it is no longer on the board. */
   title: string;
   column: string;
 }
@@ -42,7 +42,7 @@ export function dependencyTone(column: string, hasSession: boolean): Tone {
   return column === TRASH_COLUMN ? "blocked" : "neutral";
 }
 
-/** The cards that can still be made to wait for this one. */
+/** Returns the cards that could be made to wait for this one. */
 export function downstreamCandidates<Card extends NamedCard>(
   cards: readonly Card[],
   cardId: string,

@@ -3,13 +3,13 @@ import type { CardSectionProps } from "../card-props.js";
 import { downstreamCandidates } from "./dependency-rows.js";
 
 export interface DownstreamCardPickerProps extends CardSectionProps {
-  /** Cards that wait for this one already. */
+  /** Cards that already wait for this one. */
   existingIds: readonly string[];
   onCancel: () => void;
   onConfirm: (cardId: string) => void;
 }
 
-/** Chooses a card that is to wait for this one. */
+/** Lets the user choose a card that should wait for this one. */
 export function DownstreamCardPicker(props: DownstreamCardPickerProps) {
   const { slug, cardId, existingIds, onCancel, onConfirm } = props;
   return (

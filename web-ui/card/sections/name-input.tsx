@@ -5,7 +5,7 @@ import { nextRow } from "../../kit/move-between-rows.js";
 interface NameInputProps {
   value: string;
   placeholder: string;
-  /** Of the open list; its rows are called by it and their place. */
+  /** The id of the open list. The id of a row is this one with the row's index. Undefined while the list is closed. */
   listId: string | undefined;
   at: number;
   count: number;
@@ -17,7 +17,10 @@ interface NameInputProps {
   onRemoveLast: () => void;
 }
 
-/** The end of a row of names, where the next one is typed. It keeps the focus while its list is walked. */
+/**
+ * The input for the next name, at the end of a row of names. It keeps the focus while the user moves through the
+ * suggestions.
+ */
 export function NameInput(props: NameInputProps) {
   const { value, placeholder, listId, at, count, onAt, onEnter, onRemoveLast } = props;
   const control = useFieldControl({});
@@ -30,7 +33,7 @@ export function NameInput(props: NameInputProps) {
     } else if (event.key === "Enter") {
       event.preventDefault();
       onEnter();
-      // Whoever holds the key down empties the field, and not the row.
+      // Holding down Backspace only empties the field and removes no names.
     } else if (event.key === "Backspace" && value === "" && !event.repeat) onRemoveLast();
   };
   return (

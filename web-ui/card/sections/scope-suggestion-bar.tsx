@@ -4,7 +4,7 @@ import { type CardScope, cardScopeEntry, suggestedTitles } from "./card-scope-en
 
 export interface ScopeSuggestionBarProps {
   scope: CardScope;
-  /** A link or a refusal is being saved. */
+  /** Whether a link or a dismissal is being saved. */
   linking: boolean;
   error: string | null;
   onLink: () => void;

@@ -5,7 +5,7 @@ import { type CardScope, cardScopeEntry, suggestedTitles } from "./card-scope-en
 import { dependencyRows, dependencyTone, downstreamCandidates } from "./dependency-rows.js";
 
 describe("assignees", () => {
-  it("are read from a text that people write", () => {
+  it("are read from text that people type", () => {
     expect(splitAssigneeNames(" Ana , ana,Ben,, ")).toEqual(["Ana", "Ben"]);
   });
 
@@ -13,7 +13,7 @@ describe("assignees", () => {
     [" Cid ", "Ana, Ben, Cid"],
     ["ana", null],
     ["  ", null],
-  ])("take %j to %j", (name, text) => {
+  ])("are extended by %j to %j", (name, text) => {
     expect(withAssignee(["Ana", "Ben"], name)).toBe(text);
   });
 
@@ -34,7 +34,7 @@ describe("assignees", () => {
   });
 });
 
-describe("a card's place in the scope", () => {
+describe("a card's relation to the scope", () => {
   const flag = (partialItemId: string | null): CardScope["flag"] => ({
     ...{ id: "f", scopeId: "s", kind: "card", ref: "c1", title: "Card", builtAt: "", reason: "New page" },
     ...{ exclusionId: null, partialItemId, state: "open", resolvedItemId: null, resolvedBy: null },
@@ -61,11 +61,11 @@ describe("a card's place in the scope", () => {
     ],
     [{ ...none, links: [{ ...link, itemId: "gone" }] }, null],
     [none, null],
-  ])("is told by its badge (%#)", (scope, entry) => {
+  ])("is shown by a badge (%#)", (scope, entry) => {
     expect(cardScopeEntry(scope)).toEqual(entry);
   });
 
-  it("is suggested only by titles that are known", () => {
+  it("is suggested only with known titles", () => {
     const found = { verdict: "in" as const, exclusionId: null, reason: "", matchedAt: "" };
     const scope = { ...none, suggestion: { ...found, itemIds: ["i2", "toString", "i1"] } };
     expect(suggestedTitles(scope)).toEqual(["Blog", "Shop"]);
@@ -79,7 +79,7 @@ describe("dependencies", () => {
     { id: "t", title: "Trashed", columnId: "trash" },
   ];
 
-  it("name the other cards, also one that is gone", () => {
+  it("name the other cards, even one that no longer exists", () => {
     const dependencies = [
       { from: "a", to: "me" },
       { from: "me", to: "b" },
@@ -102,7 +102,7 @@ describe("dependencies", () => {
     ["review", false, "review"],
     ["trash", false, "blocked"],
     ["backlog", false, "neutral"],
-  ])("of a card in %s, with a session: %s, are %s", (column, hasSession, tone) => {
+  ])("on a card in %s, with a session: %s, are marked as %s", (column, hasSession, tone) => {
     expect(dependencyTone(column, hasSession)).toBe(tone);
   });
 
@@ -113,7 +113,7 @@ describe("dependencies", () => {
   });
 });
 
-it("addresses a card's files", () => {
+it("builds the address of a card's file, and recognises pictures", () => {
   expect(cardAssetUrl("my site", "c1", "a&b.png")).toBe(
     "/api/card-asset?slug=my+site&cardId=c1&name=a%26b.png",
   );

@@ -7,7 +7,10 @@ import { joinAssigneeNames } from "./assignee-names.js";
 const FRESH_MS = 300_000;
 const ASSIGNEES_FRESH_MS = 60_000;
 
-/** Whom the project's Teamwork knows. Without Teamwork nobody, and names can still be typed. */
+/**
+ * Returns the members of the project's Teamwork project. Without Teamwork there are none, but the user can still type
+ * names.
+ */
 export function useTeamPeople(slug: string) {
   const projectId = rpc.project.get.useQuery({ slug }).data?.teamworkProjectId;
   const options = { staleTime: FRESH_MS, retry: false };
@@ -22,7 +25,9 @@ export function useTeamPeople(slug: string) {
   };
 }
 
-/** A card without assignees takes over those of its Teamwork task, once for each answer that names others. */
+/**
+ * Copies the assignees of a card's Teamwork task if the card has none. Does so only once for each change in the task.
+ */
 export function useAssigneesOfTask(
   taskId: number | undefined,
   value: string,
@@ -37,7 +42,7 @@ export function useAssigneesOfTask(
   const takeOver = useEffectEvent((found: string) => {
     if (found && !value.trim()) onSave(found);
   });
-  // Only what the task says is a reason: names that the user has just removed must not come back.
+  // Runs only when the task's assignees change. Otherwise names that the user has just removed would come back.
   useEffect(() => {
     if (taskId) takeOver(names);
   }, [taskId, names]);
