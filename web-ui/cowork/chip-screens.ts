@@ -8,12 +8,12 @@ export interface ChipScreenProps {
   onStarted: (itemId: string) => void;
 }
 
-/** A form that also shows again what a failed run was asked. */
+/** The props of a form that can also show the request of a failed run again. */
 export interface AskedFormProps extends Pick<ChipScreenProps, "onBack" | "onClose"> {
   asked?: Asked;
 }
 
-/** The dialogs of chips that have a screen of their own, by the names in `CHIP_SCREEN_VIEWS`. */
+/** The dialogs of chips that have their own screen, by the names in `CHIP_SCREEN_VIEWS`. */
 export const chipScreens: Partial<Record<string, ComponentType<ChipScreenProps>>> = {
   redirects: dialogOnDemand(() =>
     import("./redirects/redirects-workflow.js").then((file) => file.RedirectsWorkflow),

@@ -3,7 +3,7 @@ import { Icon } from "../kit/icon.js";
 
 interface ChosenFileProps {
   filename: string;
-  /** For one among several. */
+  /** Needed if there are several files, so that screen readers can tell the buttons apart. */
   removeLabel?: string;
   onRemove: () => void;
 }

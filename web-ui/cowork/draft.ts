@@ -4,22 +4,22 @@ import { KeptState, useKeptState } from "../shell/kept-state.js";
 import { keepUnsentText, unsentText, useUnsentText } from "../shell/unsent-text.js";
 
 /*
- * Fields that are empty as soon as their text is on its way, so that the user types on. Text and what is on its way
- * belong to a place, such as the reply to one card, and outlive the field.
+ * Text fields that are emptied as soon as their text is being sent, so that the user can type on. `place` names a
+ * field, such as the reply to one card. Its text is kept while the field isn't on the screen.
  */
 
-/** By place. */
+/** The texts that are being sent, by `place`. */
 const inFlight = new KeptState<Record<string, string | undefined>>({});
 const cutOff = new Drawer("in flight", () =>
   Object.entries(inFlight.get()).flatMap(([name, value]) => (value ? [{ name, value, isOfTab: true }] : [])),
 );
 
-/** What was being sent when the page was loaded anew. It may have arrived all the same. */
+/** Returns the text that was being sent when the page was reloaded. The server may have received it. */
 export const takeCutOff = (place: string) => textOf(cutOff.take(place));
 
 export interface Draft {
   text: string;
-  /** What is being sent; null while nothing is. */
+  /** The text that is being sent. Null if there is none. */
   inFlight: string | null;
   type: (text: string) => void;
 }
@@ -30,7 +30,7 @@ export function useDraft(place: string): Draft {
   return { text, inFlight: sent, type: (typed) => keepUnsentText(place, typed) };
 }
 
-/** Empties the field and gives what is to be sent. Null: it is blank, or another text is still on its way. */
+/** Empties the field and returns the text to send. Null if the field is blank or another text is still being sent. */
 export function takeInFlight(place: string): string | null {
   const text = unsentText(place).trim();
   if (!text || inFlight.get()[place] !== undefined) return null;
@@ -39,7 +39,10 @@ export function takeInFlight(place: string): string | null {
   return text;
 }
 
-/** What did not arrive comes back, before whatever was typed meanwhile. */
+/**
+ * Call this when sending has ended. If it failed, the text returns to the field, before whatever the user has typed
+ * since.
+ */
 export function settleInFlight(place: string, hasArrived: boolean): void {
   const sent = inFlight.get()[place];
   if (sent === undefined) return;

@@ -4,7 +4,7 @@ import { dialogOnDemand, onDemand } from "../shell/on-demand.js";
 import type { OpenWorkflow } from "./workflows.js";
 
 export interface ItemViewProps {
-  /** As it is now, not as it was when it was opened. */
+  /** The current version of the item, not the one from when it was opened. */
   item: CoworkItem;
   onClose: () => void;
   onStarted: (itemId: string) => void;
@@ -12,7 +12,7 @@ export interface ItemViewProps {
 }
 
 export interface ItemView {
-  /** A page takes the middle of the screen, a dialog lies over it. */
+  /** A page fills the middle of the screen. A dialog covers it. */
   kind: "page" | "dialog";
   View: ComponentType<ItemViewProps>;
 }
@@ -22,13 +22,13 @@ const taskResult: ItemView = {
   View: dialogOnDemand(() => import("./results/task-result-modal.js").then((file) => file.TaskResultModal)),
 };
 
-/** What chips left before their work had cards, and what conversion audits leave today. */
+/** For results from before chips had cards, and for today's conversion audits. */
 const contentResult: ItemView = {
   kind: "page",
   View: onDemand(() => import("./content/content-result-view.js").then((file) => file.ContentResultView)),
 };
 
-/** Where an item opens that has no card, by its type. One with a card opens its session. */
+/** The views of items without a card, by type. An item with a card opens its session. */
 export const itemViews: Partial<Record<string, ItemView>> = {
   chat: {
     kind: "page",

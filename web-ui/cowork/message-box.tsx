@@ -9,22 +9,22 @@ interface MessageBoxProps {
   field: Ref<HTMLTextAreaElement>;
   value: string;
   onChange: (text: string) => void;
-  /** Enter sends too, and Shift+Enter begins a new line. */
+  /** Also called on Enter. Shift+Enter starts a new line. */
   onSend: () => void;
   placeholder: string;
   label: string;
-  /** Without any text in it. */
+  /** The height of an empty field. */
   rows: 2 | 3;
   readOnly?: boolean;
   isSending: boolean;
   canSend: boolean;
-  /** What else can be done with the text, left of the button that sends it. */
+  /** Other buttons for the text, to the left of "Send". */
   children?: ReactNode;
 }
 
 const heights = { 2: "min-h-15!", 3: "min-h-21!" };
 
-/** Where a message to an agent is written. It grows with its text, and scrolls from some height on. */
+/** Where the user writes a message to an agent. It grows with the text up to a limit, then scrolls. */
 export function MessageBox(props: MessageBoxProps) {
   const { field, value, onChange, onSend, label, rows, isSending, canSend, children, ...rest } = props;
   return (

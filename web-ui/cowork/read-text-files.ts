@@ -1,7 +1,7 @@
 import { decodeTextFile } from "../../common/lists/decode-text-file.js";
 import { showToast } from "../kit/toast-store.js";
 
-/** Those that can be read; the others are named in a toast. */
+/** Returns the files that can be read. Tells the user which ones can't. */
 export async function readTextFiles(files: readonly File[]): Promise<{ name: string; text: string }[]> {
   const read = files.map(async (file) => {
     try {

@@ -3,11 +3,11 @@ import { classNames } from "../kit/class-names.js";
 import { useLayer } from "../kit/layer.js";
 import { readStored, writeStored } from "../shell/stored.js";
 
-/** What the rails have to know of the screen that they stand on. */
+/** What a rail needs to know about the screen that contains it. */
 export interface RailSurroundings {
-  /** Without room for the rails: they are strips then, and one that is opened lies over the middle. */
+  /** Too narrow for open rails. They are collapsed then, and an opened one covers the middle. */
   isNarrow: boolean;
-  /** Names what the middle shows. A rail that lies over it closes when that changes. */
+  /** Identifies what the middle shows. When this changes, a rail that covers the middle closes. */
   place: string;
 }
 
@@ -15,11 +15,11 @@ export const RailContext = createContext<RailSurroundings>({ isNarrow: false, pl
 
 export interface SideRailProps {
   side: "left" | "right";
-  /** Where the user's choice to fold it is kept. */
+  /** Where the browser stores whether the user has collapsed the rail. */
   storageKey: string;
   title: string;
   icon: ReactNode;
-  /** Beside the icon, while the rail is folded and shows nothing else. */
+  /** Shown next to the icon while the rail is collapsed. */
   badge?: ReactNode;
   /** A CSS length. */
   expandedWidth?: string;
@@ -27,7 +27,7 @@ export interface SideRailProps {
   children: ReactNode;
 }
 
-/** A column beside the middle that folds to a strip, and stays as the user left it. */
+/** A column next to the middle that the user can collapse. It stays that way after a reload. */
 export function SideRail(props: SideRailProps) {
   const { side, storageKey, title, icon, badge, expandedWidth = "16rem", dataHelp, children } = props;
   const { isNarrow, place } = useContext(RailContext);
@@ -36,7 +36,10 @@ export function SideRail(props: SideRailProps) {
   const rail = useRef<HTMLElement>(null);
   const isOver = isNarrow && openedAt === place;
   const isExpanded = isNarrow ? isOver : !isCollapsed;
-  /** What was typed and chosen in it stays while it is folded. */
+  /**
+   * Once the rail has been opened, its content stays mounted, so that collapsing it loses nothing that was typed or
+   * chosen.
+   */
   const [wasExpanded, noteExpanded] = useState(isExpanded);
   if (isExpanded && !wasExpanded) noteExpanded(true);
 
@@ -78,7 +81,7 @@ export function SideRail(props: SideRailProps) {
               </h2>
             </>
           )}
-          {/* One and the same button, so that it keeps the focus. */}
+          {/* Must always be the same button, otherwise it would lose the focus. */}
           <button
             key="toggle"
             type="button"

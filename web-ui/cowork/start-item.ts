@@ -10,12 +10,14 @@ interface StartPlace {
   onStarted: (itemId: string) => void;
 }
 
-/** The places on screen that starts are made from, by name. */
+/** The forms, fields and buttons on the screen that can start an item, by name. */
 const places = new Map<string, StartPlace>();
 
 const startName = (place: string) => `cowork start ${place}`;
 
-/** Names a form or a field that starts items, for as long as it is on screen. Returns whether its start is under way. */
+/**
+ * Registers a form, field or button that starts items, while it is on the screen. Returns whether its start is running.
+ */
 export function useStartPlace(
   place: string,
   element: RefObject<HTMLElement | null>,
@@ -33,16 +35,18 @@ export function useStartPlace(
 }
 
 interface Start {
-  /** One start at a time is made from it, also by somebody who left it and came back. */
+  /**
+   * The name of the form, field or button. It runs only one start at a time, even if the user leaves it and comes back.
+   */
   place: string;
   begin: () => Promise<{ itemId: string }>;
-  /** When the server gives no reason. */
+  /** Shown if the server gives no reason. */
   failureText: string;
 }
 
 /**
- * Starts an agent on a new item, and shows the item unless the user has gone on to something else. Tells failures
- * itself; false then. Null: one was under way already.
+ * Starts an agent on a new item, and opens the item unless the user has gone elsewhere. If it fails, tells the user and
+ * returns false. Null if another start was still running.
  */
 export function startItem({ place, begin, failureText }: Start): Promise<boolean | null> {
   return onceAtATime(startName(place), async () => {
@@ -53,7 +57,7 @@ export function startItem({ place, begin, failureText }: Start): Promise<boolean
       if (shown && isInFront(shown.element.current)) shown.onStarted(itemId);
       return true;
     } catch (error) {
-      // It may have made the item all the same, for another try.
+      // The server may have created the item anyway, for another try.
       void refreshCowork();
       showToast(errorSentence(error, failureText), "error");
       return false;

@@ -8,23 +8,23 @@ import { onceAtATime, useIsUnderWay } from "../shell/under-way.js";
 
 interface Work {
   /**
-   * What is typed into the form that asks for it. It ends as a whole, and only once the work has begun: whoever has gone
-   * on in the form meanwhile keeps all of it.
+   * The draft of the form that starts the work. Emptied once the work has started, unless the user has changed it
+   * since.
    */
   form?: Pick<Draft<object>, "awaitStart">;
-  /** What stands beside the fields ends with them. */
+  /** Called when the form is emptied, to clear what isn't part of its draft. */
   onEmptied?: () => void;
   begin: () => Promise<unknown>;
   startedText: string;
-  /** When the server gives no reason. */
+  /** Shown if the server gives no reason. */
   failureText: string;
-  /** For a form that shows the reason itself. */
+  /** For a form that shows the error itself. */
   tellFailure?: (sentence: string) => void;
 }
 
 const showFailure = (sentence: string) => showToast(sentence, "error");
 
-/** Starts work that goes on in the background, and tells how that went. False when it did not start. */
+/** Starts work that continues in the background, and tells the user whether it has started. Returns that too. */
 export async function startWork(work: Work): Promise<boolean> {
   const { form, begin, startedText, failureText, tellFailure = showFailure } = work;
   const end = form?.awaitStart();
@@ -37,12 +37,12 @@ export async function startWork(work: Work): Promise<boolean> {
     tellFailure(errorSentence(error, failureText));
     return false;
   } finally {
-    // What did not start may have left an item that says why.
+    // A failed start may have left an item that explains why.
     void refreshCowork();
   }
 }
 
-/** Why the last start from this dialog failed: shown there, or in a notice once it is closed. */
+/** Stores the error of the last start from this dialog. The dialog shows it, or a notice if the dialog is closed. */
 export function useStartFailure() {
   const [failure, setFailure] = useState("");
   const isShown = useIsShown();
@@ -51,8 +51,8 @@ export function useStartFailure() {
 }
 
 /**
- * Starts work from a dialog, once at a time, and closes the dialog then. Somebody who left it meanwhile has another one
- * open by now: `element` is in the dialog that was left.
+ * Starts work from a dialog, one at a time, and then closes the dialog. The caller must set `element` to an element in
+ * the dialog. If that is gone, the user has left, and another dialog that is open now must stay.
  */
 export function useFormStart(name: string, onClose: () => void) {
   const element = useRef<HTMLDivElement>(null);

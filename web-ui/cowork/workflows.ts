@@ -3,14 +3,18 @@ import type { IconName } from "../kit/icon.js";
 import type { RpcOutputs } from "../kit/rpc.js";
 import { dialogOnDemand } from "../shell/on-demand.js";
 
-/** What every workflow's dialog gets. */
+/** The props of every workflow's dialog. */
 export interface WorkflowProps {
-  /** What it begins with, such as a site's id or a prompt. Whoever opens it hands it over, and only the dialog reads it. */
+  /**
+   * What the dialog starts with, such as a site's id or a prompt. Only its caller and the dialog know what it means.
+   */
   opened?: string;
   onClose: () => void;
-  /** Shows the item that a start made. Call it through `startItem`, which asks whether the user is still here. */
+  /**
+   * Shows an item that was just started. Call this through `startItem`, which checks whether the user is still here.
+   */
   onStarted: (itemId: string) => void;
-  /** Takes the place of this dialog. */
+  /** Opens another workflow instead of this dialog. */
   onOpenWorkflow: OpenWorkflow;
 }
 
@@ -18,14 +22,14 @@ export type OpenWorkflow = (key: string, opened?: string) => void;
 
 type Catalog = RpcOutputs["capabilities"]["catalog"];
 
-/** What decides about the buttons. A catalog is missing until it is read. */
+/** What decides which buttons are shown. A catalog is undefined while it is loading. */
 export interface WorkflowOffer {
   hasFeature: (id: string) => boolean;
   marketing: Catalog | undefined;
   proposals: Catalog | undefined;
   department: Catalog | undefined;
   isRirorazReady: boolean;
-  /** Whether a project's board is one that other people see too. */
+  /** Whether other people can see the board of one of the projects. */
   hasSharedProject: boolean;
 }
 
@@ -33,7 +37,7 @@ export interface Workflow {
   key: string;
   label: string;
   icon: IconName;
-  /** Whether its button shows. */
+  /** Whether its button is shown. */
   isOffered: (offer: WorkflowOffer) => boolean;
   Dialog: ComponentType<WorkflowProps>;
 }
@@ -60,7 +64,7 @@ export const workflows: readonly Workflow[] = [
     key: "proposal",
     label: "Proposals",
     icon: "file",
-    // A registry that can't be read now may have some.
+    // If the registry can't be read now, it may still have some.
     isOffered: ({ proposals }) => !proposals?.available || hasChips(proposals),
     Dialog: dialogOnDemand(() => import("./proposals/proposals-hub.js").then((file) => file.ProposalsHub)),
   },

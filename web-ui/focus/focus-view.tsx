@@ -22,7 +22,7 @@ const FocusSessionPage = onDemand(() =>
   import("./session/focus-session-page.js").then((file) => file.FocusSessionPage),
 );
 
-/** The sessions, or the one that this window works with. */
+/** Shows the list of sessions, or the session that is open in this window. */
 export function FocusView() {
   const [sessionId, setSessionId] = useState(() => readOwnStored(LAST_FOCUS_SESSION_KEY) || null);
   const [isTourOpen, setTourOpen] = useState(false);
@@ -36,7 +36,7 @@ export function FocusView() {
     setSessionId(null);
     void pageCache.focus.list.invalidate();
   };
-  // A notice can lead to a session while another one shows, or the list.
+  // A notice can open a session while the list or another session is on the screen.
   const turnTo = useEffectEvent(async () => {
     const wanted = readOwnStored(LAST_FOCUS_SESSION_KEY);
     if (wanted === null || wanted === sessionId) return;
@@ -44,7 +44,7 @@ export function FocusView() {
     else if (sessionId !== null) open(sessionId);
   });
   useEffect(() => onWindowEvent("voxbury:open-focus", () => void turnTo()), []);
-  // What was pressed has gone with the one or the other.
+  // The button that was clicked disappeared with the previous screen.
   // biome-ignore lint/correctness/useExhaustiveDependencies: it looks after each change.
   useEffect(() => {
     if (isFocusFree()) focusMain();
@@ -55,7 +55,7 @@ export function FocusView() {
   if (sessionId !== null) lastOpen.current = sessionId;
   const creation = useAction(rpc.focus.create, { onDone: () => pageCache.focus.list.invalidate() });
   const create = () =>
-    // Who has opened another one meanwhile stays there.
+    // If the user has opened another session in the meantime, they stay there.
     creation.run(undefined, (session) => shownId.current === null && open(session.id));
   const endWelcome = () => {
     writeStored(TOUR_SEEN_KEY, "1");
@@ -152,7 +152,7 @@ interface TourProps {
   onCreate: () => void;
 }
 
-/** It watches the sessions closer than the list does. */
+/** Polls the sessions more often than the list does. */
 function Tour(props: TourProps) {
   const { data: sessions = [] } = rpc.focus.list.useQuery(undefined, { refetchInterval: TOUR_POLL_MS });
   return <FocusTour {...props} isOpen sessions={sessions} />;

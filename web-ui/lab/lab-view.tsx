@@ -3,7 +3,7 @@ import { rpc } from "../kit/rpc.js";
 import { BlueprintList, type LibraryFilter } from "./page/blueprint-list.js";
 import { BlueprintPage } from "./page/blueprint-page.js";
 
-/** The library of architecture boards, or the one that is open. */
+/** Shows the library of architecture boards, or the one that is open. */
 export function LabView() {
   const [openId, setOpenId] = useState<string | null>(null);
   const [lastOpen, setLastOpen] = useState<string | null>(null);

@@ -9,12 +9,12 @@ import { listenForHelpKeys } from "./help/help-keys.js";
 import { setHelpMode, toggleHelpMode, useHelpMode } from "./help/help-mode-flag.js";
 
 const HelpLayer = onDemand(async () => {
-  // The first explanation would show its Markdown as it was written.
+  // Loads the Markdown renderer too. Otherwise the first explanation would be shown as Markdown source.
   const [file] = await Promise.all([import("./help/help-layer.js"), fetchMarkdown()]);
   return file.HelpLayer;
 }, null);
 
-/** Switches help mode, in which whatever the manual explains is outlined. */
+/** Switches help mode on or off. Help mode outlines everything that the manual explains. */
 export function HelpModeToggle({ className }: { className?: string }) {
   const isOn = useHelpMode();
   return (
@@ -32,11 +32,11 @@ export function HelpModeToggle({ className }: { className?: string }) {
   );
 }
 
-/** Mounted once for the page. The outlines and their texts are fetched when help is first asked for. */
+/** Must be mounted only once. The outlines and their texts are loaded when the user first switches on help mode. */
 export function HelpModeOverlay() {
   useEffect(listenForHelpKeys, []);
   const isReading = useOpenDocumentation() !== null;
-  // The whole manual lies over what the outlines explain.
+  // The open manual covers everything that the outlines explain.
   useEffect(() => {
     if (isReading) setHelpMode(false);
   }, [isReading]);

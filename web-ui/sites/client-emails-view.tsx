@@ -17,7 +17,7 @@ import { useIsUnderWay } from "../shell/under-way.js";
 import { useTypedText } from "../shell/unsent-text.js";
 import { dismissEmail, recipientsOf, sendEmail, subjectPlace, workName } from "./client-emails.js";
 
-/** What clients are told about new versions waits here until somebody sends it. */
+/** Lists the e-mails that tell clients about new versions. They wait here until the user sends them. */
 export function ClientEmailsView() {
   const queue = rpc.notify.queue.useQuery({ status: "queued" });
   const gate = useFeatureGate("email");
@@ -62,12 +62,12 @@ export function ClientEmailsView() {
 
 interface QueuedEmailProps {
   email: ClientEmail;
-  /** Its name. */
+  /** The client's name. */
   client: string;
   gate: FeatureGate;
   isOpen: boolean;
   onToggle: () => void;
-  /** It has left the queue, or was tried. */
+  /** Called when the e-mail was sent or dismissed, or when sending it to some recipients failed. */
   onDone: () => void;
 }
 

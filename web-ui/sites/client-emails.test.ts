@@ -20,7 +20,7 @@ it.each([
   [{ sent: 2, failed: 0 }, "success: Sent to 2 people.", true],
   [{ sent: 2, failed: 1 }, "error: Sent to 2, failed for 1. Still queued.", true],
   [new Error("No answer came."), "error: No answer came.", false],
-])("sends once however often it is pressed, and tells what came of it", async (answer, told, isClosed) => {
+])("sends only once when pressed repeatedly, and reports the result", async (answer, told, isClosed) => {
   const send = vi.fn(() => (answer instanceof Error ? Promise.reject(answer) : answer));
   answerCalls({ "notify.send": send });
   const texts: string[] = [];

@@ -8,16 +8,19 @@ import { pageCache } from "../shell/page-cache.js";
 import { onceAtATime } from "../shell/under-way.js";
 import { dropUnsentTexts } from "../shell/unsent-text.js";
 
-/** Empty for a text that is no list. */
+/** Returns an empty list if the stored text isn't a list. */
 export function recipientsOf({ recipients }: Pick<ClientEmail, "recipients">): string[] {
   const list = parseJson(recipients);
   return Array.isArray(list) ? list.map(String) : [];
 }
 
-/** Where a changed subject is kept. */
+/** Returns the key that a changed subject is stored under. */
 export const subjectPlace = (id: string) => `client email ${id} `;
 
-/** Sending can take a minute, and goes on wherever the user is by then. */
+/**
+ * Returns the name under which the work is tracked. Sending can take a minute, and continues when the user leaves the
+ * screen.
+ */
 export const workName = (work: "send" | "dismiss", id: string) => `${work} client email ${id}`;
 
 export function sendEmail(id: string, subject: string, onDone: () => void): Promise<unknown> {
@@ -50,7 +53,7 @@ function change(
     } catch (error) {
       showToast(errorSentence(error, failureText), "error");
     }
-    // Also after a failure: it may have gone out all the same.
+    // Also after a failure, because the e-mail may have been sent anyway.
     await pageCache.notify.queue.invalidate();
   });
 }

@@ -9,7 +9,7 @@ import { useResolvedThemeId } from "../theme/appearance-store.js";
 import { paletteById } from "../theme/palettes.js";
 
 const FRESH_MS = 60_000;
-/** It signs the user in once, so each visit gets one of its own. */
+/** The note signs the user in only once, so each visit requests a new one. */
 const USED_ONCE = {
   ...cloudRead,
   staleTime: Number.POSITIVE_INFINITY,
@@ -25,13 +25,14 @@ export interface OrgPageViewProps {
   label: string;
 }
 
-/** A page of the organization's own, from its own server. */
+/** Shows a page from the organization's own server. */
 export function OrgPageView({ pageId, label }: OrgPageViewProps) {
   const pages = rpc.capabilities.pagesBase.useQuery(undefined, { staleTime: FRESH_MS });
   const note = rpc.project.cloudPageNote.useQuery(undefined, USED_ONCE);
   const user = useWhoami();
   const theme = useResolvedThemeId();
-  // It keeps the look that it was opened with: with another address it would load anew, without what is typed in it.
+  // The page keeps the look that it was opened with. Another address would load it again, without what the user has
+  // typed.
   const [isLight] = useState(() => paletteById(theme).mode === "light");
   if (pages.isPending || note.isPending || user.isPending) return <Waiting>Loading…</Waiting>;
   if (!pages.data?.base) return <Message>This organization's pages are not set up on this computer.</Message>;
@@ -60,7 +61,7 @@ function Page({ address, label }: { address: string; label: string }) {
       <iframe
         title={label}
         src={address}
-        // It is not ours, and gets nothing but what it needs.
+        // The page isn't part of Plenara, so it gets only the rights that it needs.
         sandbox="allow-scripts allow-forms"
         referrerPolicy="no-referrer"
         onLoad={() => setLoaded(true)}

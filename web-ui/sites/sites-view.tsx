@@ -7,7 +7,7 @@ import { ReviewsTab, ReviewsTabLabel } from "./reviews/reviews-tab.js";
 import { AnalyticsTab } from "./traffic/analytics-tab.js";
 
 export interface SitesViewProps {
-  /** Kept by the frame, so that the screen comes back as it was left. */
+  /** The page's frame remembers the tab, so that the screen looks the same when the user returns. */
   tab: string;
   onTab: (tab: string) => void;
 }
@@ -16,7 +16,7 @@ interface SitesTab {
   key: string;
   label: ReactNode;
   Body: ComponentType;
-  /** The page of the manual about it. */
+  /** The manual's page about this tab. */
   help?: string;
 }
 
@@ -27,7 +27,7 @@ const tabs: readonly SitesTab[] = [
   { key: "analytics", label: "Analytics", Body: AnalyticsTab },
 ];
 
-/** Everything about the clients' websites, once they have left the design stage. */
+/** Shows everything about clients' websites that are beyond the design stage. */
 export function SitesView({ tab, onTab }: SitesViewProps) {
   const { key: active, Body } = tabs.find(({ key }) => key === tab) ?? siteTab;
   const shown = tabs.map(({ key, label, help }) => ({

@@ -16,7 +16,7 @@ import { OverviewTab } from "./overview-tab.js";
 import { SettingsTab } from "./settings-tab.js";
 import { UserTab } from "./user-tab.js";
 
-/** The period holds for all tabs that have one. */
+/** All tabs that have a period share this one. */
 export interface PeriodProps {
   days: number;
   onDaysChange: (days: number) => void;
@@ -59,7 +59,7 @@ const bodies: Record<TabKey, ComponentType<PeriodProps>> = {
   settings: SettingsTab,
 };
 
-/** Some look after the chips of every organization and are no admins of their own. */
+/** Some users maintain the chips of every organization without being admins of their own. */
 function canSee(key: TabKey, { isAdmin, canPlatformChips }: AdminRights): boolean {
   if (key === "platform") return canPlatformChips;
   return isAdmin || (key === "chips" && canPlatformChips);

@@ -9,7 +9,7 @@ it.each([
   ["merge", { branch: "a", into: "main", repo: "shop" }, "a into main (shop)"],
   ["assistant-approve", { action: "deploy", model: "" }, "deploy"],
   ["push", null, ""],
-])("tells a %s with %j", (kind, detail, text) => {
+])("describes a %s event with %j", (kind, detail, text) => {
   expect(auditDetailText(kind, detail)).toBe(text);
 });
 
@@ -27,14 +27,14 @@ describe("spendTile", () => {
     ],
     [{ ...row, detail: '{"invoiced_at":"2026-02-01T09"}' }, "$12.00", /invoiced 2026-02-01\./],
     [{ ...row, detail: "no" }, "$12.00", /^Billed for 2026-02\./],
-  ])("of %j", (given, value, hint) => {
+  ])("describes the row %j", (given, value, hint) => {
     expect(spendTile(given, now, "anthropic")).toMatchObject({
       ...{ label: "Anthropic spend", value },
       hint: expect.stringMatching(hint),
     });
   });
 
-  it("says nothing of a service whose rows were not read", () => {
+  it("says whether missing rows are still loading or could not be read", () => {
     const hints = (["pending", "error"] as const).map((read) => spendTile(undefined, now, "x", read).hint);
     expect(hints).toEqual(["Loading.", "Could not be read."]);
   });

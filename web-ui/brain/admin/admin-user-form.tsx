@@ -11,21 +11,24 @@ import { Select } from "../../kit/select.js";
 
 export interface AdminUserFields {
   name: string;
-  /** Empty for nobody's. */
+  /** Empty if the user has none. */
   email: string;
   role: AdminUser["role"];
 }
 
 interface AdminUserFormProps {
-  /** As the list has them by now; null for a new one. */
+  /** The user as the newest list has them. Null for a new one. */
   user: AdminUser | null;
   isPending: boolean;
-  /** Gets only what was changed. Rejects when it was not stored. */
+  /**
+   * Gets only the changed fields, and in `began` their values from when editing started. Rejects if they were not
+   * stored.
+   */
   onSave: (changes: Partial<AdminUserFields>, began: Partial<AdminUserFields>) => Promise<unknown>;
   onClose: () => void;
 }
 
-/** By the hash of the user's token. */
+/** Unsaved edits, named by the hash of the user's token. */
 const drafts = new DraftKind<AdminUserFields>("admin-user");
 
 export function AdminUserForm({ user, isPending, onSave, onClose }: AdminUserFormProps) {
@@ -46,7 +49,7 @@ export function AdminUserForm({ user, isPending, onSave, onClose }: AdminUserFor
       }))
     )
       return;
-    // Whoever saves has said why it failed.
+    // `onSave` has already shown why it failed.
     await draft.save((changes, began) => onSave(trimmed(changes), trimmed(began))).then(onClose, () => {});
   };
   return (

@@ -20,7 +20,7 @@ import { TabHead } from "./tab-head.js";
 
 type Work = "save" | "reissue" | "remove";
 
-/** Who belongs to the organization's cloud, and with what rights. */
+/** The members of the organization's cloud, with their rights. */
 export function AdminUsersPanel() {
   const query = rpc.adminUsers.list.useQuery(undefined, cloudRead);
   const [form, setForm] = useState<{ user: AdminUser | null } | null>(null);
@@ -28,7 +28,10 @@ export function AdminUsersPanel() {
     query.data?.find(({ tokenHash }) => tokenHash === user?.tokenHash) ?? user;
   const [underWay, setUnderWay] = useState<Work | null>(null);
 
-  /** Plain calls, since the query cache would keep the answer, and with it the token. */
+  /**
+   * Runs a change and shows how it went. The changes are plain calls, because the query cache would keep their
+   * responses, and with them the tokens.
+   */
   const attempt = async (work: Work, failure: string, change: () => Promise<string>) => {
     setUnderWay(work);
     try {

@@ -11,7 +11,7 @@ export const auditKindLabels: Record<AuditKind, string> = {
 
 const text = (value: unknown) => (typeof value === "string" && value ? value : null);
 
-/** What an event did, from what its machine reported. */
+/** Describes an event from the details that its machine reported. */
 export function auditDetailText(kind: string, detail: unknown): string {
   if (!isObject(detail)) return "";
   const repo = text(detail.repo) ? ` (${detail.repo})` : "";
@@ -28,7 +28,7 @@ export function auditDetailText(kind: string, detail: unknown): string {
   return [text(detail.action), text(detail.model)].filter(Boolean).join(", ");
 }
 
-/** Something to look at twice. */
+/** Whether an admin should take a closer look at the event. */
 export function isAuditWarning(kind: string, detail: unknown): boolean {
   return kind === "skip-permissions-start" || (isObject(detail) && detail.ok === false);
 }

@@ -145,7 +145,7 @@ export function OverviewTab({ days, onDaysChange }: PeriodProps) {
 
 interface TilesProps {
   title: string;
-  /** Shares its row with another group. */
+  /** Whether it shares its row with another group. */
   isHalf?: boolean;
   children: ReactNode;
 }

@@ -95,11 +95,11 @@ function Figures({ settings }: { settings: UsageSettings }) {
   return (
     <form
       className="flex max-w-140 flex-col gap-4"
-      // The steps are for the arrows alone.
+      // Otherwise the browser would reject values between the steps, which are only meant for the arrow buttons.
       noValidate
       onSubmit={(event) => {
         event.preventDefault();
-        // The browser gives what is no number as an empty text, which would count.
+        // The browser returns an empty text for input that isn't a number. We would save that as a cleared field.
         const wrong = [...event.currentTarget.querySelectorAll("input")].find(
           ({ validity }) => validity.badInput,
         );

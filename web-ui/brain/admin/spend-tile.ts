@@ -35,7 +35,10 @@ const NEVER =
   "Never fetched. The provider credential may not be configured, or the first run has not happened yet.";
 const missing = { pending: "Loading.", error: "Could not be read.", success: NEVER };
 
-/** What a service was really paid, as far as that is known. `read`: how the reading of all rows stands. */
+/**
+ * Shows what a service has really billed. If there is no row for it, `read` says whether the rows are still loading,
+ * failed to load, or were read.
+ */
 export function spendTile(
   row: SpendRow | undefined,
   now: number,

@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 interface TabHeadProps {
   title: string;
   hint?: string;
-  /** What the tab is filtered by. */
+  /** The tab's filters. */
   children?: ReactNode;
 }
 

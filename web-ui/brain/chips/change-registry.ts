@@ -3,8 +3,8 @@ import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
 
 /**
- * Makes a change and reads everything anew that shows chips, also after a failure: its answer may be all that got lost.
- * False when it failed, which the user is told.
+ * Makes a change, then reloads everything that shows chips. It also reloads after a failure, because only the response
+ * may have been lost. Returns false if the change failed, and shows the error.
  */
 export async function changeRegistry(change: () => Promise<unknown>, done?: string): Promise<boolean> {
   let isDone = true;

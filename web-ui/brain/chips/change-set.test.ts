@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { changedStretches, compareTools, diffFileSets, diffLines } from "./change-set.js";
 
-it("shows in each place what went before what came", () => {
+it("shows removed lines before the lines that replace them", () => {
   expect(diffLines("a\nb\nc\nd", "a\nB\nc\nd\ne")).toEqual({
     lines: ["  a", "- b", "+ B", "  c", "  d", "+ e"],
     added: 2,
@@ -9,7 +9,7 @@ it("shows in each place what went before what came", () => {
   });
 });
 
-it("shows the changed lines of a long text, with three around each", () => {
+it("shows the changed lines of a long text, with three lines around each", () => {
   const text = (changed: readonly number[]) =>
     Array.from({ length: 40 }, (_, at) => (changed.includes(at) ? "new" : `${at}`)).join("\n");
   const { lines } = diffLines(text([]), text([1, 20, 22]));
@@ -33,7 +33,7 @@ it("compares versions by path", () => {
   ]);
 });
 
-it("compares a text of 50,000 lines with another", () => {
+it("compares texts of 50,000 lines", () => {
   const before = Array.from({ length: 50_000 }, (_, at) => `line ${at % 900}`);
   const { lines, added, removed } = diffLines(before.join("\n"), before.with(25_000, "new").join("\n"));
   expect([lines.length, added, removed]).toEqual([50_001, 1, 1]);
@@ -53,7 +53,7 @@ it.each([
     ["Read"],
     "Read, Write removed, Edit removed, Glob removed, Grep removed",
   ],
-])("tells the tools of %s", (_, published, tools, expected) => {
+])("compares tools: %s", (_, published, tools, expected) => {
   const told = compareTools(published, { tools }).map(({ name: tool, change }) =>
     `${tool} ${change ?? ""}`.trim(),
   );

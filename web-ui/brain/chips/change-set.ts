@@ -5,13 +5,13 @@ import { lineChanges } from "../../shell/diff/line-changes.js";
 export interface FileChange {
   path: string;
   kind: "added" | "removed" | "changed" | "unchanged";
-  /** Each behind "+ ", "- " or two blanks. */
+  /** Each starts with "+ ", "- " or two spaces. */
   lines: readonly string[];
   added: number;
   removed: number;
 }
 
-/** All lines of both texts, in each place those that went before those that came. */
+/** Returns all lines of both texts. Removed lines come before the lines that replace them. */
 export function diffLines(before: string, after: string): Pick<FileChange, "lines" | "added" | "removed"> {
   const a = before.split("\n");
   const b = after.split("\n");
@@ -35,7 +35,7 @@ export function diffLines(before: string, after: string): Pick<FileChange, "line
 
 const LINES_AROUND = 3;
 
-/** The lines that changed, with some around them, and "@@" where others are left out between them. */
+/** Returns the changed lines with some lines around them. "@@" stands for lines that are left out in between. */
 export function changedStretches(lines: readonly string[]): string[] {
   const shown: string[] = [];
   let end = 0;
@@ -49,7 +49,7 @@ export function changedStretches(lines: readonly string[]): string[] {
   return shown;
 }
 
-/** What a submitted version does to the published one, by path. */
+/** Compares a submitted version with the published one, by path. */
 export function diffFileSets(published: readonly ChipFile[], submitted: readonly ChipFile[]): FileChange[] {
   const before = new Map(published.map(({ path, content }) => [path, content]));
   const after = new Map(submitted.map(({ path, content }) => [path, content]));
@@ -76,11 +76,14 @@ export interface ComparedName {
 }
 
 interface WithTools {
-  /** Null for the default ones. */
+  /** Null for the default tools. */
   tools?: readonly string[] | null | undefined;
 }
 
-/** What a chip may do by now, and what it can't do any more. Without a published one, nothing is new. */
+/**
+ * Lists the tools that a chip may use now, and those that it no longer may. Nothing is marked as new if the chip was
+ * never published.
+ */
 export function compareTools(published: WithTools | null, { tools }: WithTools): ComparedName[] {
   const now = tools ?? DEFAULT_CHIP_TOOLS;
   const before = published ? (published.tools ?? DEFAULT_CHIP_TOOLS) : now;

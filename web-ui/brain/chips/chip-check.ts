@@ -12,7 +12,7 @@ export function chipIdFromLabel(label: string): string {
     .slice(0, MAX_DERIVED_ID);
 }
 
-/** The first thing that keeps a chip from being saved. */
+/** Returns the first problem that prevents a chip from being saved. Null if there is none. */
 export function validateChipDraft(
   id: string,
   label: string,

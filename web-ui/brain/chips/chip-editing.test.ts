@@ -8,13 +8,13 @@ import { dropEditing, openEditing } from "./kept-editings.js";
 import type { ChipTarget } from "./read-chip.js";
 import { parseEdits } from "./stored-edits.js";
 
-/** A registry with one chip, and the server before it. */
+/** A registry with one chip, and the server in front of it. */
 let registry: {
   files: ChipFile[];
   hash: string;
   draft: (ChipDraft & { status: string }) | null;
   saves: number;
-  /** Stores the next drafts, and breaks off before it answers. */
+  /** How many of the next drafts are stored without a response. The server is unreachable from then on. */
   losesAnswers: number;
   isSilent: boolean;
   status: { making: boolean; done: boolean; error: string | null };
@@ -95,8 +95,8 @@ async function open(more: Partial<ChipTarget> = {}): Promise<ChipEditing> {
 const write = (editing: ChipEditing, content: string) => editing.typeFile(0, { content });
 const textOf = (editing: ChipEditing) => editing.get().text?.files[0]?.content;
 
-describe("saving", () => {
-  it("takes nothing away that was typed meanwhile", async () => {
+describe("saving a chip", () => {
+  it("keeps what was typed in the meantime", async () => {
     const editing = await open();
     write(editing, "first");
     const saving = editing.saveDraft();
@@ -121,7 +121,7 @@ describe("saving", () => {
         return editing;
       },
     ],
-  ])("goes on after an answer was lost: %s", async (_, begin) => {
+  ])("works again after a lost response: %s", async (_, begin) => {
     const editing = await begin();
     write(editing, "first");
     registry.losesAnswers = 1;
@@ -133,7 +133,7 @@ describe("saving", () => {
     expect([registry.files, editing.get().error]).toEqual([skill("second"), null]);
   });
 
-  it("is refused after another window's, and reopening loses nothing", async () => {
+  it("fails if another window has saved, and reopening loses nothing", async () => {
     const editing = await open();
     write(editing, "mine");
     editing.type({ groupId: "ads", summary: "My request" });
@@ -151,7 +151,7 @@ describe("saving", () => {
   });
 });
 
-it("reopens a new chip that was saved elsewhere since", async () => {
+it("reopens a new chip that has since been saved in another window", async () => {
   const editing = openEditing(null, rights);
   editing.type({ label: "Audit" });
   write(editing, "mine");
@@ -172,7 +172,7 @@ describe("a review sample", () => {
     return editing;
   };
 
-  it("belongs to the text that it was made from", async () => {
+  it("is only valid for the text that it was made from", async () => {
     const editing = await make();
     await editing.followSample();
     expect(isSampleReady(editing.get())).toBe(false);
@@ -183,7 +183,7 @@ describe("a review sample", () => {
     expect(isSampleReady(editing.get())).toBe(false);
   });
 
-  it("is found again by the next editor, also when its server was restarted", async () => {
+  it("is found by the next editor, which reports a failure if the server was restarted", async () => {
     await make();
     const second = await open();
     expect(second.get().sample?.state).toBe("making");
@@ -194,7 +194,7 @@ describe("a review sample", () => {
   });
 });
 
-it("submits only the text that was saved here", async () => {
+it("submits only a text that this editor has saved or read", async () => {
   const editing = await open();
   write(editing, "mine");
   await editing.saveDraft();
@@ -209,7 +209,7 @@ it("submits only the text that was saved here", async () => {
   expect([registry.submitted, editing.get().isSubmitted]).toEqual([["theirs"], true]);
 });
 
-it("puts no guesses in place of what another browser has saved", async () => {
+it("doesn't overwrite what another browser saved with guesses", async () => {
   store({ record: { ...target, family: "security" }, files: skill("theirs"), sample: null });
   const untouched = await open({ family: null });
   await untouched.submit();
@@ -223,7 +223,7 @@ it("puts no guesses in place of what another browser has saved", async () => {
   expect(registry.draft).toMatchObject({ record: { family: "security" }, files: skill("mine") });
 });
 
-it("keeps an unsaved text for the next editor of that chip, and no other", async () => {
+it("keeps unsaved text for the next editor of the same chip only", async () => {
   const editing = openEditing(target, rights);
   await editing.open();
   expect(openEditing(target, rights)).not.toBe(editing);

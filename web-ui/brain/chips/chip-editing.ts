@@ -30,21 +30,21 @@ import {
 import { type ChipTarget, findLostSave, findOpenDraft, readChip, type Submission } from "./read-chip.js";
 import { keepDetails } from "./saved-details.js";
 
-/** Chips whose review sample was being made when this page last heard of it. */
+/** Chips whose review sample was still being made when this page last asked. */
 const makingSamples = new Set<string>();
 
-/** A chip that somebody edits. Its text and its calls outlive the dialog. */
+/** A chip that is being edited. Its text and its running calls outlive the dialog. */
 export class ChipEditing extends KeptState<EditorState> {
   target: ChipTarget | null = null;
   canPlatformChips = false;
-  /** Drafts that the registry may have stored, though no answer said so. */
+  /** Drafts that the registry may have stored although we got no response. */
   private unanswered: readonly ChipDraft[] = [];
 
   constructor(state: Partial<EditorState> & Pick<EditorState, "chipId">) {
     super({ ...newEditorState(state.chipId), ...state });
   }
 
-  /** Whether the next dialog has to go on with it, instead of reading the chip. */
+  /** Whether the next dialog continues this edit instead of reading the chip again. */
   get isWorthKeeping(): boolean {
     const state = this.get();
     const isAtWork = state.work !== null && state.work !== "reading";
@@ -74,7 +74,10 @@ export class ChipEditing extends KeptState<EditorState> {
 
   readonly removeFile = (at: number): void => this.change(withoutFile(this.get(), at));
 
-  /** For a dialog that opens. A text that is there already is only told what would keep it from being saved. */
+  /**
+   * Runs when a dialog opens. If there is already a text, only checks that it could be saved, and looks for its review
+   * sample.
+   */
   async open(): Promise<void> {
     const { text, work } = this.get();
     if (work) return;
@@ -87,7 +90,7 @@ export class ChipEditing extends KeptState<EditorState> {
     });
   }
 
-  /** Brings the newest text. What was typed stays, or stays readable. */
+  /** Loads the newest text. What the user typed stays in its field, or is shown next to it. */
   async read(): Promise<void> {
     const target = this.target ?? this.savedTarget();
     if (!target) return;
@@ -98,7 +101,7 @@ export class ChipEditing extends KeptState<EditorState> {
     });
   }
 
-  /** A new chip is in the registry once it was saved. */
+  /** A new chip can be read from the registry once it has been saved. */
   private savedTarget(): ChipTarget | null {
     const saved = savedOf(this.get());
     if (!saved) return null;
@@ -147,13 +150,16 @@ export class ChipEditing extends KeptState<EditorState> {
     });
   }
 
-  /** With a sample request, the sample was made from a saved text, and saving again would clear it. */
+  /**
+   * If there is a sample request, submits the last saved text without saving again. The sample was made from that text,
+   * and saving would delete it.
+   */
   submit(): Promise<void> {
     return this.perform("submitting", async () => {
       const hasSample = this.get().text?.summary.trim();
       const saved = (hasSample && savedOf(this.get())) || (await this.stored());
       const isThisText = (draft: Submission | null) => draft?.reviewHash === (saved.reviewHash ?? "");
-      // The call names no version: what another window has saved meanwhile would go out instead.
+      // The call names no version, so it would submit what another window has saved in the meantime.
       if (!isThisText(await findOpenDraft(saved.id))) throw new Error(STALE_DRAFT);
       try {
         await server.capabilities.submitDraft.mutate({ id: saved.id }, longCall);
@@ -167,7 +173,7 @@ export class ChipEditing extends KeptState<EditorState> {
     });
   }
 
-  /** Asks how the review sample is coming on, and for its file once it is there. */
+  /** Asks whether the review sample is finished, and loads its file once it is. */
   async followSample(): Promise<void> {
     const asked = this.get().sample;
     if (!asked) return;
@@ -178,7 +184,7 @@ export class ChipEditing extends KeptState<EditorState> {
       let sample = status ? sampleAfter(asked, status) : asked;
       if (sample.state !== "making") makingSamples.delete(id);
       if (sample.state === "made" && !sample.file) {
-        // Also when the file doesn't come, the run is known to be over.
+        // Even if the file can't be loaded, we know that the run is over.
         const file = await server.capabilities.reviewSampleFile
           .query({ id, version }, longCall)
           .catch(() => null);
@@ -186,7 +192,7 @@ export class ChipEditing extends KeptState<EditorState> {
       }
       if (this.get().sample === asked) this.change({ sample });
     } catch {
-      // The next question may be answered.
+      // The next call may succeed.
     }
   }
 
@@ -228,7 +234,7 @@ export class ChipEditing extends KeptState<EditorState> {
     this.change(afterSave(this.get(), saved));
     keepDetails(saved.reviewHash, text);
     void pageCache.capabilities.submissions.invalidate();
-    // It lists a new chip from now on.
+    // The library lists a new chip from now on.
     void pageCache.capabilities.library.invalidate();
     return saved;
   }
@@ -242,7 +248,7 @@ export class ChipEditing extends KeptState<EditorState> {
       this.unanswered = [...this.unanswered, draft];
       const baseHash = await findLostSave(id, this.unanswered).catch(() => null);
       if (!baseHash) throw error;
-      // Sent again, since what was stored may be an older text than this one.
+      // Sends the draft again, because the registry may have stored an older one.
       const { newChip: _, scope: __, ...known } = draft;
       return sendDraft(id, { ...known, baseHash });
     }

@@ -28,12 +28,12 @@ interface ChipEditorProps {
   /** Null for a new chip. */
   target: ChipTarget | null;
   canPlatformChips?: boolean;
-  /** For people who write chips for every organization, and are no admins of theirs. */
+  /** Whether the user may only write chips that are for every organization. */
   everyOrgOnly?: boolean;
   onClose: () => void;
 }
 
-/** Where a chip is written, tried and handed in. Closed with Escape, it keeps what was typed. */
+/** The dialog in which a chip is written, tested and submitted. Closing it with Escape keeps what was typed. */
 export function ChipEditor(props: ChipEditorProps) {
   const { target, canPlatformChips = false, everyOrgOnly = false, onClose } = props;
   const [editing] = useState(() => openEditing(target, { canPlatformChips, everyOrgOnly }));
@@ -45,7 +45,7 @@ export function ChipEditor(props: ChipEditorProps) {
     if (isSubmitted) close();
   }, [isSubmitted]);
   return (
-    // It doesn't follow the keys itself: the dialog measures all that is in it whenever it is drawn.
+    // This component doesn't render on each keystroke, because the dialog measures its whole content when it renders.
     <Modal
       open
       size="xl"
@@ -134,7 +134,10 @@ interface TroublesProps {
   needsSample: boolean;
 }
 
-/** What keeps the chip from being saved or submitted, and the way out. In sight wherever the form is scrolled to. */
+/**
+ * Shows why the chip can't be saved or submitted, and what to do about it. It is in the footer, so that it is visible
+ * wherever the form is scrolled to.
+ */
 function Troubles({ editing, state, needsSample }: TroublesProps) {
   const { error, obstacle, work } = state;
   const wayOut = wayOutOf(error);

@@ -16,7 +16,7 @@ interface ChipFilesProps {
   setAside: readonly SetAside[];
 }
 
-/** The texts that the chip's agent reads. */
+/** The files that the chip's agent reads. */
 export const ChipFiles = memo(function ChipFiles({ editing, files, setAside }: ChipFilesProps) {
   const paths = new Set(files.map(({ path }) => chipPath(path)));
   return (
@@ -47,7 +47,7 @@ interface ChipFileBoxProps {
   setAside: readonly SetAside[];
 }
 
-/** Drawn for its own keys alone: a chip may have 200 files. */
+/** Renders again only when its own file changes, because a chip may have 200 files. */
 const ChipFileBox = memo(function ChipFileBox({ editing, file, at, setAside }: ChipFileBoxProps) {
   const { path, content } = file;
   const isSkill = path === SKILL_FILE;

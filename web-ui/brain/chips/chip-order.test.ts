@@ -8,11 +8,11 @@ it.each([
   ["up from the top", ["x", "a"], ["a"], "a", -1, null],
   ["down from the end", ["a", "x"], ["a"], "a", 1, null],
   ["a row that is gone", ["a"], ["a"], "b", -1, null],
-] as const)("moves a row %s", (_, all, shown, id, by, order) => {
+] as const)("moves a row: %s", (_, all, shown, id, by, order) => {
   expect(reorderWithin(all, shown, id, by)).toEqual(order);
 });
 
-it("shows rows as the pickers do, and those that a new order doesn't know last", () => {
+it("sorts rows as the pickers do, and puts rows that a new order doesn't name last", () => {
   const rows = ["new", "b", "a"].map((id, at) => ({ id, sortOrder: [3, 1, 2][at] }));
   const idsIn = (order: string[] | null) => inOrder(rows, order).map(({ id }) => id);
   expect([idsIn(null), idsIn(["a", "b"])]).toEqual([
@@ -27,6 +27,6 @@ it.each([
   ["2026-09-29", false],
   ["0026-12-31", false],
   ["", false],
-])("lets a chip end on %j: %j", (day, can) => {
+])("accepts %j as a chip's last day: %j", (day, can) => {
   expect(canEndOn(day, new Date("2026-09-30T23:30:00Z"))).toBe(can);
 });

@@ -1,6 +1,6 @@
 /**
- * Moves a row among those that are shown. The rows that are not shown keep their places in the whole list. Null when it
- * stands at the end already.
+ * Moves a row among those that are shown. Hidden rows keep their positions in the whole list. Null if the row is
+ * already at the end.
  */
 export function reorderWithin(
   all: readonly string[],
@@ -24,7 +24,10 @@ interface Row {
   sortOrder?: number | null;
 }
 
-/** As the pickers show them, or in an order that the registry doesn't know yet: rows that it doesn't name come last. */
+/**
+ * Sorts rows as the pickers do, or in an order that the registry doesn't have yet. Rows that this order doesn't name
+ * come last.
+ */
 export function inOrder<Listed extends Row>(
   rows: readonly Listed[],
   order: readonly string[] | null,

@@ -68,7 +68,7 @@ export function ChipRow({ chip, isAdmin, canManage, isFirst, isLast, onMove, onE
 
 interface ArrowProps {
   label: "Move up" | "Move down";
-  /** It then keeps the focus, unlike a disabled button: the next press may be meant for the other way. */
+  /** Whether the row can't move further. The button isn't disabled then, because it would lose the keyboard focus. */
   isAtEnd: boolean;
   isDisabled: boolean;
   onPress: () => void;
@@ -89,7 +89,7 @@ function Arrow({ label, isAtEnd, isDisabled, onPress }: ArrowProps) {
   );
 }
 
-/** One at a time, by a button that keeps the focus meanwhile. */
+/** Runs one change at a time. The button keeps the focus in the meantime, because it isn't disabled. */
 function useOneChange() {
   const [isBusy, setBusy] = useState(false);
   const run = async (change: () => Promise<unknown>) => {
@@ -112,7 +112,7 @@ function EnabledButton({ id, isDisabled }: { id: string; isDisabled: boolean }) 
   );
 }
 
-/** Those who look after every organization's chips decide about it. */
+/** Offers the chip to every organization. The users who maintain the shared chips decide about it. */
 function OfferButton({ chip: { id, label } }: { chip: LibraryChip }) {
   const place = `chip-share:${id}`;
   const offer = async () => {
@@ -169,7 +169,7 @@ const VERDICTS: { value: Exclude<Verdict, null>; label: string }[] = [
 
 function VerdictSelect({ chip: { id, label, reviewVerdict } }: { chip: LibraryChip }) {
   const [chosen, setChosen] = useState<string | null>(null);
-  /** The arrow keys go through the choices, and the last one has to hold. */
+  /** The arrow keys select one option after the other. We save them in that order, so that the last one wins. */
   const lastTurn = useRef<Promise<unknown>>(Promise.resolve());
   const choose = (value: string) => {
     setChosen(value);

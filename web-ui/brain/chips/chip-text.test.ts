@@ -8,7 +8,7 @@ const file = (path: string, content = "x"): ChipFile => ({ path, content });
 const skill = file("SKILL.md", "# Audit");
 const chip = (part: Partial<ChipText>): ChipText => ({ ...EMPTY_CHIP, label: "Audit", ...part });
 
-it("makes an id of a label", () => {
+it("makes an id from a label", () => {
   expect(["GSC Index Audit!", "  ", "ä".repeat(3), "a ".repeat(40)].map(chipIdFromLabel)).toEqual([
     "gsc-index-audit",
     "",
@@ -44,11 +44,11 @@ it.each<[string, Partial<ChipText>, string | null]>([
   ["a", { files: [skill], summary: "x", input: "{" }, "The sample input is not valid JSON."],
   ["a", { files: [skill], summary: "x", input: "[1]" }, "The sample input must be a JSON object."],
   ["a", { files: [skill], input: "{" }, null],
-])("of chip %j with %j says %j", (id, part, problem) => {
+])("checks chip %j with %j: %j", (id, part, problem) => {
   expect(chipProblem(id, chip(part))).toBe(problem);
 });
 
-it("saves a chip that is only a sample request without files, and runs it when it builds on another", () => {
+it("saves no files for a chip that is only a sample request, and can run it only if it depends on another chip", () => {
   const text = chip({ summary: " A proposal ", groupId: " ", input: "{" });
   expect(draftOf(text)).toMatchObject({
     files: [],
@@ -69,7 +69,7 @@ describe("a newer version", () => {
   };
   const withFiles = (a: string, b: string) => ({ files: [skill, file("a.md", a), file("b.md", b)] });
 
-  it("takes nothing away that it didn't change", () => {
+  it("keeps typed text where it changed nothing", () => {
     expect(merge(withFiles("mine", "b"), withFiles("a", "theirs"))).toEqual({
       ...withFiles("mine", "theirs"),
       summary: "Old",
@@ -77,7 +77,7 @@ describe("a newer version", () => {
     });
   });
 
-  it("sets aside what both changed", () => {
+  it("sets typed text aside where both changed", () => {
     const merged = merge({ ...withFiles("mine", "b"), summary: "Mine" }, { files: [skill], summary: "New" });
     expect(merged).toEqual({
       files: [skill],
@@ -89,7 +89,7 @@ describe("a newer version", () => {
     });
   });
 
-  it("keeps files that were added, and lets removed ones go", () => {
+  it("keeps files that either side added, and leaves out removed ones", () => {
     const typed = [skill, file("b.md", "b"), file("c.md", "c"), file("", "unnamed"), file("c.md", "twice")];
     expect(merge({ files: typed }, { files: [...base.files, file("d.md", "d")] })).toMatchObject({
       files: [...typed, file("d.md", "d")],
@@ -98,7 +98,7 @@ describe("a newer version", () => {
     expect(merge({ files: typed }, withFiles("changed", "b")).files).toContainEqual(file("a.md", "changed"));
   });
 
-  it("knows a sample request in the registry's own form", () => {
+  it("recognizes a sample request in the registry's format", () => {
     const own = { ...base, input: '{"b":1,"a":{"d":1,"c":2}}' };
     const stored = { ...own, input: JSON.stringify({ a: { c: 2, d: 1 }, b: 1 }, null, 2) };
     expect(mergeNewer({ ...own, summary: "Mine" }, own, stored)).toMatchObject({

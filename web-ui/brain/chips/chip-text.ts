@@ -6,18 +6,18 @@ import {
 } from "../../../common/cowork/chip-package.js";
 import { isObject, parseJson } from "../../../common/json.js";
 
-/** A chip as it stands in the editor's fields. */
+/** A chip as it is in the editor's fields. */
 export interface ChipText {
   label: string;
-  /** Null until its author has said which one it is. */
+  /** Null until the author has chosen one. */
   family: ChipFamily | null;
   groupId: string;
   description: string;
-  /** Only a new chip can be meant for every organization. */
+  /** Whether the chip is for every organization. Only a new chip can be. */
   isForEveryone: boolean;
   files: readonly ChipFile[];
   summary: string;
-  /** JSON, as it is typed. */
+  /** JSON as the user typed it, so it may be invalid. */
   input: string;
   tools: readonly string[] | null;
   dependsOn: string | null;
@@ -38,14 +38,14 @@ export const EMPTY_CHIP: ChipText = {
   dependsOn: null,
 };
 
-/** A chip without files shows an empty skill to write. */
+/** A chip without files gets an empty SKILL.md to fill in. */
 export const shownFiles = (files: readonly ChipFile[]) => (files.length > 0 ? files : EMPTY_SKILL);
 
 export const inputText = (input: unknown) => JSON.stringify(isObject(input) ? input : {}, null, 2);
 
 const KEYS = ["label", "family", "groupId", "description", "summary", "input", "dependsOn"] as const;
 
-/** Looked at with each key: texts that nobody touched are the same strings, which takes no time. */
+/** Runs on each keystroke. It is fast because unedited texts are the same strings. */
 export function isSameText(one: ChipText, other: ChipText): boolean {
   if (one === other) return true;
   return (
@@ -70,10 +70,10 @@ function isSameList<Entry>(
   );
 }
 
-/** Written on Windows or elsewhere, a path has the registry's slashes. */
+/** Turns a typed path into the registry's form, which has no backslashes. */
 export const chipPath = (typed: string) => typed.replaceAll("\\", "/").trim();
 
-/** A chip can be no more than its sample request: then the skill that nobody wrote is no file of it. */
+/** Returns the files to save. A chip may consist of a sample request alone, and then the empty SKILL.md isn't saved. */
 export function effectiveFiles({ files, summary }: Pick<ChipText, "files" | "summary">): readonly ChipFile[] {
   const [only] = files;
   const isUnwritten =
@@ -81,14 +81,14 @@ export function effectiveFiles({ files, summary }: Pick<ChipText, "files" | "sum
   return isUnwritten && summary.trim() ? [] : files;
 }
 
-/** Whether an agent can run it. Else a person has to show what it makes. */
+/** Whether an agent can run the chip. Otherwise its author has to upload a sample of its output. */
 export function hasPackage(text: ChipText): boolean {
   return text.dependsOn !== null || effectiveFiles(text).length > 0;
 }
 
 export const NO_FAMILY = "Choose the chip's family.";
 
-/** What the registry gets; the caller adds what the chip began from. */
+/** Returns the draft for the registry. The caller adds the version that the edit started from. */
 export function draftOf(text: ChipText): ChipDraft {
   const { family } = text;
   if (!family) throw new Error(NO_FAMILY);

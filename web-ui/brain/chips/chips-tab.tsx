@@ -16,7 +16,7 @@ import { type ChipTarget, type LibraryChip, targetOf } from "./read-chip.js";
 import { sendOrder, useChangedOrder } from "./send-order.js";
 import { ChipSubmissions, useSubmissions } from "./submissions.js";
 
-/** The organization's chips, and those on their way there. */
+/** The organization's chips, and those that are not published yet. */
 export function ChipsTab() {
   const me = useWhoami().data;
   const isAdmin = me?.isAdmin === true;
@@ -25,7 +25,7 @@ export function ChipsTab() {
   const [editor, openEditor] = useState<{ target: ChipTarget | null } | null>(null);
   const query = rpc.capabilities.library.useQuery({ family }, cloudRead);
   const submissions = useSubmissions();
-  // One sentence is enough for a cloud that answers neither.
+  // If neither list can be read, one error message is enough.
   const isAllUnread = [query, submissions].every(
     ({ data, errorUpdateCount }) => !data && errorUpdateCount > 0,
   );

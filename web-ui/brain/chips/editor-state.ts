@@ -4,17 +4,20 @@ import { chipIdFromLabel } from "./chip-check.js";
 import { type ChipText, draftOf, EMPTY_CHIP, isSameText } from "./chip-text.js";
 import { mergeNewer, type SetAside } from "./merge-newer.js";
 
-/** A text that the registry has, and what the next save names as its beginning. */
+/** A text that the registry has stored, with the hash that the next save is based on. */
 export interface SavedChip {
   id: string;
   version: number;
   reviewHash: string | null;
   text: ChipText;
-  /** A draft that another browser saved, which alone knows its group, its description and perhaps its family. */
+  /**
+   * Whether another browser saved this draft. Only that browser knows its group, its description and perhaps its
+   * family.
+   */
   isFromElsewhere?: boolean | undefined;
 }
 
-/** What shows the reviewer what the chip makes. */
+/** An example of the chip's output, for the reviewer. */
 export interface ReviewSample {
   id: string;
   /** The text that it was made from. */
@@ -28,17 +31,17 @@ export interface ReviewSample {
 export type EditorWork = "reading" | "saving" | "making" | "uploading" | "submitting";
 
 export interface EditorState {
-  /** Null for a new chip, whose id follows its label. */
+  /** Null for a new chip. Its id is made from its label. */
   chipId: string | null;
   /** Null until the chip is read. */
   text: ChipText | null;
-  /** The last save under each id: another label makes another chip of a new one. */
+  /** The last save of each id. A new chip that gets another label after a save becomes another chip. */
   saved: readonly SavedChip[];
-  /** Readable until the next save. */
+  /** Typed texts that newer ones replaced. They are shown until the next save. */
   setAside: readonly SetAside[];
   sample: ReviewSample | null;
   work: EditorWork | null;
-  /** Why nothing can be saved, whatever is typed. */
+  /** Why nothing can be saved, whatever the user types. */
   obstacle: string | null;
   error: string | null;
   isSubmitted: boolean;
@@ -65,19 +68,22 @@ export function newEditorState(chipId: string | null): EditorState {
 export const idOf = ({ chipId, text }: Pick<EditorState, "chipId" | "text">) =>
   chipId ?? chipIdFromLabel(text?.label ?? "");
 
-/** The text that the present one began from. */
+/** Returns the saved text that the current one is based on. */
 export function savedOf(state: Pick<EditorState, "chipId" | "text" | "saved">): SavedChip | undefined {
   const id = idOf(state);
   return state.saved.find((saved) => saved.id === id);
 }
 
-/** Whether something would be lost with the editor. */
+/** Whether text would be lost if the editor were closed. */
 export function isUnsaved(state: EditorState): boolean {
   if (!state.text) return false;
   return state.setAside.length > 0 || !isSameText(state.text, savedOf(state)?.text ?? EMPTY_CHIP);
 }
 
-/** A draft that can go on as the registry has it. Saving it again would put guesses in place of what isn't known here. */
+/**
+ * Returns a draft from another browser that the user hasn't changed. It can be submitted as it is. Saving it would
+ * overwrite its group and description, which we don't know here.
+ */
 export function untouchedFromElsewhere(state: EditorState): SavedChip | undefined {
   const saved = savedOf(state);
   return saved?.isFromElsewhere && !isUnsaved(state) ? saved : undefined;
@@ -99,7 +105,7 @@ export function draftToSave(
   };
 }
 
-/** What was typed while the answer was on its way stays, and is unsaved. */
+/** What was typed while the chip was being saved stays, and counts as unsaved. */
 export function afterSave(state: EditorState, saved: SavedChip): Partial<EditorState> {
   return {
     saved: [saved, ...state.saved.filter(({ id }) => id !== saved.id)],
@@ -109,7 +115,7 @@ export function afterSave(state: EditorState, saved: SavedChip): Partial<EditorS
   };
 }
 
-/** The registry's newest text comes in, and takes nothing away that was typed. */
+/** Takes over the registry's newest text without losing what was typed. */
 export function afterReading(state: EditorState, read: SavedChip): Partial<EditorState> {
   const base = savedOf(state);
   const merged = state.text && base ? mergeNewer(state.text, base.text, read.text) : null;
@@ -122,7 +128,7 @@ export function afterReading(state: EditorState, read: SavedChip): Partial<Edito
   };
 }
 
-/** A file that is removed takes along what nobody else has. */
+/** Removes a file. Its text is set aside if it isn't stored anywhere else. */
 export function withoutFile(state: EditorState, at: number): Partial<EditorState> {
   const { text, setAside } = state;
   const file = text?.files[at];
@@ -135,14 +141,17 @@ export function withoutFile(state: EditorState, at: number): Partial<EditorState
   };
 }
 
-/** What the server says of a review sample. It forgets everything when it is restarted. */
+/** The server's answer about a review sample. After a restart, the server has forgotten all samples. */
 export interface SampleStatus {
   making: boolean;
   done: boolean;
   error: string | null;
 }
 
-/** What an editor finds that was opened again: a run under way belongs to the text last saved. */
+/**
+ * Returns the review sample for an editor that was just opened. If one is still being made, it belongs to the last
+ * saved text.
+ */
 export function sampleOnOpening(
   { id, version, text: of }: SavedChip,
   { making, done, error }: SampleStatus,
@@ -161,13 +170,13 @@ export function sampleAfter(sample: ReviewSample, { making, done, error }: Sampl
   return { ...sample, state: "failed", error: error ?? SAMPLE_LOST };
 }
 
-/** Any change of the text makes the sample one of another chip. */
+/** Whether there is a sample of exactly this text. After any change, a new one is needed. */
 export function isSampleReady({ text, sample }: Pick<EditorState, "text" | "sample">): boolean {
   if (!text || !sample || !isSameText(text, sample.of)) return false;
   return sample.state === "uploaded" || (sample.state === "made" && sample.file !== null);
 }
 
-/** What the editor offers beside a refusal. */
+/** Returns which button helps with an error. Null if none does. */
 export function wayOutOf(error: string | null): "reopen" | "remove-dependency" | null {
   if (error === STALE_DRAFT) return "reopen";
   return error && MISSING_DEPENDENCY.test(error) ? "remove-dependency" : null;

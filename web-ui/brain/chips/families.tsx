@@ -3,6 +3,6 @@ import { optionsOf } from "../../kit/select.js";
 
 export const familyOptions = optionsOf(CHIP_FAMILIES.map(({ id, label }) => ({ value: id, label })));
 
-/** Of a select's value. */
+/** Returns the family for a select's value. Defaults to marketing. */
 export const familyOf = (value: string): ChipFamily =>
   CHIP_FAMILIES.find(({ id }) => id === value)?.id ?? "marketing";

@@ -6,7 +6,7 @@ import { counted } from "../../kit/counted.js";
 import { Patch } from "../../shell/diff/patch.js";
 import { changedStretches, diffFileSets, type FileChange } from "./change-set.js";
 
-/** Of a chip that was never published. */
+/** The files of a chip that was never published. */
 export function FileTexts({ files }: { files: readonly ChipFile[] }) {
   return files.map(({ path, content }) => (
     <section key={path} aria-label={path} className="flex min-w-0 flex-col gap-1">
@@ -22,7 +22,7 @@ interface VersionChangesProps {
   submitted: readonly ChipFile[];
 }
 
-/** What a revision does to the chip that people have. */
+/** Shows what a revision would change in the published chip. */
 export function VersionChanges({ version, published, submitted }: VersionChangesProps) {
   const changes = useMemo(
     () => diffFileSets(published, submitted).filter(({ kind }) => kind !== "unchanged"),
@@ -41,7 +41,7 @@ export function VersionChanges({ version, published, submitted }: VersionChanges
   );
 }
 
-/** Begins with what changed: in a long text, nobody would look for it. */
+/** Shows only the changed lines at first, because they would be hard to find in a long text. */
 function ChangedFile({ change }: { change: FileChange }) {
   const { path, kind, lines, added, removed } = change;
   const [isWhole, showWhole] = useState(false);

@@ -4,7 +4,7 @@ import { type EditorState, savedOf } from "./editor-state.js";
 import type { ChipTarget } from "./read-chip.js";
 import { parseEdits, type StoredEdit } from "./stored-edits.js";
 
-/** Those that are open, and those that were closed with something unsaved. */
+/** Edits that are open, and those that were closed with unsaved text. */
 const editings = new Set<ChipEditing>();
 
 const drawer = new Drawer("chips", () =>
@@ -18,11 +18,11 @@ const drawer = new Drawer("chips", () =>
 
 interface Rights {
   canPlatformChips: boolean;
-  /** The user may write chips for every organization, and no others. */
+  /** Whether the user may only write chips that are for every organization. */
   everyOrgOnly: boolean;
 }
 
-/** Goes on with what was typed into this chip's editor before, or into that of a new chip. */
+/** Returns the edit of this chip, or of a new one, with what was typed there before. */
 export function openEditing(target: ChipTarget | null, rights: Rights): ChipEditing {
   const isMeant = (state: StoredEdit | EditorState) =>
     target ? [state.chipId, savedOf(state)?.id].includes(target.id) : state.chipId === null;

@@ -2,7 +2,7 @@ import type { ChipFile } from "../../../common/cowork/chip-package.js";
 import { isObject, parseJson } from "../../../common/json.js";
 import { type ChipText, chipPath } from "./chip-text.js";
 
-/** A typed text that a newer one took the place of. */
+/** A typed text that was replaced by a newer one. */
 export interface SetAside {
   /** The file's path; null for the sample request. */
   path: string | null;
@@ -15,9 +15,9 @@ export interface MergedText {
 }
 
 /**
- * Brings a newer version into the editor. What it didn't change keeps what was typed since `base`; where both changed,
- * the newer text comes in and the typed one is set aside. The registry has no newer label, group or description of a
- * draft, so these stay.
+ * Merges a newer version into the editor's text. Parts that it didn't change keep what was typed since `base`. Where
+ * both changed, the newer text is used and the typed one is set aside. The registry returns no newer label, group or
+ * description of a draft, so these stay.
  */
 export function mergeNewer(typed: ChipText, base: ChipText, newer: ChipText): MergedText {
   const files = mergeFiles(typed.files, base.files, newer.files);
@@ -34,7 +34,7 @@ export function mergeNewer(typed: ChipText, base: ChipText, newer: ChipText): Me
 
 type Sample = Pick<ChipText, "summary" | "input">;
 
-/** The registry gives the input back in a form of its own. */
+/** Compares the input as JSON, because the registry formats it in its own way. */
 function isSameSample(one: Sample, other: Sample): boolean {
   return one.summary.trim() === other.summary.trim() && plainInput(one.input) === plainInput(other.input);
 }
@@ -55,7 +55,7 @@ function mergeFiles(typed: readonly ChipFile[], base: readonly ChipFile[], newer
   const setAside: SetAside[] = [];
   const kept = typed.flatMap((file, at): ChipFile[] => {
     const path = chipPath(file.path);
-    // Of two files with one path, the second is nobody's but the author's.
+    // If two files have the same path, the registry can only know the first one.
     const isOwn = !path || typed.findIndex((other) => chipPath(other.path) === path) !== at;
     const before = contentIn(base, path);
     const now = contentIn(newer, path);
@@ -65,7 +65,7 @@ function mergeFiles(typed: readonly ChipFile[], base: readonly ChipFile[], newer
   });
   const paths = new Set(kept.map(({ path }) => chipPath(path)));
   const added = newer.filter(
-    // One that the author removed stays away, unless the newer version has another text in it.
+    // A file that the author removed stays removed, unless the newer version has changed its text.
     ({ path, content }) => !paths.has(chipPath(path)) && contentIn(base, chipPath(path)) !== content,
   );
   return { merged: [...kept, ...added], setAside };

@@ -11,7 +11,7 @@ import { WindDown } from "./wind-down.js";
 
 type Offer = RpcOutputs["capabilities"]["shareRequests"]["requests"][number];
 
-/** For those who look after the chips of every organization. */
+/** For users who maintain the chips of every organization. */
 export function PlatformTab() {
   const query = rpc.capabilities.shareRequests.useQuery(undefined, cloudRead);
   const [isDeciding, setDeciding] = useState(false);
@@ -71,7 +71,7 @@ function OfferCard({ offer, isDisabled, onDecide }: OfferCardProps) {
       confirmLabel: "Decline",
       initialValue: findUnsentText(notePlace),
       async tryAnswer(reason) {
-        // A refused reason is there again, also after "Cancel".
+        // If the server refuses the reason, it is there again the next time, even after "Cancel".
         keepUnsentText(notePlace, reason);
         await server.capabilities.decideShare.mutate({ id, approve: false, note: reason }, longCall);
         forgetSentText(notePlace, reason);

@@ -9,11 +9,11 @@ export type Submission = RpcOutputs["capabilities"]["submissions"]["submissions"
 
 export type LibraryChip = RpcOutputs["capabilities"]["library"]["capabilities"][number];
 
-/** A chip to be edited, as the library lists it. */
+/** A chip to edit, as the library lists it. */
 export interface ChipTarget {
   id: string;
   label: string;
-  /** Null for a draft that was never published: the registry doesn't tell its family. */
+  /** Null for a draft that was never published, because the registry doesn't return its family. */
   family: ChipFamily | null;
   groupId: string | null;
   description: string | null;
@@ -25,7 +25,10 @@ export interface ChipTarget {
 const UNREADABLE = "Couldn't check for your open draft. Try again.";
 const TOO_OLD = "The registry needs updating before chips can be edited here.";
 
-/** The viewer's open draft of a chip. Whoever doesn't know of it would write over it, so this fails rather than guess. */
+/**
+ * Returns the viewer's open draft of a chip. Null if there is none. Throws if we can't be sure, because the next save
+ * would overwrite a draft that we don't know of.
+ */
 export async function findOpenDraft(id: string): Promise<Submission | null> {
   const answer = await server.capabilities.submissions.query(undefined, longCall).catch(() => null);
   if (!answer) throw new Error(UNREADABLE);
@@ -34,7 +37,7 @@ export async function findOpenDraft(id: string): Promise<Submission | null> {
   return submissions.find(({ capabilityId, mine }) => capabilityId === id && mine) ?? null;
 }
 
-/** The text that an edit begins from: the viewer's open draft, else what is published now. */
+/** Returns the text that an edit starts from: the viewer's open draft, or else the published version. */
 export async function readChip(target: ChipTarget): Promise<{ saved: SavedChip; draft: Submission | null }> {
   const { id } = target;
   const [draft, listed] = await Promise.all([findOpenDraft(id), readTarget(target)]);
@@ -65,7 +68,7 @@ export async function readChip(target: ChipTarget): Promise<{ saved: SavedChip; 
   return { saved: { id, version, reviewHash: stored.reviewHash ?? null, text, isFromElsewhere }, draft };
 }
 
-/** The list on the screen may be older than the last publication. */
+/** Reads the chip again, because the list on the screen may be older than the last publication. */
 async function readTarget(target: ChipTarget): Promise<ChipTarget> {
   const { id, family } = target;
   if (!family) return target;
@@ -74,7 +77,7 @@ async function readTarget(target: ChipTarget): Promise<ChipTarget> {
   return listed ? targetOf(listed, family) : target;
 }
 
-/** A chip as its author finds it among the drafts, which don't say to which family it belongs. */
+/** Finds the chip of a draft. Drafts don't name their family, so this searches all families. */
 export async function targetOfDraft(draft: Submission): Promise<ChipTarget> {
   const { capabilityId: id, label, version, tools = null, dependsOn } = draft;
   for (const { id: family } of CHIP_FAMILIES) {
@@ -100,8 +103,8 @@ export function targetOf(chip: LibraryChip, family: ChipFamily): ChipTarget {
 }
 
 /**
- * The hash of a draft that the registry stored though its answer never came. Without it, the next save would count as
- * one that began from an old text.
+ * Returns the hash of a draft that the registry has stored although we got no response. Null if there is none. Without
+ * it, the registry would reject the next save as outdated.
  */
 export async function findLostSave(id: string, sent: readonly ChipDraft[]): Promise<string | null> {
   const draft = await findOpenDraft(id);

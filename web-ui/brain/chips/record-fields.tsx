@@ -10,16 +10,16 @@ interface RecordFieldsProps {
   text: ChipText;
   id: string;
   isNew: boolean;
-  /** Saved in another browser. */
+  /** Whether the draft was saved in another browser. */
   isFromElsewhere: boolean;
-  /** The author has to say it: nobody else knows. */
+  /** Whether the author still has to choose the family, because the registry doesn't return it. */
   isFamilyOpen: boolean;
   mayChooseScope: boolean;
   isScopeFixed: boolean;
   onType: (part: Partial<ChipText>) => void;
 }
 
-/** What the chip is called, and where it is found. */
+/** The fields for the chip's name, and for where users find it. */
 export function RecordFields(props: RecordFieldsProps) {
   const { text, id, isNew, isFromElsewhere, isFamilyOpen, mayChooseScope, isScopeFixed, onType } = props;
   const idNote = (

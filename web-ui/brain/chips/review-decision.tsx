@@ -10,7 +10,7 @@ import type { Submission } from "./read-chip.js";
 
 interface ReviewDecisionProps {
   row: Submission;
-  /** The text that the reviewer has before them; null while it is being read, or is another than the list's. */
+  /** The hash of the text that the reviewer sees. Null while it is loading, or if the list has another one. */
   readHash: string | null;
   onDecided: () => void;
 }
@@ -40,7 +40,7 @@ export function ReviewDecision({ row, readHash, onDecided }: ReviewDecisionProps
       isLong: true,
       initialValue: findUnsentText(notePlace),
       async tryAnswer(note) {
-        // A refused note is there again, also after "Cancel".
+        // If the server refuses the note, it is there again the next time, even after "Cancel".
         keepUnsentText(notePlace, note);
         await server.capabilities.rejectSubmission.mutate({ id, note, reviewHash }, longCall);
         forgetSentText(notePlace, note);

@@ -19,7 +19,7 @@ interface SampleBoxProps {
   isBlocked: boolean;
 }
 
-/** An example of what the chip is asked, and what it makes of it. */
+/** An example request for the chip, and its result. */
 export function SampleBox({ editing, state, text, isBlocked }: SampleBoxProps) {
   const { sample, work, setAside } = state;
   const isPackage = hasPackage(text);

@@ -9,8 +9,8 @@ const MAX_KEPT = 100;
 type Details = Pick<ChipText, "description" | "groupId"> & Partial<Pick<ChipText, "family">>;
 
 /**
- * The registry lists a chip's family, description and group as they were published, and not as its draft has them. So
- * the last save is kept here, by the hash that names exactly that draft.
+ * Stores a draft's family, description and group in this browser, by the draft's hash. The registry only returns the
+ * published ones.
  */
 export function keepDetails(reviewHash: string, { family, description, groupId }: Details): void {
   const others = Object.entries(stored()).filter(([hash]) => hash !== reviewHash);
@@ -18,7 +18,7 @@ export function keepDetails(reviewHash: string, { family, description, groupId }
   writeStored(KEY, JSON.stringify(Object.fromEntries(kept)));
 }
 
-/** Null for a draft that was saved elsewhere. */
+/** Null if the draft was saved in another browser. */
 export function detailsOf(reviewHash: string): Details | null {
   const details = Object.hasOwn(stored(), reviewHash) ? stored()[reviewHash] : null;
   if (!isObject(details)) return null;

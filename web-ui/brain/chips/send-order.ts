@@ -5,7 +5,7 @@ import { changeRegistry } from "./change-registry.js";
 
 type Order = readonly string[];
 
-/** Those that the lists from the registry don't show yet. */
+/** New orders that the lists from the registry don't show yet. */
 const orders = new KeptState<Partial<Record<ChipFamily, Order>>>({});
 let lastTurn: Promise<unknown> = Promise.resolve();
 
@@ -13,7 +13,10 @@ export function useChangedOrder(family: ChipFamily): Order | null {
   return useKeptState(orders, (all) => all[family] ?? null);
 }
 
-/** The list shows it at once. Quick changes reach the registry one after the other; after a failed one it has its say. */
+/**
+ * Shows the new order at once, and sends it after the ones before it. If one can't be saved, the list shows the
+ * registry's order again.
+ */
 export function sendOrder(family: ChipFamily, ids: readonly string[]): void {
   orders.change({ [family]: ids });
   lastTurn = lastTurn.then(async () => {

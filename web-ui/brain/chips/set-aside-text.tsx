@@ -1,6 +1,6 @@
 import { CopyButton } from "../../kit/copy-button.js";
 
-/** What somebody typed and a newer text took the place of. It is there until the next save. */
+/** A typed text that was replaced by a newer one. It is shown until the next save. */
 export function SetAsideText({ title, text }: { title: string; text: string }) {
   return (
     <section aria-label={title} className="flex flex-col gap-1 rounded-control bg-warn/8 p-3">

@@ -3,10 +3,10 @@ import { isObject } from "../../../common/json.js";
 import type { ChipText } from "./chip-text.js";
 import type { EditorState } from "./editor-state.js";
 
-/** What a reload keeps of an editor. */
+/** What an editor keeps when the page is reloaded. */
 export type StoredEdit = Pick<EditorState, "chipId" | "text" | "saved" | "setAside">;
 
-/** An older build of the page may have written them. */
+/** Skips edits in an unknown form, because an older version of the page may have stored them. */
 export function parseEdits(stored: unknown): StoredEdit[] {
   return Array.isArray(stored) ? stored.filter(isEdit) : [];
 }

@@ -20,12 +20,12 @@ interface SubmissionPaneProps {
   row: Submission;
   canDecide: boolean;
   isListLoading: boolean;
-  /** The author saved again since the viewer began to read. */
+  /** Whether the author has saved again since the viewer started reading. */
   isNewer: boolean;
   onDecided: () => void;
 }
 
-/** All that a chip's reviewer has to read, and the decision below it. */
+/** Everything that a reviewer has to read about a chip, with the decision below. */
 export function SubmissionPane(props: SubmissionPaneProps) {
   const { row, canDecide, isListLoading, isNewer, onDecided } = props;
   const { capabilityId: id, label, version, reviewHash, publishedVersion } = row;
@@ -39,7 +39,7 @@ export function SubmissionPane(props: SubmissionPaneProps) {
   const hasSample = Boolean(row.sampleSummary || row.reviewSampleType);
   const hasRuns = Boolean(runs.data?.runs.length);
 
-  // The author saved again after the list was read.
+  // The author may have saved again after the list was read.
   const readHash = submitted.isFetching ? undefined : submitted.data?.reviewHash;
   const isOutdated = readHash !== undefined && readHash !== reviewHash;
   useEffect(() => {
@@ -113,7 +113,10 @@ function PaneSection({ title, children }: { title: string; children: ReactNode }
   );
 }
 
-/** The registry doesn't tell the description of a draft. */
+/**
+ * Whether agents get the chip's description as an instruction. The reviewer can't see it, because the registry doesn't
+ * return the description of a draft.
+ */
 function isToldUnseen(
   { capabilityId: id, dependsOn }: Submission,
   files: readonly ChipFile[],
@@ -125,7 +128,7 @@ function isToldUnseen(
 
 function Tools({ row, published }: { row: Submission; published: LibraryChip | null }) {
   const { tools, dependsOn } = row;
-  // The default set is told by its sentence.
+  // For the default tools, the sentence below is enough.
   const shown = compareTools(published, row).filter(({ change }) => tools || change);
   return (
     <PaneSection title="Tools">
@@ -153,7 +156,7 @@ function Tools({ row, published }: { row: Submission; published: LibraryChip | n
 
 type Dependency = NonNullable<Submission["dependsOn"]>[number];
 
-/** `before`: of the published chip; null without one. */
+/** `before` has the dependencies of the published chip. Null if there is none. */
 function Dependencies({ before, now }: { before: readonly Dependency[] | null; now: readonly Dependency[] }) {
   const versionBefore = (id: string) => before?.find((one) => one.id === id)?.version;
   const gone = (before ?? []).filter(({ id }) => now.every((one) => one.id !== id));

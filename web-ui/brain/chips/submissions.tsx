@@ -16,11 +16,11 @@ interface ChipSubmissionsProps {
   onEdit: (target: ChipTarget) => void;
 }
 
-/** Others decide about them meanwhile, so whoever comes back to this tab wants to see them as they are. */
+/** Reloads each time the tab is opened, because a reviewer may have decided in the meantime. */
 export const useSubmissions = () =>
   rpc.capabilities.submissions.useQuery(undefined, { ...cloudRead, staleTime: 0 });
 
-/** Chips on their way to being published: the reviewer's own list, or the author's drafts. */
+/** Chips that are not published yet: all submissions for a reviewer, or the author's own drafts. */
 export function ChipSubmissions({ isAdmin, canPlatformChips, onEdit }: ChipSubmissionsProps) {
   const query = useSubmissions();
   const [opened, open] = useState<{ key: string; hash: string } | null>(null);
@@ -81,7 +81,7 @@ interface SubmissionRowProps {
   row: Submission;
   canReview: boolean;
   isListLoading: boolean;
-  /** Of the text that was there when the viewer began to read; null while the row is closed. */
+  /** The hash of the text that was there when the viewer opened the row. Null while the row is closed. */
   openedHash: string | null;
   onToggle: () => void;
   onDecided: () => void;
@@ -114,7 +114,7 @@ function SubmissionRow(props: SubmissionRowProps) {
       {reviewNote && <p className="text-warn whitespace-pre-line wrap-anywhere">Sent back: {reviewNote}</p>}
       {isOpen && (
         <SubmissionPane
-          // What was read belongs to one text alone.
+          // A newer text gets a new pane, because everything in it belongs to one text.
           key={row.reviewHash}
           row={row}
           canDecide={canReview && status === "submitted"}

@@ -6,7 +6,7 @@ import { ReadState } from "../../shell/read-state.js";
 
 type TestRun = RpcOutputs["capabilities"]["testRuns"]["runs"][number];
 
-/** What the author tried, and what came of it. */
+/** The author's test runs with their results. */
 export function TestRuns({ id, runs }: { id: string; runs: readonly TestRun[] }) {
   if (runs.length === 0) return <p className="text-muted">No test runs.</p>;
   return runs.map((run) => (
@@ -29,7 +29,7 @@ interface ResultFileProps {
   path: string;
 }
 
-/** Fetched when it is opened: a run can have 20 MB of them. */
+/** Loads the file only when it is opened, because the files of a run can have 20 MB. */
 function ResultFile({ id, runId, n, path }: ResultFileProps) {
   const [isOpen, setOpen] = useState(false);
   const file = rpc.capabilities.testRunFile.useQuery(isOpen ? { id, runId, n } : skipToken, cloudRead);

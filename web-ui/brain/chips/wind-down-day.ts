@@ -1,4 +1,7 @@
-/** A chip ends with its day in UTC. Whoever types "26" for the year has chosen the year 26. */
+/**
+ * Whether a chip can end on this day, in UTC. If the user types "26" as the year, the browser returns the year 0026,
+ * which is in the past.
+ */
 export function canEndOn(day: string, now: Date): boolean {
   return /^\d{4}-\d\d-\d\d$/.test(day) && day >= now.toISOString().slice(0, 10);
 }

@@ -9,7 +9,7 @@ import { canEndOn, endOfDay } from "./wind-down-day.js";
 
 const PLACE = "chip-wind-down:";
 
-/** Takes a shared chip back, with a notice. */
+/** The form that sets the last day of a shared chip. */
 export function WindDown() {
   const [id, typeId] = useTypedText(`${PLACE}id`, "");
   const [day, typeDay] = useTypedText(`${PLACE}day`, "");

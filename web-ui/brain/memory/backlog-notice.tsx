@@ -18,7 +18,7 @@ export function useMemoryBacklog(slug: string) {
   ).data;
 }
 
-/** Sessions that are not memories yet, and a way on when they are stuck. */
+/** Shows how many sessions have not become memories yet, and lets the user requeue them if they are stuck. */
 export function BacklogNotice({ slug }: { slug: string }) {
   const backlog = useMemoryBacklog(slug);
   const [isBusy, setBusy] = useState(false);

@@ -10,7 +10,7 @@ import { memoryTags } from "./memory-texts.js";
 interface MemoryCardProps {
   slug: string;
   entry: MemoryEntry;
-  /** Null where nothing can be pinned. */
+  /** Null if entries can't be pinned here. */
   onPin: ((entry: MemoryEntry) => void) | null;
   isOpen: boolean;
   onToggle: (id: string) => void;

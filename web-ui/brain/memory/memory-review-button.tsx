@@ -10,7 +10,7 @@ const MemoryReviewQueue = onDemand(() =>
 
 const WHAT = "Agents want the team to remember these facts.";
 
-/** Leads to the memories that wait for review. */
+/** Opens the memories that are waiting for review. */
 export function MemoryReviewButton({ count }: { count: number }) {
   const [isOpen, setOpen] = useState(false);
   if (isOpen && count === 0) setOpen(false);

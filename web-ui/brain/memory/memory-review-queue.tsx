@@ -13,7 +13,7 @@ import { rowFocusKeeper } from "../../shell/row-focus.js";
 
 const NOT_DONE = "The brain did not make that change.";
 
-/** What assistants want the team to remember, for a person to decide. */
+/** Facts that agents want the team to remember. The user approves or rejects them. */
 export function MemoryReviewQueue({ hasTitle = true }: { hasTitle?: boolean }) {
   const { data, error } = rpc.memory.pending.useQuery(undefined, { trpc: longCall });
   const [failure, setFailure] = useState<string | null>(null);

@@ -11,16 +11,16 @@ describe("the backlog", () => {
       true,
       /^1 session still .* waiting 2 days — /,
     ],
-  ])("of %j needs somebody: %s", (backlog, isStuck, text) => {
+  ])("of %j is stuck: %s", (backlog, isStuck, text) => {
     expect(backlogBanner(backlog)).toEqual({ isStuck, text: expect.stringMatching(text) });
   });
 
-  it("says nothing when all is done", () => {
+  it("has no banner when nothing is waiting", () => {
     expect(backlogBanner({ pending: 0, failed: 0, oldestPendingMinutes: null })).toBeNull();
   });
 });
 
-it("says why nothing is listed", () => {
+it("explains why the list is empty", () => {
   expect(memoryEmptyText("project-not-synced", 4, true)).toMatch(/^This project is not cloud-synced/);
   expect(memoryEmptyText("ok", 1, true)).toMatch(/^1 session is still being distilled/);
   expect([memoryEmptyText("ok", 0, true), memoryEmptyText("ok", 0, false)]).toEqual([
@@ -29,7 +29,7 @@ it("says why nothing is listed", () => {
   ]);
 });
 
-it("reads tags in both forms, and says what a requeue did", () => {
+it("reads tags in both formats, and reports the result of a requeue", () => {
   expect([{ tags: ["a"] }, { tags: '["a","b"]' }, { tags: "a, b" }, {}].map(memoryTags)).toEqual([
     ["a"],
     ["a", "b"],

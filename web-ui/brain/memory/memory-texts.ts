@@ -10,7 +10,7 @@ export interface BacklogBanner {
   text: string;
 }
 
-/** What the person has to know of sessions that are not memories yet; null when there is nothing. */
+/** Describes the sessions that have not become memories yet. Null if there are none. */
 export function backlogBanner(
   backlog: Pick<MemoryBacklog, "pending" | "failed" | "oldestPendingMinutes">,
 ): BacklogBanner | null {
@@ -62,7 +62,7 @@ export function memoryTags({ tags }: Pick<MemoryEntry, "tags">): string[] {
 
 export const ALL = "all";
 
-/** The different values of a field, for a filter. */
+/** Returns the distinct values of a field, for a filter. */
 export function facetsOf(entries: readonly MemoryEntry[], field: "scope" | "type"): string[] {
   return [...new Set(entries.map((entry) => entry[field]))].filter(Boolean).sort();
 }

@@ -117,7 +117,7 @@ export function MemoryView({ slug, onBack }: MemoryViewProps) {
         )}
         {isLoading && <p className="text-muted">Loading…</p>}
         <BacklogNotice slug={slug} />
-        {/* A dozen entries would push the results out of sight. */}
+        {/* Hidden during a search, because a dozen entries would push the results out of sight. */}
         <div className={isSearching ? "hidden" : "contents"}>
           <MemoryReviewQueue />
         </div>

@@ -10,11 +10,11 @@ import { refreshScope, saveScope } from "../../shell/scope/scope-work.js";
 interface ProjectDatesProps {
   slug: string;
   scope: ScopeRecord;
-  /** Whether the review of the same document holds unsaved edits. */
+  /** Whether the review of the same document has unsaved edits. */
   isReviewEdited: boolean;
 }
 
-/** Moves all phases that are stated in weeks. */
+/** The project's start and end. Phases that are planned in weeks move along with them. */
 export function ProjectDates({ slug, scope, isReviewEdited }: ProjectDatesProps) {
   const [saving, setSaving] = useState<{ start: string | null; end: string | null } | null>(null);
   const [failure, setFailure] = useState<string | null>(null);

@@ -23,18 +23,18 @@ interface ScopeChecklistProps {
   scope: ScopeRecord;
   links: readonly ScopeLink[];
   status: ScopeState["status"];
-  /** Of the same document. */
+  /** The review of the same document. */
   review: ReviewState;
 }
 
 const NO_LINKS: readonly ScopeLink[] = [];
 const sectionId = (milestoneId: string) => `scope-milestone-${milestoneId}`;
 
-/** What was ordered, and how far it is. */
+/** The agreed items, and how much of each is done. */
 export function ScopeChecklist({ slug, scope, links, status, review }: ScopeChecklistProps) {
   const { doc, matchMode } = scope;
   const isReviewEdited = useKeptState(review, isEdited);
-  // Those that a click turned round: finished ones begin closed, all others open.
+  // The phases that the user opened or closed by hand. Finished phases start closed, all others open.
   const [flipped, flip] = useState<ReadonlySet<string>>(new Set());
   const stateOf = (id: string): MilestoneState => status?.milestones[id] ?? "no_dates";
   const isOpen = (id: string) => (stateOf(id) === "done") === flipped.has(id);

@@ -90,7 +90,7 @@ function ItemLinkRow({ slug, link }: { slug: string; link: ScopeLink }) {
   );
 }
 
-/** Nothing else links a card again: it is never suggested any more. */
+/** Removes a link and offers to undo that, because it is never suggested again. */
 async function unlink(slug: string, link: ScopeLink): Promise<void> {
   await server.sow.unlink.mutate(scopeUnlinkInput(slug, link));
   const undo = async () => {

@@ -9,11 +9,11 @@ import { UnassignedLinks } from "./unassigned-links.js";
 interface ScopeReviewPanelProps {
   slug: string;
   state: ScopeState;
-  /** Of the saved scope. */
+  /** The review of the saved scope. Null if there is none. */
   review: ReviewState | null;
 }
 
-/** Where a document becomes the scope, and where that one is put right. */
+/** Turns a document into the scope, and corrects the saved scope. */
 export function ScopeReviewPanel({ slug, state, review }: ScopeReviewPanelProps) {
   const { scope, links, unassignedLinks } = state;
   const work = scopeWorkOf(slug);

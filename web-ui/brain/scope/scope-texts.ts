@@ -11,7 +11,7 @@ export interface MilestoneWarning {
   items: string;
 }
 
-/** What is missing of phases that are late, or soon will be. */
+/** Lists the missing items of phases that are late or at risk. */
 export function milestoneWarnings(doc: ScopeDocument, status: Status | undefined): MilestoneWarning[] {
   if (!status) return [];
   return doc.milestones.flatMap(({ id, name, due }) => {
@@ -33,7 +33,7 @@ export function milestoneWarnings(doc: ScopeDocument, status: Status | undefined
 
 export const linkKindLabels = { card: "Card", pr: "PR", commit: "Commit" } as const;
 
-/** "2 cards · 1 PR · 3 commits". */
+/** For example "2 cards · 1 PR · 3 commits". */
 export function linkCounts(links: readonly Pick<ScopeLink, "kind">[]): string {
   const words = [
     { kind: "card", word: "card" },
@@ -48,13 +48,13 @@ export function linkCounts(links: readonly Pick<ScopeLink, "kind">[]): string {
     .join(" · ");
 }
 
-/** "Mar 4, 2026 · PR 12". */
+/** For example "Mar 4, 2026 · PR 12". */
 export function flagOrigin({ kind, ref, builtAt }: ScopeFlag): string {
   const labels = { card: "Card", pr: `PR ${ref}`, commit: `Commit ${ref}`, prompt: "Prompt" };
   return [builtAt && formatScopeDate(builtAt), labels[kind]].filter(Boolean).join(" · ");
 }
 
-/** What in the scope speaks against the work; null when nothing does. */
+/** Returns the exclusion that the work matches, or the item that it partly overlaps. Null if there is neither. */
 export function flagContextLine(
   { exclusionId, partialItemId }: ScopeFlag,
   doc: ScopeDocument,
@@ -88,7 +88,7 @@ export interface FlagGroup {
   flags: ScopeFlag[];
 }
 
-/** The open ones, by what they collide with. */
+/** Groups the open flags by the part of the scope that they conflict with. */
 export function groupOpenFlags(flags: readonly ScopeFlag[]): FlagGroup[] {
   const open = flags.filter(({ state }) => state === "open");
   const groups: FlagGroup[] = [

@@ -32,7 +32,7 @@ const percent = ({ left, width }: { left: number; width: number }): CSSPropertie
   width: `${width}%`,
 });
 
-/** When each phase was planned, and when work on it was done. */
+/** Compares when each phase was planned with when its work was done. */
 export const ScopeTimeline = memo(({ doc, links, status, onOpenMilestone }: ScopeTimelineProps) => {
   const worked = linkDatesByMilestone(doc, links);
   const range = timelineRange([
@@ -108,7 +108,7 @@ export const ScopeTimeline = memo(({ doc, links, status, onOpenMilestone }: Scop
   );
 });
 
-/** Names of months need room. */
+/** Returns n so that every n-th month has enough room for its name. */
 const stepOf = (months: number) => Math.ceil(months / 12);
 
 interface TimelineRowProps {
@@ -117,7 +117,7 @@ interface TimelineRowProps {
   worked: readonly string[];
   range: TimelineRange;
   onOpen: (id: string) => void;
-  /** Lines behind and before the bars. */
+  /** The lines for months and important dates. */
   children: ReactNode;
 }
 

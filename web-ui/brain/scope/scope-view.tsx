@@ -28,11 +28,11 @@ export interface ScopeViewProps {
   onBack: () => void;
 }
 
-/** The chosen tab; else where there is something to see or to do. */
+/** Returns the chosen tab. Defaults to the checklist, or to the upload if there is no scope yet. */
 const scopeInitialTab = (chosen: ScopeTab | null, hasScope: boolean): ScopeTab =>
   chosen ?? (hasScope ? "checklist" : "review");
 
-/** What was agreed with the client, and what of it is done. */
+/** The scope that was agreed with the client, and how much of it is done. */
 export function ScopeView({ slug, initialTab, onBack }: ScopeViewProps) {
   const query = rpc.sow.get.useQuery({ slug }, { ...cloudRead, retry: false });
   const failure = useReadFailure(query);
@@ -99,7 +99,7 @@ interface ScopePanelsProps {
 
 function ScopePanels({ slug, state, active, onTab }: ScopePanelsProps) {
   const { scope, links, flags, status } = state;
-  // A panel that was shown keeps its place and what was opened in it.
+  // Panels stay mounted once they were shown, so that they keep their scroll position and open sections.
   const seen = useRef(new Set<ScopeTab>());
   seen.current.add(active);
   const review = scope ? reviewOfSaved(slug, scope) : null;

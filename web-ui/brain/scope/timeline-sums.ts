@@ -2,16 +2,16 @@ import type { ScopeDocument, ScopeLink } from "../../../common/records/scope.js"
 import { isScopeDate, scopeDay } from "../../../common/scope/dates.js";
 
 const DAY_MS = 86_400_000;
-/** One day of a project of years can still be seen. */
+/** Keeps a single day visible even if the project takes years. */
 export const TIMELINE_MIN_BAR_PERCENT = 0.6;
 
-/** In ms; `hi` is the end of the last day. */
+/** In milliseconds. `hi` is the end of the last day. */
 export interface TimelineRange {
   lo: number;
   hi: number;
 }
 
-/** The days of the work that is linked to each phase's items, oldest first. */
+/** Returns the days of the work that is linked to each phase's items, oldest first. */
 export function linkDatesByMilestone(
   { items }: ScopeDocument,
   links: readonly ScopeLink[],
@@ -29,7 +29,7 @@ export function linkDatesByMilestone(
   return dates;
 }
 
-/** All that the timeline has to show; null when nothing has a date. */
+/** Returns the range that includes all dates. Null if there are none. */
 export function timelineRange(dates: Iterable<string | null>): TimelineRange | null {
   const times = Array.from(dates).flatMap((date) => (date && isScopeDate(date) ? timeOf(date) : []));
   if (times.length === 0) return null;
@@ -47,7 +47,7 @@ export function positionOf({ lo, hi }: TimelineRange, date: string): number {
   return ((timeOf(date) - lo) / (hi - lo)) * 100;
 }
 
-/** Both days included. */
+/** Returns the position and width of a bar in percent, with both days included. */
 export function spanOf(range: TimelineRange, start: string, end: string): { left: number; width: number } {
   const width = ((timeOf(end) + DAY_MS - timeOf(start)) / (range.hi - range.lo)) * 100;
   return { left: positionOf(range, start), width: Math.max(TIMELINE_MIN_BAR_PERCENT, width) };

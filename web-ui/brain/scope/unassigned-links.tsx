@@ -15,7 +15,7 @@ interface UnassignedLinksProps {
   links: readonly ScopeLink[];
 }
 
-/** Work whose item a newer version no longer has. */
+/** Linked work whose item was removed from the scope. */
 export function UnassignedLinks({ slug, doc, links }: UnassignedLinksProps) {
   if (links.length === 0) return null;
   return (

@@ -6,7 +6,7 @@ import { refreshScope } from "../../shell/scope/scope-work.js";
 interface ScopeChange {
   isBusy: boolean;
   error: string | null;
-  /** Reads the scope anew whatever comes of it: somebody else may have changed it too. */
+  /** Runs a change and then reloads the scope, even after a failure, because a colleague may have changed it too. */
   run(change: () => Promise<unknown>, button?: HTMLElement): Promise<void>;
 }
 

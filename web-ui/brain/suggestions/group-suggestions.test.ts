@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { groupSuggestions, suggestionBranches, suggestionWorktreePath } from "./group-suggestions.js";
 
-it("puts what is worst first, and leaves out what was dismissed", () => {
+it("puts the most severe first, and leaves out dismissed suggestions", () => {
   const of = (
     category: "cost" | "health",
     severity: "high" | "low" | "medium",

@@ -3,7 +3,7 @@ import type { RpcOutputs } from "../../kit/rpc.js";
 
 export type Suggestion = RpcOutputs["insights"]["suggestions"]["suggestions"][number];
 
-/** In the order in which they are shown. */
+/** What each category contains, as shown below its title. */
 export const categoryLines = {
   health: "Something failing now, not advice. Checked hourly.",
   workflow: "The same correction, more than once. Nothing else in the product notices this.",

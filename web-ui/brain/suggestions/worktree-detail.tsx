@@ -20,7 +20,7 @@ const BOOKKEEPING =
 const GONE = "Remove this worktree? Its folder is gone already. The branch and its commits stay.";
 const CLEAN = "Remove this worktree? The tree is clean, and the branch and its commits stay.";
 
-/** What lies in a worktree that the weekly job found, and whether it can go. */
+/** Shows a worktree that the weekly job found, and removes it if nothing would be lost. */
 export function WorktreeDetail({ path, onRemoved }: WorktreeDetailProps) {
   const { data, error, isPending, refetch } = rpc.insights.worktreeDetail.useQuery(
     { path },

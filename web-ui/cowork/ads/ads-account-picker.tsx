@@ -23,7 +23,9 @@ interface AdsAccountPickerProps {
   hint?: string;
 }
 
-/** The account field of the Google Ads forms: what the browser can reach in which the user is signed in. */
+/**
+ * The account field of the Google Ads forms. Offers the accounts that the browser's signed-in Google users can reach.
+ */
 export function AdsAccountPicker({ value, onChange, label = "Account", hint }: AdsAccountPickerProps) {
   const { authUser } = value;
   const { identities, accounts, isReading, isSignedOut, readAt, problem } = useAdsAccounts(authUser);
@@ -73,7 +75,7 @@ export function AdsAccountPicker({ value, onChange, label = "Account", hint }: A
   }
   const chosen = accounts.find(({ id }) => id === value.id);
   const options = accounts.map((account) => ({ value: account.id, label: accountLabel(account) }));
-  // The newest list may lack what was chosen from the one before.
+  // The latest list may lack an account that was chosen from an earlier one.
   if (value.id && !chosen) options.unshift({ value: value.id, label: `${value.name} · ${value.id}` });
   const choose = (id: string | null) => {
     const name = accounts.find((account) => account.id === id)?.name ?? "";
@@ -102,7 +104,7 @@ export function AdsAccountPicker({ value, onChange, label = "Account", hint }: A
                 <Select
                   aria-label="Google account"
                   value={String(authUser)}
-                  // The accounts of the other one can't be reached by this one.
+                  // Clears the account, because another Google user may not be able to reach it.
                   onChange={({ target }) => onChange({ id: "", name: "", authUser: Number(target.value) })}
                 >
                   {optionsOf(

@@ -7,9 +7,9 @@ import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 
 export type AdsAccount = RpcOutputs["ads"]["accounts"]["accounts"][number];
 
-/** An account, and by which of the signed-in Google accounts it is reached. */
+/** A Google Ads account, and which of the signed-in Google users can reach it. */
 export interface AdsAccountChoice {
-  /** Empty before one is chosen. */
+  /** Empty until the user chooses an account. */
   id: string;
   name: string;
   authUser: number;
@@ -17,12 +17,12 @@ export interface AdsAccountChoice {
 
 export const NO_ACCOUNT: AdsAccountChoice = { id: "", name: "", authUser: 0 };
 
-/** The account of an earlier request. */
+/** Returns the account of an earlier request. */
 export function accountOf({ accountId, accountName, authUser }: JsonObject): AdsAccountChoice {
   return { id: textOf(accountId), name: textOf(accountName), authUser: Number(authUser) || 0 };
 }
 
-/** A read takes an agent minutes, so it happens when somebody asks for it. */
+/** Never loads the lists again by itself, because an agent needs minutes to read them. */
 const KEPT = { trpc: longCall, staleTime: Number.POSITIVE_INFINITY, retry: false };
 const LAST_READ = { refresh: false };
 
@@ -42,7 +42,7 @@ export function useAdsAccounts(authUser: number) {
   };
 }
 
-/** Reads both lists anew. It goes on when the form is closed meanwhile. */
+/** Reads both lists again, even if the form is closed in the meantime. */
 export function refreshAdsAccounts(authUser: number): Promise<unknown> {
   const { identities, accounts } = pageCache.ads;
   return onceAtATime(reading(authUser), async () => {

@@ -13,12 +13,12 @@ import { Section } from "../section.js";
 import { ListSection } from "./result-parts.js";
 import { useAdsRun } from "./use-ads-run.js";
 
-/** What a build has made, also one that went wrong. */
+/** Shows what a build has created, even if it failed halfway. */
 export function AdsBuildResult({ item, onClose }: Pick<ItemViewProps, "item" | "onClose">) {
   const { live, output, isRunning, lost, problem } = useAdsRun(item);
   const { built, skipped, remaining, notes, problem: ownProblem } = readBuildResult(output);
   const { accountId = "" } = requestOf(item);
-  // The server's own sentence would have it started again, and so have everything twice.
+  // The server's own message would tell the user to start again, which would create everything twice.
   const failure = lost !== null ? mayHaveCreated(accountId) : (problem ?? ownProblem);
   const areAllPaused = built.every(isPaused);
   const footer = <DialogFooter onCancel={onClose} cancelLabel="Close" />;

@@ -8,7 +8,7 @@ import { AdsPlanResult } from "./ads-plan-result.js";
 import { AdsReviewResult } from "./ads-review-result.js";
 import { AdsSetupForm } from "./ads-setup-form.js";
 
-/** A run in Google Ads. */
+/** Shows a Google Ads run: a build, a plan or a review. */
 export function AdsItemView({ item, onClose }: Pick<ItemViewProps, "item" | "onClose">) {
   const { kind } = requestOf(item);
   const [asked, ask] = useState<Asked | null>(null);

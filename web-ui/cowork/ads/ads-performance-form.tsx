@@ -19,7 +19,7 @@ import { type AdsAccountChoice, accountOf, NO_ACCOUNT } from "./ads-accounts.js"
 
 interface Typed {
   account: AdsAccountChoice;
-  /** Null for the last 14 days, which are other days tomorrow. */
+  /** Null means the last 14 days, counted from whatever day it is. */
   range: AdsRange | null;
   focus: string;
 }
@@ -44,7 +44,7 @@ const presets = () => [
   { label: "Last full month", range: lastFullMonthRange() },
 ];
 
-/** Asks for a review of what an account has spent and what changes have brought. */
+/** Requests a review of what an account has spent and what effect its changes had. */
 export function AdsPerformanceForm({ onBack, onClose, asked }: AskedFormProps) {
   const draft = useDraft(drafts, asked?.itemId ?? "", asked ? fieldsOf(asked) : EMPTY);
   const { account, focus, ...state } = draft.value;

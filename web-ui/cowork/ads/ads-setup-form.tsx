@@ -24,7 +24,7 @@ import {
 
 const START = "ads plan";
 
-/** Asks for a plan of new campaigns, which can be built once it has been read. */
+/** Requests a plan of new campaigns. Once the user has read it, an agent can build it. */
 export function AdsSetupForm({ onBack, onClose, asked }: AskedFormProps) {
   const setup = useSetup(asked);
   const { draft } = setup;

@@ -4,8 +4,8 @@ import { auditText } from "./audit-text.js";
 import { pausedBuildQuestion } from "./build-paused-box.js";
 import { importKeywords } from "./keyword-import.js";
 
-describe("a keyword file", () => {
-  it("leaves what is worth a bid of an export that tells", () => {
+describe("importing a keyword file", () => {
+  it("keeps only the keywords worth a bid if the export has figures", () => {
     const rows = [
       "Keyword,Volume,CPC,Current position,Commercial,Branded,Informational",
       "adjustable bed,1000,2.00,,yes,no,no",
@@ -34,16 +34,16 @@ describe("a keyword file", () => {
       ["bed"],
       '1 keywords from a.txt, read from the first column ("Words") — check it is the right one.',
     ],
-  ])("is read as a list where it knows no more: %j", (text, keywords, report) => {
+  ])("keeps every keyword of a plain list: %j", (text, keywords, report) => {
     expect(importKeywords("a.txt", text)).toEqual({ keywords, rows: null, report, summary: "" });
   });
 
-  it("of pages has none", () => {
+  it("returns null for an export of pages", () => {
     expect(importKeywords("a.csv", "https://shop.example/a\nhttps://shop.example/b")).toBeNull();
   });
 });
 
-it("asks before it builds, with the budgets of the plan", () => {
+it("asks before building, and names the plan's budgets", () => {
   const plan = readSetupPlan({
     accountId: "123-456-7890",
     accountName: "Acme",
@@ -58,7 +58,7 @@ it("asks before it builds, with the budgets of the plan", () => {
   );
 });
 
-it("says in words what an audit shows", () => {
+it("writes an audit as text", () => {
   const text = auditText("Acme", {
     dateRange: "",
     summary: "1 thing worth tidying.",

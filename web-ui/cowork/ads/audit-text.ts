@@ -8,7 +8,6 @@ export type ConversionAudit = RpcOutputs["ads"]["auditConversions"];
 export const NOTHING_CHANGED =
   "Nothing here has been changed. Each finding is a proposal, because two actions that look like the same event might not be, and only somebody who knows the site can say.";
 
-/** What the text of an audit is made of. */
 interface AuditFacts {
   dateRange: string;
   summary: string;
@@ -16,7 +15,7 @@ interface AuditFacts {
   findings: { severity: string; detail: string; actions: string[]; rule?: string }[];
 }
 
-/** As its item keeps it. */
+/** Reads an audit from the output of its item. */
 export function readAudit({ dateRange, summary, actions, findings }: JsonObject): AuditFacts {
   return {
     dateRange: textOf(dateRange),
@@ -39,7 +38,7 @@ export const kindOf = ({ primary }: Pick<ConversionAction, "primary">) => (prima
 export const conversionsText = (value: number) =>
   value.toLocaleString(undefined, { maximumFractionDigits: 2 });
 
-/** What an audit says, for people who get it elsewhere. */
+/** Returns an audit as plain text, for the clipboard and for documents. */
 export function auditText(account: string, audit: AuditFacts): string {
   const { dateRange, summary, actions, findings } = audit;
   return [

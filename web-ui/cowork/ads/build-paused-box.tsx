@@ -12,7 +12,7 @@ import { requestOf } from "../jobs/job-view.js";
 
 const start = (itemId: string) => `ads build ${itemId}`;
 
-/** What somebody agrees to who presses "Build it". */
+/** Returns the question that the user has to confirm after pressing "Build it". */
 export function pausedBuildQuestion({ campaigns, accountName, accountId }: AdsSetupPlan): string {
   const budgets = campaigns.map(({ dailyBudget }) => dailyBudget).filter(Boolean);
   const money = budgets.length > 0 ? budgets.join(" + ") : "the budgets in the plan";
@@ -42,9 +42,9 @@ async function build(itemId: string): Promise<void> {
 
 export function BuildPausedBox({ item, plan }: { item: CoworkItem; plan: AdsSetupPlan }) {
   const isStarting = useIsUnderWay(start(item.id));
-  // The newest first.
+  // The newest items come first, so this finds the latest build.
   const last = useCoworkItems().data?.find((other) => requestOf(other).fromPlan === item.id);
-  // Its item may be archived by now.
+  // The build's own item may have been archived, but the plan remembers when the build started.
   const startedAt = item.links?.buildStartedAt;
   const wasBuilt = last !== undefined || typeof startedAt === "string";
   const isBuilding = isStarting || last?.status === "working";

@@ -26,14 +26,20 @@ interface Fields {
 const AUDIT = "conversion audit";
 const EMPTY: Fields = { account: NO_ACCOUNT };
 const drafts = new DraftKind<Fields>("conversion-audit");
-/** What its dialog shows of the last audit, for the life of the page. Its item keeps it for good. */
+/**
+ * The result of the last audit. The dialog shows it until the user leaves it or reloads the page. The audit's item
+ * stores it permanently.
+ */
 const kept = new KeptState<{ reply: (ConversionAudit & { account: string }) | null }>({ reply: null });
 
 const LOOK_AGAIN_MS = 200;
-/** By then the list of items has been read again anyway. */
+/** After these checks, the regular polling has loaded the items anyway. */
 const MOST_LOOKS = 25;
 
-/** The answer takes minutes. Its item is there in a moment, and nobody should have to wait for the next poll. */
+/**
+ * Shows the audit's item as soon as the server has created it, without waiting for the next poll. The result takes
+ * minutes.
+ */
 async function showItem(isOver: () => boolean): Promise<void> {
   for (let looks = 0; looks < MOST_LOOKS && !isOver(); looks++) {
     const items = await readCoworkItems().catch(() => []);
@@ -42,7 +48,7 @@ async function showItem(isOver: () => boolean): Promise<void> {
   }
 }
 
-/** Finds what falsifies the figures of an account. */
+/** Finds mistakes in an account's conversion tracking that distort its figures. */
 export function ConversionAuditForm({ onBack, onClose, asked }: AskedFormProps) {
   const draft = useDraft(drafts, asked?.itemId ?? "", asked ? { account: accountOf(asked.request) } : EMPTY);
   const { account } = draft.value;
@@ -77,7 +83,7 @@ export function ConversionAuditForm({ onBack, onClose, asked }: AskedFormProps) 
         isOver = true;
         void refreshCowork();
       }
-      // The next one is about another account.
+      // Empties the form, because the next audit will be for another account.
       end();
       if (element.current?.isConnected)
         kept.change({ reply: { ...found, account: accountName || accountId } });

@@ -3,7 +3,7 @@ import { ResultPage } from "../results/result-page.js";
 import { auditText, type ConversionAudit, conversionsText, kindOf, NOTHING_CHANGED } from "./audit-text.js";
 
 interface ConversionAuditResultProps {
-  /** Its name, or its id. */
+  /** The account's name, or its id if the name is unknown. */
   account: string;
   audit: ConversionAudit;
   onBack: () => void;

@@ -1,4 +1,4 @@
-/** As the user's own locale writes it; "—" for what nobody knows. */
+/** Formats dollars for the user's locale. Returns "—" for an unknown amount. */
 export function formatAdsCurrency(amount: number | null): string {
   if (amount === null) return "—";
   return amount.toLocaleString(undefined, { style: "currency", currency: "USD", maximumFractionDigits: 2 });

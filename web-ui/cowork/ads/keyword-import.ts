@@ -8,14 +8,14 @@ import { parseKeywordExport, parseKeywordList } from "../../../common/lists/keyw
 
 export interface KeywordImport {
   keywords: string[];
-  /** With what the export knows about each; null for a plain list. */
+  /** The figures that the export has for each keyword. Null for a plain list. */
   rows: BucketedKeyword[] | null;
-  /** What came of the file. */
+  /** Tells the user what was found in the file. */
   report: string;
   summary: string;
 }
 
-/** Those worth a bid of an export that tells, else every keyword. Null for a file without any. */
+/** Returns the keywords worth a bid if the export has figures, otherwise all keywords. Null if the file has none. */
 export function importKeywords(file: string, text: string): KeywordImport | null {
   const { rows, columns, skipped, duplicates } = parseKeywordExport(text);
   if (rows.length > 0 && (columns.volume !== null || columns.cpc !== null || columns.intent)) {

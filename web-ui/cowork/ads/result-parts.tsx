@@ -23,7 +23,7 @@ interface ListSectionProps extends TextListProps {
   title: string;
 }
 
-/** Nothing without a text. */
+/** Renders nothing if there are no texts. */
 export function ListSection({ title, ...list }: ListSectionProps) {
   return (
     list.texts.length > 0 && (

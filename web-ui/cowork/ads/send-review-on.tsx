@@ -24,7 +24,7 @@ async function downloadPlan(itemId: string): Promise<void> {
   }
 }
 
-/** The ways of a finished review to those who act on it. */
+/** Passes a finished review on to the people who act on it: as a file, a mail draft or a Google Doc. */
 export function SendReviewOn({ item }: { item: CoworkItem }) {
   const { id: itemId } = item;
   const { title, body } = writtenText(item);

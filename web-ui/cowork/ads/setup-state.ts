@@ -21,13 +21,13 @@ export interface SetupTexts {
 
 interface SetupFields extends SetupTexts {
   account: AdsAccountChoice;
-  /** Of the last export that knew more than words. They are sent also when the keywords were changed since. */
+  /** The figures from the last export that had any. They are sent even if the user has changed the keywords since. */
   rows: readonly KeywordRow[] | null;
 }
 
 type KeywordRow = NonNullable<RpcInputs["ads"]["startSetup"]["keywordData"]>[number];
 
-/** What the last file brought, and what it took the place of; null as soon as somebody types. */
+/** What the last file contained, and what it replaced. Forgotten as soon as the user edits the keywords. */
 interface ReadKeywords {
   report: string;
   summary: string;
@@ -47,11 +47,11 @@ const EMPTY: SetupFields = {
 };
 
 const drafts = new DraftKind<SetupFields>("ads-plan", { startsSomething: true });
-/** By form, like the drafts. */
+/** The last keyword file of each form, by the same name as the form's draft. */
 const lastFiles = new KeptState<Record<string, ReadKeywords | undefined>>({});
 
 export interface Setup {
-  /** Of a plan that failed, its item; else there is one form for the next. */
+  /** The item's id if its plan failed and is requested again. Empty for a new plan. */
   name: string;
   draft: Draft<SetupFields>;
 }
@@ -64,7 +64,7 @@ export function useSetup(asked: Asked | undefined): Setup {
 export const useKeywordFile = ({ name }: Setup) => useKeptState(lastFiles, (files) => files[name]);
 export const forgetKeywordFile = ({ name }: Setup) => lastFiles.change({ [name]: undefined });
 
-/** Whatever is typed or undone there, the keywords are no longer those of the file. */
+/** Changes the keywords. They no longer match the file then, so this also forgets the file. */
 export function changeKeywords(setup: Setup, change: Partial<ReadKeywords["before"]>): void {
   setup.draft.change(change);
   forgetKeywordFile(setup);
@@ -87,7 +87,7 @@ export async function readKeywordFile({ name, draft }: Setup, chosen: File[]): P
   lastFiles.change({ [name]: { report, summary, before: { targetKeywords, rows } } });
 }
 
-/** What `requestOf` has made of them. */
+/** Restores the fields from a request that `requestOf` made. */
 function fieldsOf({ request }: Asked): SetupFields {
   const texts = Object.keys(EMPTY).map((name) => [name, textOf(request[name])]);
   const { keywordData } = request;

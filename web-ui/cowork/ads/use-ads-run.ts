@@ -10,14 +10,14 @@ export interface AdsRunProps {
   onTryAgain: (asked: Asked) => void;
 }
 
-/** How a run in Google Ads stands, and what has come of it: from the item once that has it. */
+/** Returns the status and the result of a Google Ads run. The result comes from the item as soon as the item has it. */
 export function useAdsRun(item: CoworkItem) {
   const jobId = liveJobId(item);
   const live = rpc.ads.review.useQuery(jobId ? { jobId } : skipToken, jobPolling);
   return { live, output: item.output ?? live.data?.result, ...jobViewOf(item, live) };
 }
 
-/** A title without the words that all of its kind begin with. */
+/** Removes the words that all titles of this kind start with. */
 export function nameIn(title: string, beginning: string): string {
   return title.startsWith(beginning) ? title.slice(beginning.length) : title;
 }

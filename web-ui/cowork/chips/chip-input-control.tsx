@@ -16,7 +16,7 @@ interface ControlProps {
   onFile: (file: File | undefined) => void;
 }
 
-/** A field that a chip asks for, by its type. */
+/** The control for one of a chip's inputs, depending on its type. */
 export function ChipInputControl(props: ControlProps) {
   const { input } = props;
   const { type, required } = input;
@@ -105,7 +105,7 @@ function RangeControl({ input, value, onChange }: Pick<ControlProps, "input" | "
   );
 }
 
-/** A file field of the browser can't be given back what was chosen. */
+/** Shows the chosen file separately, because code can't put a file back into the browser's own file input. */
 function FileControl({ file, onFile }: Pick<ControlProps, "file" | "onFile">) {
   return (
     <div className="flex min-w-0 items-center gap-2">

@@ -21,14 +21,14 @@ const POLL_MS = 15_000;
 
 interface ChipPreviewLayoutProps {
   chipId: string;
-  /** The form fills a wide dialog by itself. */
+  /** Whether the form alone fills a wide dialog. */
   isWide?: boolean;
-  /** Stands beside the form as well, above the preview. */
+  /** Shown next to the form, above the preview. */
   beside?: ReactNode;
   children: ReactNode;
 }
 
-/** A chip's form beside what the chip makes, where there is something to see. */
+/** Shows a chip's form next to a preview of its result, if there is one. */
 export function ChipPreviewLayout({ chipId, isWide, beside, children }: ChipPreviewLayoutProps) {
   const preview = rpc.capabilities.preview.useQuery(
     { id: chipId },
@@ -42,14 +42,15 @@ export function ChipPreviewLayout({ chipId, isWide, beside, children }: ChipPrev
   const shown = preview && state !== "empty" ? { preview, state } : null;
   const hasColumn = shown !== null || beside !== undefined;
   return (
-    // The same elements with and without a preview: a form that is drawn anew loses the cursor and a chosen file.
+    // The elements must be the same with and without a preview. Otherwise the form would be mounted again, and lose the
+    // cursor and the chosen file.
     <div
       data-one-column={hasColumn || isWide ? undefined : ""}
       className={hasColumn ? "flex flex-wrap items-start gap-6" : "min-w-0"}
     >
       <div className={hasColumn ? "min-w-0 flex-1 basis-96" : "min-w-0"}>{children}</div>
       {hasColumn && (
-        // In sight whatever field somebody is at.
+        // Stays visible while the user scrolls through the form.
         <div className="sticky top-0 flex w-full max-w-104 flex-col gap-6">
           {beside}
           {shown && <ChipPreviewPanel chipId={chipId} {...shown} />}

@@ -4,7 +4,7 @@ type Catalog = RpcOutputs["capabilities"]["catalog"];
 export type ChipSkill = Catalog["groups"][number]["skills"][number];
 export type ChipInput = ChipSkill["inputs"][number];
 
-/** What a tile leads to: a screen of its own, or a run of the chip. */
+/** What a chip's tile opens: the chip's own screen, or a form to run it. */
 export type ChipTarget = { kind: "screen"; view: string } | { kind: "agent"; skill: ChipSkill };
 
 export interface ChipCategory {
@@ -12,7 +12,7 @@ export interface ChipCategory {
   chips: { skill: ChipSkill; target: ChipTarget }[];
 }
 
-/** Chips that open a screen of the app, by their ids in the catalog. */
+/** The screens that chips open, by the chips' ids in the catalog. */
 export const CHIP_SCREEN_VIEWS: Readonly<Record<string, string>> = {
   redirects: "redirects",
   "ads-performance": "ads-performance",
@@ -42,7 +42,7 @@ export function categoryLabel(id: string): string {
   return (Object.hasOwn(CATEGORY_LABELS, id) && CATEGORY_LABELS[id]) || id;
 }
 
-/** Without chips that nothing here can run. */
+/** Returns the chips by category, without those that this version can't run. */
 export function routeCatalogGroups(
   groups: Catalog["groups"],
   hasScreen: (view: string) => boolean,

@@ -10,7 +10,7 @@ import { ChipRunForm, useChipRun } from "./chip-run-form.js";
 interface ChipRunDialogProps {
   skill: ChipSkill;
   family: "marketing" | "proposals";
-  /** Stands over the form. */
+  /** Shown above the form. */
   intro?: ReactNode;
   onBack: () => void;
   onClose: () => void;

@@ -28,7 +28,7 @@ type RunInput = RpcInputs["coworker"]["runChip"];
 const NOWHERE =
   "This chip's result has nowhere to go. Whoever looks after the chip has to choose where it may.";
 
-/** A chip's form and its run. What was filled in stays until a run has begun. */
+/** The state of a chip's form and its run. The form keeps its content until a run has started. */
 export function useChipRun({ chipId, inputs, result }: ChipToRun, onStarted: (itemId: string) => void) {
   const element = useRef<HTMLFormElement>(null);
   const place = `chip ${chipId}`;
@@ -49,20 +49,19 @@ export function useChipRun({ chipId, inputs, result }: ChipToRun, onStarted: (it
       begin: async () => server.coworker.runChip.mutate(await runInput(chipId, inputs, form), longCall),
     });
     if (hasStarted) clearKeptForm(chipId);
-    // It may have been refused for a field that the chip has no longer.
+    // The server may have refused a field that the chip no longer has, so load the chip again.
     else void pageCache.capabilities.catalog.invalidate();
   };
   return { element, kept, isStarting, isReady, obstacle, run };
 }
 
 interface ChipRunFormProps {
-  /** The button that sends it stands elsewhere, and names it. */
+  /** The submit button is outside of the form, and refers to it by this id. */
   id: string;
   chip: ChipToRun;
   state: ReturnType<typeof useChipRun>;
 }
 
-/** Asks for what a chip needs. */
 export function ChipRunForm({ id, chip, state }: ChipRunFormProps) {
   const { inputs, result } = chip;
   const { element, kept, isStarting, run } = state;

@@ -49,12 +49,12 @@ export function ChipTile({
 }
 
 interface BuildYourOwnTileProps {
-  /** Also while it can't be reached. */
+  /** Whether a team cloud is set up, even if it can't be reached now. */
   hasCloud: boolean;
   onStarted: (itemId: string) => void;
 }
 
-/** Begins a chip of the user's own, in a chat. */
+/** Starts a chat in which an agent helps the user to create their own chip. */
 export function BuildYourOwnTile({ hasCloud, onStarted }: BuildYourOwnTileProps) {
   const element = useRef<HTMLButtonElement>(null);
   const isStarting = useStartPlace(BUILD_YOUR_OWN, element, onStarted);

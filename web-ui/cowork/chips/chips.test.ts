@@ -35,7 +35,7 @@ it.each([
   expect(inputValueForRun({ type }, value)).toEqual(sent);
 });
 
-it("begins a form with the chip's own values, and knows what is missing", () => {
+it("fills a new form with the chip's defaults, and finds missing inputs", () => {
   const inputs = [
     input("multichoice", { default: ["x"] }),
     input("daterange", { id: "b", default: "last-7-days" }),
@@ -46,7 +46,7 @@ it("begins a form with the chip's own values, and knows what is missing", () => 
   expect(isFilled(input("file"), { ...form, files: { a: new File([], "a.txt") } })).toBe(true);
 });
 
-it("keeps of a half filled form what a newer version of the chip still asks for", () => {
+it("keeps the content that a newer version of the chip still asks for", () => {
   const file = new File([], "a.txt");
   const kept = {
     values: { a: "Ada", b: "warm", c: ["x"], gone: "1" },
@@ -69,7 +69,7 @@ it("keeps of a half filled form what a newer version of the chip still asks for"
   );
 });
 
-it("offers only results that can go somewhere", () => {
+it("offers only results that have a destination", () => {
   const all = ["app", "google-drive", "gmail-draft"];
   expect(defaultResultChoice({ formats: ["google-slides"], destinations: all })).toBeNull();
   expect(defaultResultChoice({ formats: ["pdf"], destinations: ["google-drive"] })).toBeNull();
@@ -83,7 +83,7 @@ it("offers only results that can go somewhere", () => {
   );
 });
 
-it("leads each chip to its screen or its run, and leaves out what nothing can run", () => {
+it("opens a chip's own screen or its run, and leaves out chips that nothing can run", () => {
   const skill = (id: string, hasSkill = false): ChipSkill => ({
     ...{ id, label: id, description: "", sampleSummary: "", hasSkill, inputs: [], result: null },
   });
@@ -97,7 +97,7 @@ it("leads each chip to its screen or its run, and leaves out what nothing can ru
   ]);
 });
 
-it("keeps six favourites at the most", () => {
+it("keeps at most six favourites", () => {
   expect(favouriteChipIds("text")).toHaveLength(6);
   expect(favouriteChipIds([1, "a"])).toEqual(["a"]);
   expect(favouriteChipIds([])).toEqual([]);

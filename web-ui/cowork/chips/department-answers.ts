@@ -16,22 +16,22 @@ import {
 type Answer = RpcOutputs["capabilities"]["runDepartmentChip"];
 
 export interface DepartmentTalk {
-  /** As it stands in its field. */
+  /** The text in the question field. */
   question: string;
-  /** The one that was answered last. */
+  /** The question that was answered last. */
   answered: string;
   answer: Answer | null;
-  /** Why the question that was asked since has none. */
+  /** Why the latest question got no answer. Null if it got one. */
   failure: string | null;
   correction: string;
   isCorrected: boolean;
 }
 
-/** `question`: what was answered last. */
+/** Here, `question` is the one that was answered last. */
 type Answered = Omit<DepartmentTalk, "correction" | "answered">;
 const UNANSWERED: Answered = { question: "", answer: null, failure: null, isCorrected: false };
 
-/** By chip: an answer takes minutes, and nobody waits for it with folded hands. A reload keeps it. */
+/** The last answers by chip. Kept while the dialog is closed, because an answer takes minutes, and across reloads. */
 const answers = new KeptState<Record<string, Answered | undefined>>({});
 const drawer = new Drawer("department answers", () =>
   Object.entries(answers.get()).flatMap(([name, value]) =>
@@ -71,7 +71,7 @@ export function useIsAsking(id: string): { isAsking: boolean; isSending: boolean
   return { isAsking: useIsUnderWay(askName(id)), isSending: useIsUnderWay(correctionName(id)) };
 }
 
-/** The last answer stays until this one is there. Returns why none came; undefined while another one is on its way. */
+/** Shows the last answer until the new one arrives. Returns why the chip didn't answer, or null if it did. */
 export function askDepartment(id: string, question: string): Promise<string | null | undefined> {
   const last = () => answers.get()[id] ?? UNANSWERED;
   return onceAtATime(askName(id), async () => {
@@ -79,7 +79,7 @@ export function askDepartment(id: string, question: string): Promise<string | nu
     try {
       const answer = await server.capabilities.runDepartmentChip.mutate({ id, question }, longCall);
       answers.change({ [id]: { question, answer, failure: null, isCorrected: false } });
-      // It was about the answer before.
+      // The typed correction was about the previous answer.
       typeCorrection(id, "");
       if (unsentText(questionPlace(id)).trim() === question) dropUnsentTexts(questionPlace(id));
       return null;

@@ -24,7 +24,7 @@ import {
   useIsAsking,
 } from "./department-answers.js";
 
-/** Chips that answer questions from what a department knows. */
+/** Lists the chips that answer questions from a department's knowledge. */
 export function DepartmentChipsDialog({ onClose }: Pick<WorkflowProps, "onClose">) {
   const catalog = rpc.capabilities.catalog.useQuery({ family: "department" }, cloudRead);
   const [chip, choose] = useState<ChipSkill | null>(null);
@@ -57,11 +57,11 @@ export function DepartmentChipsDialog({ onClose }: Pick<WorkflowProps, "onClose"
 
 const TOO_LONG = `At most ${MAX_CHIP_QUESTION.toLocaleString("en")} characters. Take out what it doesn't need to know.`;
 
-/** Those whose dialog is there. */
+/** The chips whose dialog is open. */
 const openChips = new Set<string>();
 const noticeOf = (id: string) => `department ${id}`;
 
-/** Wherever the user is by now. */
+/** Opens the answer on whatever screen the user is. */
 function openAnswer(chip: ChipSkill): void {
   void askInDialog<void>((close) => (
     <DepartmentChipDialog chip={chip} onBack={() => close()} onClose={() => close()} />
@@ -141,7 +141,7 @@ function DepartmentAnswer({ chipId, talk, answer, isBusy }: DepartmentAnswerProp
   const age = dataAsOf ? `Data as of ${dataAsOf}.` : "The chip did not say how current its data is.";
   return (
     <div className="flex flex-col gap-4 border-t border-hairline pt-5">
-      {/* The field may hold the next question by now. */}
+      {/* The question that was answered. The field may already contain the next one. */}
       <p className="font-semibold wrap-anywhere whitespace-pre-wrap">{talk.answered}</p>
       <MarkdownBlock text={answer.answer} />
       <p className="text-label text-faint">

@@ -16,7 +16,7 @@ export interface TypedRange {
 
 export type TypedValue = string | string[] | TypedRange;
 
-/** What a person has filled in, before it is sent. */
+/** A chip's form as the user filled it in. `inputValueForRun` converts its values for the server. */
 export interface FilledForm {
   values: Record<string, TypedValue>;
   files: Record<string, File>;
@@ -39,7 +39,10 @@ export function emptyForm(inputs: readonly ChipInput[], offer: Offer | null): Fi
   };
 }
 
-/** A chip can be published anew while its form waits half filled in: what still has its field stays. */
+/**
+ * Adapts a partly filled form to the chip, which may have been published again since. Keeps every value that still has
+ * a field.
+ */
 export function fittedForm(
   kept: FilledForm | undefined,
   inputs: readonly ChipInput[],
@@ -80,7 +83,7 @@ export function initialInputValue({ type, default: given }: ChipInput): TypedVal
   return type === "daterange" ? { choice: text, from: "", to: "" } : text;
 }
 
-/** Undefined for what was left empty. */
+/** Undefined if the user left the input empty. */
 export function inputValueForRun({ type }: Pick<ChipInput, "type">, value: TypedValue | undefined): unknown {
   if (value === undefined) return undefined;
   if (Array.isArray(value)) return value.length > 0 ? value : undefined;
@@ -104,7 +107,7 @@ export function defaultResultChoice(offer: Offer): ResultChoice | null {
   return format ? choiceOf(offer, format) : null;
 }
 
-/** Another format keeps the destination where it can. */
+/** Changes the format, and keeps the destination if the new format allows it. */
 export function withFormat(
   offer: Offer,
   choice: ResultChoice | null,

@@ -9,9 +9,9 @@ import { emptyForm, type FilledForm, fittedForm } from "./form-values.js";
 type TypedForm = Omit<FilledForm, "files">;
 type ChosenFiles = FilledForm["files"];
 
-/** By chip. Of the values only those that somebody has filled in. */
+/** By chip id. Stores only values that differ from the chip's defaults. */
 const drafts = new DraftKind<TypedForm>("chip", { startsSomething: true });
-/** A file is gone with its page. */
+/** Chosen files, by chip id. A reload loses them. */
 const files = new KeptState<Record<string, ChosenFiles | undefined>>({});
 const NO_FILES: ChosenFiles = {};
 

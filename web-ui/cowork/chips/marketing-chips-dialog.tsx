@@ -10,7 +10,7 @@ import { favouriteChipIds, MAX_FAVOURITE_CHIPS, saveFavouriteChips, toggleFavour
 
 interface MarketingChipsDialogProps {
   categories: readonly ChipCategory[];
-  /** Missing until it is read. */
+  /** Undefined while loading. */
   catalog: RpcOutputs["capabilities"]["catalog"] | undefined;
   onOpen: (target: ChipTarget) => void;
   onCategory: (category: ChipCategory) => void;
@@ -34,7 +34,7 @@ export function MarketingChipsDialog(props: MarketingChipsDialogProps) {
               <CategoryTile key={category.id} category={category} onOpen={onOpen} onCategory={onCategory} />
             ))}
           </div>
-          {/* Without a cloud there is none, and nothing is missing. */}
+          {/* Without a team cloud there is no catalog, so there is nothing to report. */}
           {catalog?.available !== true && catalog?.hasCloud !== false && (
             <p className="text-muted">
               {catalog ? unavailableText(catalog.failure) : "Loading chip catalog…"}
@@ -88,7 +88,7 @@ function Favourites({ categories, onOpen }: Pick<MarketingChipsDialogProps, "cat
       description: skill.description || `${categoryLabel(id)} · ${skill.label}`,
     })),
   );
-  /** What is pinned shows only once the catalog is there. */
+  /** Pinned chips can only be shown once the catalog has loaded. */
   const isKnown = categories.length > 0;
   const pinned = stored.flatMap((id) => entries.find(({ skill }) => skill.id === id) ?? []);
   const pinnedIds = pinned.map(({ skill }) => skill.id);

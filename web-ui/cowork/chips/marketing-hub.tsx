@@ -13,11 +13,11 @@ import { MarketingChipsDialog } from "./marketing-chips-dialog.js";
 type View = { kind: "hub" } | { kind: "category"; category: ChipCategory } | ChipTarget;
 
 const HUB: View = { kind: "hub" };
-/** A registry that takes longer may be silent, and the app's own workflows need nothing of it. */
+/** After this, the app's own workflows are shown without waiting for the chip registry. */
 const PATIENCE_MS = 2_000;
 const hasScreen = (view: string) => Object.hasOwn(chipScreens, view);
 
-/** Leads from the list of marketing chips to what each of them opens. */
+/** Shows the list of marketing chips, and opens what the user chooses. */
 export function MarketingHub({ onClose, onStarted, opened }: WorkflowProps) {
   const catalog = rpc.capabilities.catalog.useQuery({ family: "marketing" }, cloudRead);
   const [view, show] = useState<View>(
@@ -31,7 +31,7 @@ export function MarketingHub({ onClose, onStarted, opened }: WorkflowProps) {
     if (Screen) return <Screen onBack={onBack} onClose={onClose} onStarted={onStarted} />;
   }
   if (view.kind === "agent") {
-    // As it is now: somebody may publish it anew while its form is open.
+    // Use the current version, because the chip may be published again while its form is open.
     const skills = catalog.data?.groups.flatMap((group) => group.skills);
     const skill = skills?.find(({ id }) => id === view.skill.id) ?? view.skill;
     return (

@@ -24,7 +24,9 @@ export function chipPreviewState(preview: ChipPreview | undefined): PreviewState
   return reviewSample ? "example" : "empty";
 }
 
-/** Whose file there is to look at; null while there is none. */
+/**
+ * Returns which preview to show: the user's own, or the one that was made for the chip's review. Null if there is none.
+ */
 export function previewToShow(
   state: PreviewState,
   preview: ChipPreview | undefined,

@@ -16,7 +16,7 @@ interface ResultChoicePickerProps {
   onChange: (choice: ResultChoice) => void;
 }
 
-/** What a chip's result becomes, and where it goes. */
+/** Lets the user choose the format of a chip's result, and where it goes. */
 export function ResultChoicePicker({ result, value, onChange }: ResultChoicePickerProps) {
   const formats = offeredFormats(result);
   if (!value || formats.length === 0) return null;

@@ -30,7 +30,7 @@ export function WorkflowPicker({ onPick, className }: WorkflowPickerProps) {
   );
 }
 
-/** `isKnown`: no answer is still to come that adds a button or takes one away. */
+/** `isKnown`: every answer that can add or remove a button has arrived. */
 function useWorkflowOffer(): WorkflowOffer & { isKnown: boolean } {
   const features = rpc.capabilities.features.useQuery(undefined, FRESH);
   const marketing = rpc.capabilities.catalog.useQuery({ family: "marketing" }, FRESH);

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { ExternalLink } from "../../kit/external-link.js";
 
-/** A link only where the address is one of the web: results hold whatever an agent has found. */
+/** Links only to web addresses, because an agent may have put anything into its result. */
 export function SafeLink({ url, children }: { url: string; children: ReactNode }) {
   if (!/^https?:\/\//i.test(url.trim())) return children;
   return (
@@ -11,7 +11,7 @@ export function SafeLink({ url, children }: { url: string; children: ReactNode }
   );
 }
 
-/** Lines that never move, so that the same text may stand there twice. */
+/** Lines whose order never changes, so their position can be their key. Two lines may have the same text. */
 export function Lines({ texts, className }: { texts: readonly string[]; className?: string }) {
   return texts.map((text, at) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: see above.

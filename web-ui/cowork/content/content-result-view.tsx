@@ -36,7 +36,7 @@ import { EditingPassesSection, ResearchSection } from "./research-sections.js";
 
 type Output = Record<string, unknown>;
 
-/** A finished text or audit, from whichever version of its chip. */
+/** Shows a finished text or audit, made by any version of its chip. */
 export function ContentResultView({ item, onClose }: Pick<ItemViewProps, "item" | "onClose">) {
   const [asked, ask] = useState<Asked | null>(null);
   const tryAgain = async () => ask(await readAsked(item));
@@ -176,7 +176,7 @@ function Sources({ sources }: { sources: unknown }) {
   );
 }
 
-/** Where the result is published, and how to take it along. */
+/** Links to where the result is published, and buttons to export it. */
 function WaysOn({ item, output }: { item: CoworkItem; output: Output }) {
   const links = [
     ["Published page", textOf(output.publishedUrl) || textOf(recordOf(item.links).publishedUrl)],
@@ -210,10 +210,10 @@ function WaysOn({ item, output }: { item: CoworkItem; output: Output }) {
 
 const AUDIT_TITLE = " · Conversion audit";
 
-/** An audit has no text of its own, so that this view doesn't show everything twice. */
+/** Buttons to copy and export an audit. Its text is created here, because an audit stores none. */
 function AuditButtons({ item, output }: { item: CoworkItem; output: Output }) {
   const { id, title, input } = item;
-  // Somebody may have renamed it, for themselves.
+  // The user may have renamed the item. Its title then doesn't name the account.
   const account = title.endsWith(AUDIT_TITLE)
     ? title.slice(0, -AUDIT_TITLE.length)
     : textOf(recordOf(input).accountId);

@@ -12,7 +12,7 @@ const item = (output: unknown, more: object = {}): CoworkItem => ({
   ...{ createdAt: at, updatedAt: at, output },
   ...more,
 });
-/** The words on the screen. */
+/** Returns the text on the screen. */
 const shown = (result: CoworkItem) =>
   renderToStaticMarkup(
     <RpcProvider>
@@ -55,7 +55,7 @@ const whole = {
   portalUrl: "https://portal.example",
 };
 
-/** By field: what stands on the screen because of it, and of nothing else. */
+/** By field: text that is only on the screen because of that field. */
 const traces: Record<keyof typeof whole, string> = {
   body: "The main text",
   subject: "A subject",
@@ -85,11 +85,11 @@ const tracesIn = (text: string) =>
   Object.entries(traces).flatMap(([field, trace]) => (trace && !text.includes(trace) ? [field] : []));
 
 describe("a result", () => {
-  it("shows whatever parts it has", () => {
+  it("shows all of its parts", () => {
     expect(tracesIn(flat(shown(item(whole))))).toEqual([]);
   });
 
-  it("opens with any of its parts in any wrong shape, and shows the others", () => {
+  it("shows its other parts if one has the wrong format", () => {
     const wrong = [
       null,
       7,
@@ -104,7 +104,7 @@ describe("a result", () => {
     for (const field of Object.keys(traces)) {
       for (const value of wrong) {
         const missing = tracesIn(flat(shown(item({ ...whole, [field]: value }))));
-        // The preheader stands under the subject, and the weeks under the split.
+        // The preheader needs the subject, and the review weeks need the allocation.
         const along = { subject: ["preheader"], allocation: ["reviewWeeks"] }[field] ?? [];
         expect([field, missing.filter((name) => name !== field && !along.includes(name))]).toEqual([
           field,
@@ -115,7 +115,7 @@ describe("a result", () => {
     for (const value of wrong) expect(shown(item(value, { links: value }))).toContain("Spring plan");
   });
 
-  it("says when it is an old one, and offers a document only of a text", () => {
+  it("is marked if it is old, and offers a document if there is something to export", () => {
     const note = "Made with an earlier version";
     expect(shown(item({ findings: [] }))).toContain(note);
     const audit = shown(item({ actions: [], findings: [], summary: "All well" }));
@@ -123,12 +123,12 @@ describe("a result", () => {
     expect(audit).not.toContain(note);
     expect(audit).not.toContain("Download .docx");
     expect(shown(item(whole))).toContain("Download .docx");
-    // What an audit says can be taken along as from its first window.
+    // An audit can be exported here as well as from the dialog that made it.
     const kept = shown(item({ actions: [], findings: [], summary: "All well" }, { type: "ads-plan" }));
     for (const way of ["Copy text", "Export to Google Doc", "Download .docx"]) expect(kept).toContain(way);
   });
 
-  it("links to nothing but the web", () => {
+  it("links only to web addresses", () => {
     const page = renderToStaticMarkup(
       <RpcProvider>
         <ContentResultView item={item(whole)} onClose={() => undefined} />
@@ -139,7 +139,7 @@ describe("a result", () => {
   });
 });
 
-it("writes figures and days as people read them", () => {
+it("formats amounts, shares and days for people", () => {
   expect([formatDollars(1500), formatDollars("1500"), formatShare(0.333)]).toEqual([
     `$${(1500).toLocaleString()}`,
     "",

@@ -2,8 +2,8 @@ import { isObject, type JsonObject, numberOf, textOf } from "../../../common/jso
 import { SOCIAL_PLATFORMS } from "../../../common/social-platforms.js";
 
 /*
- * Results come from chips of many versions, so each field is read by itself: what doesn't have the shape that is
- * expected counts as missing, and the rest is shown.
+ * Results come from many versions of chips, so each field is read separately. A field with an unexpected format counts
+ * as missing, and the rest is still shown.
  */
 
 export const recordOf = (value: unknown): JsonObject => (isObject(value) ? value : {});
@@ -14,7 +14,7 @@ export const textsOf = (value: unknown): string[] =>
     .map(textOf)
     .filter((text) => text.trim() !== "");
 
-/** What conversion audits leave. Everything else is from before the chips that are there now. */
+/** Whether the result has the format of today's conversion audits. All other results were made by earlier versions. */
 export function isCurrentFormat({ actions, findings }: JsonObject): boolean {
   return Array.isArray(actions) && Array.isArray(findings);
 }
@@ -45,7 +45,7 @@ export interface Finding {
   concerns: string[];
 }
 
-/** Null for one that says nothing. */
+/** Null for a finding without text. */
 export function normaliseFinding(value: unknown): Finding | null {
   if (typeof value === "string") return value ? { text: value, concerns: [] } : null;
   const { detail, message, text, severity, actions } = recordOf(value);

@@ -13,7 +13,10 @@ interface RowsProps {
   rows: readonly (readonly string[])[];
 }
 
-/** The last cell holds a figure. Only the first may break within a word, else the narrow ones give way to it. */
+/**
+ * The last cell of a row is a number. Only the first cell may break within words, otherwise the browser would squeeze
+ * the narrow cells.
+ */
 function Rows({ label, rows }: RowsProps) {
   return (
     <div className="overflow-x-auto">

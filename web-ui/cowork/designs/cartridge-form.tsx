@@ -26,7 +26,7 @@ interface CartridgeFormProps {
   draft: Draft<StudioArgs>;
 }
 
-/** What can be made, and what the chosen one needs to know. */
+/** Lets the user choose a cartridge, and shows the inputs that it needs. */
 export function CartridgeForm({ cartridges, cartridge, args, draft }: CartridgeFormProps) {
   return (
     <div className="flex flex-col gap-4 pb-2">

@@ -8,14 +8,14 @@ interface Choice<Value extends string> {
 
 interface ChoiceListProps<Value extends string> {
   legend: string;
-  /** Under the legend. */
+  /** Shown below the legend. */
   hint?: string;
   choices: readonly Choice<Value>[];
   value: Value;
   onChange: (value: Value) => void;
 }
 
-/** One of a few ways, each explained. */
+/** Radio buttons with an explanation for each choice. */
 export function ChoiceList<Value extends string>(props: ChoiceListProps<Value>) {
   const { legend, hint, choices, value, onChange } = props;
   const id = useId();

@@ -27,10 +27,10 @@ import { uploadDesignExample } from "./upload-example.js";
 
 const drafts = new DraftKind<NewDesign>("new-design", { startsSomething: true });
 
-/** The brief of the next design, or of one that could not be started. It outlives its dialog. */
+/** The form for a new design, or for one that failed to start. Keeps its content when the dialog closes. */
 export class DesignForm {
   readonly entry: DraftEntry<NewDesign>;
-  /** Each brief has its number: what was uploaded for one that is gone is not for the next. */
+  /** Counts the briefs, so that a file uploaded for a discarded brief doesn't get into the next one. */
   private brief = 0;
 
   constructor(readonly place: string) {
@@ -61,7 +61,7 @@ export class DesignForm {
     });
   }
 
-  /** Its failure is told by the list that the file was picked from. */
+  /** Throws if it fails. The list that the user picked the file from shows the error. */
   async takeDriveFile({ id, name, mimeType }: DriveFile): Promise<void> {
     const answer = this.answerLater();
     const example = await server.drive.toUpload.mutate({ id, name, mimeType }, longCall);
@@ -69,7 +69,7 @@ export class DesignForm {
     showToast(`${example.filename} taken from Drive`, "success");
   }
 
-  /** A text that was changed meanwhile stays. */
+  /** Has an agent improve the brand's texts. Texts that the user changes in the meantime stay. */
   enhanceTexts(design: NewDesign): Promise<unknown> {
     return onceAtATime(this.nameOf("enhance"), async () => {
       const answer = this.answerLater();
@@ -94,7 +94,7 @@ export class DesignForm {
     });
   }
 
-  /** Whether an agent is at work. Tells failures itself, and keeps the brief for another try. */
+  /** Returns whether an agent has started. If not, tells the user why, and keeps the brief for another try. */
   async start(design: NewDesign): Promise<boolean> {
     const isBegun = await onceAtATime(this.nameOf("start"), () =>
       startWork({
@@ -113,7 +113,10 @@ export class DesignForm {
     return isBegun ?? false;
   }
 
-  /** For an answer that takes a while. */
+  /**
+   * For an answer that takes a while. The returned function fills it in, and returns the names of the fields that
+   * changed.
+   */
   private answerLater(): (answer: Partial<NewDesign>) => (keyof NewDesign)[] {
     const asked = this.brief;
     const answer = this.entry.awaitAnswer();
@@ -129,7 +132,7 @@ function formAt(place: string): DesignForm {
   return form;
 }
 
-/** What nobody has typed follows the profile of the client who is chosen. `item`: a design that could not be started. */
+/** Fields that the user hasn't typed in follow the chosen client's profile. `item` is a design that failed to start. */
 export function useDesignForm(item: CoworkItem | undefined) {
   const form = formAt(item?.id ?? "");
   const clientSlug = useTypedField(form.entry, "clientSlug");

@@ -15,7 +15,7 @@ const design = (changes: Partial<NewDesign>): NewDesign => ({ ...EMPTY_DESIGN, .
 const brief = { uploadId: "u1", filename: "answers.YAML" };
 const picture = { uploadId: "u2", filename: "logo.png" };
 
-it("begins with what a client's brand profile says, and tells the future once", () => {
+it("fills in the client's brand profile, without repeating its future plans", () => {
   const profile = {
     ...{ name: "Joe's", description: "Coffee", vision: "Calm", future: "Ten shops" },
     competitors: ["https://a.test", "https://b.test"],
@@ -36,11 +36,11 @@ it.each<[string, Partial<NewDesign>, boolean]>([
   ["with a description", { projectName: "Bar", brandDescription: "Coffee" }, true],
   ["with files that say what to build", { projectName: "Bar", ...takenExample(brief) }, true],
   ["with files that only show the brand", { projectName: "Bar", ...takenExample(picture) }, false],
-])("can be started %s: %#", (_, changes, isEnough) => {
+])("checks whether a design can start %s: %#", (_, changes, isEnough) => {
   expect(missingText(design(changes)) === null).toBe(isEnough);
 });
 
-it("asks the server for what was typed, without blanks around it", () => {
+it("sends what was typed, without spaces around it", () => {
   const typed = design({
     ...{ projectName: " Bar ", competitors: " a.test \n\n b.test", clientSlug: "joe", exampleMode: "source" },
   });
@@ -56,7 +56,7 @@ it("asks the server for what was typed, without blanks around it", () => {
   });
   const whole = { ...typed, ...takenExample(picture) };
   expect(requestOf(whole)).toMatchObject({ exampleUploadId: "u2", exampleMode: "source" });
-  // Another try begins with all of it.
+  // Another try starts with the same content.
   const again = { ...EMPTY_DESIGN, ...designOfRequest(requestOf(whole)) };
   expect(again).toEqual({ ...whole, projectName: "Bar", competitors: "a.test\nb.test" });
 });
@@ -70,15 +70,15 @@ describe("the preview of a design", () => {
   it.each([
     ["a b.html", "a b.html"],
     ["gone.html", "index.html"],
-  ])("shows for %j the page %j", (chosen, shown) => {
+  ])("shows, for the choice %j, the page %j", (chosen, shown) => {
     expect(shownPage(pages, chosen)).toBe(shown);
   });
 
-  it("leads to the page of the card", () => {
+  it("has the address of the card's page", () => {
     expect(previewAddress("a1", "bar/", "a b.html")).toBe("/dna-preview/a1/bar/a%20b.html");
   });
 
-  it("has a link for the client once all of it is known", () => {
+  it("has a review link if its address, client and version are known", () => {
     const card = { previewClientSlug: "joe", previewVersion: 2 };
     expect(reviewLinkOf(" https://r.test// ", card)).toBe("https://r.test/joe/v2");
     expect(reviewLinkOf(undefined, card)).toBeNull();
@@ -90,11 +90,11 @@ describe("the form of a cartridge", () => {
   it.each([
     ["aspectRatio", "Aspect Ratio"],
     ["start__frame-url", "Start frame url"],
-  ])("calls %s %s", (name, label) => {
+  ])("labels %s as %s", (name, label) => {
     expect(inputLabel(name)).toBe(label);
   });
 
-  it("is complete when all that is required is there", () => {
+  it("is complete once all required inputs are filled in", () => {
     const inputs = [{ name: "prompt", required: true }, { name: "toString" }];
     const cartridge = { id: "image", label: "Image", inputs, cost: null };
     expect(canGenerate(cartridge, { prompt: " " })).toBe(false);

@@ -23,7 +23,10 @@ import { useDesignPublish } from "./use-design-publish.js";
 const POLL_MS = 4_000;
 const GATES_FRESH_MS = 60_000;
 
-/** All that a page may do but take the place of this one. It lies on an origin of its own. */
+/**
+ * A design may do anything except navigate Plenara's own window. It is served from its own origin, so it can't reach
+ * Plenara's data.
+ */
 const SANDBOX =
   "allow-downloads allow-forms allow-popups allow-popups-to-escape-sandbox allow-same-origin allow-scripts";
 
@@ -34,7 +37,7 @@ interface DnaPreviewDialogProps {
   onClose: () => void;
 }
 
-/** What an agent has designed so far, and where the world sees it. */
+/** Shows what an agent has designed so far, and where it is published. */
 export function DnaPreviewDialog({ item, onClose }: DnaPreviewDialogProps) {
   const place = linkedCard(item.links);
   const card = rpc.board.getCard.useQuery(place ?? skipToken);
@@ -46,7 +49,7 @@ export function DnaPreviewDialog({ item, onClose }: DnaPreviewDialogProps) {
       open
       size={hasFailed ? "lg" : "xl"}
       title={item.title || "Design preview"}
-      // The page takes what its head leaves; a sentence alone needs no tall dialog.
+      // A design fills the height below the header. A message alone needs no tall dialog.
       className="has-[iframe]:h-[85vh]"
       onClose={onClose}
       footer={
@@ -80,7 +83,7 @@ function NothingYet() {
   );
 }
 
-/** Some time after its card was completed, the worktree of a design goes. */
+/** Offers to restore the pages. The worktree of a design is removed some time after its card was completed. */
 function TidiedAway({ place, card }: Pick<PreviewProps, "place" | "card">) {
   const cache = rpc.useUtils();
   const bring = useAction(rpc.coworker.bringDesignBack, {
@@ -116,9 +119,12 @@ interface PreviewProps {
 function Preview({ place, card, title }: PreviewProps) {
   const { cardId } = place;
   const [chosen, setChosen] = useState("index.html");
-  /** A new number loads the page anew, also at the same address. */
+  /** Increasing this loads the page again, even if its address is the same. */
   const [visit, setVisit] = useState(0);
-  /** A link in the page leads where nobody here can see: a frame that loads once more shows another one. */
+  /**
+   * Counts how often the frame has loaded. If it loads a second time, the user has followed a link in the design.
+   * Plenara can't see where to.
+   */
   const [loaded, setLoaded] = useState({ frame: "", count: 0 });
   const load = (file: string) => {
     setChosen(file);
@@ -190,7 +196,7 @@ function Preview({ place, card, title }: PreviewProps) {
       </div>
       <FeatureGateReason subject="Publishing designs" reason={publishing.reason} />
       <Failure>{publish.failure}</Failure>
-      {/* Each version has its own mail, so a new one asks again. */}
+      {/* Each version has its own mail, so a new version must check again. */}
       <PublishedAt key={card.previewVersion} card={card} />
       <iframe
         key={frame}
@@ -206,7 +212,7 @@ function Preview({ place, card, title }: PreviewProps) {
   );
 }
 
-/** The public address, and the one under which a client leaves comments. */
+/** The public address, and the one where the client can comment. */
 function PublishedAt({ card }: { card: DesignCard }) {
   const reviews = useFeatureGate("reviewLinks");
   const gates = rpc.connections.gates.useQuery(undefined, { staleTime: GATES_FRESH_MS }).data;

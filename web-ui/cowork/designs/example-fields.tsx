@@ -45,7 +45,7 @@ interface ExampleFieldsProps {
   isUploading: boolean;
 }
 
-/** The files that a design is to follow, and what becomes of their colours. */
+/** The files that a design should follow, and how to use them and their colours. */
 export function ExampleFields({ form, design, isUploading }: ExampleFieldsProps) {
   const { example, exampleMode, paletteIntent } = design;
   const [isDriveOpen, setDriveOpen] = useState(false);

@@ -2,7 +2,7 @@ import { ExternalLink } from "../../kit/external-link.js";
 
 interface GeneratedAssetProps {
   url: string;
-  /** Of its file. */
+  /** The file's extension, such as "png". */
   ending: string | undefined;
 }
 

@@ -11,10 +11,10 @@ import { isObject, textOf } from "../../../common/json.js";
 import type { ClientBrand } from "../../../common/records/brand.js";
 import type { RpcInputs } from "../../kit/rpc.js";
 
-/** The two texts that an agent can make richer. */
+/** The two texts that an agent can improve. */
 export interface BrandTexts {
   brandDescription: string;
-  /** Also where the brand is headed. */
+  /** Includes where the brand is heading. */
   brandVision: string;
 }
 
@@ -28,12 +28,12 @@ export interface NewDesign extends BrandTexts {
   domain: string;
   clientSlug: string;
   projectName: string;
-  /** An address a line. */
+  /** One address per line. */
   competitors: string;
   example: Example | null;
   exampleMode: ExampleMode;
   paletteIntent: PaletteIntent;
-  /** What those texts were that an agent has changed. */
+  /** The brand's texts before an agent improved them. */
   before: Partial<BrandTexts> | null;
 }
 
@@ -53,7 +53,7 @@ export const EMPTY_DESIGN: NewDesign = {
 
 type Profile = Pick<ClientBrand, "name" | "description" | "vision" | "future" | "competitors">;
 
-/** A new design as it is known before anybody has typed. */
+/** Returns a new design with what the client's brand profile says. */
 export function designOfProfile({ name, description, vision, future, competitors }: Profile): NewDesign {
   return {
     ...EMPTY_DESIGN,
@@ -80,7 +80,10 @@ export function betterTexts(better: BrandTexts & { future: string }): BrandTexts
   return { brandDescription, brandVision: withFuture(brandVision, future) };
 }
 
-/** What an agent still has to be told; null when it can begin. Files that say what to build take the place of a description. */
+/**
+ * Returns what the user still has to fill in before an agent can start. Null if nothing is missing. Files that say what
+ * to build replace the description.
+ */
 export function missingText({
   projectName,
   example,
@@ -114,7 +117,7 @@ export function requestOf(design: NewDesign): RpcInputs["coworker"]["runDna"] {
   };
 }
 
-/** What an earlier request had, to be asked again. */
+/** Restores the fields from an earlier request. */
 export function designOfRequest(request: unknown): Partial<NewDesign> {
   const given = isObject(request) ? request : {};
   const texts = ["projectName", "clientSlug", "domain", "brandDescription", "brandVision"];

@@ -27,13 +27,13 @@ const BUILD_TYPES: Record<BuildType, string> = {
 
 interface NewDnaDesignDialogProps {
   onClose: () => void;
-  /** A design that could not be started. */
+  /** A design that failed to start. */
   item?: CoworkItem;
-  /** Makes a picture for the brand instead, from these words. */
+  /** Opens the studio instead, to make an image for the brand from this text. */
   onGenerateAsset?: (text: string) => void;
 }
 
-/** Asks for all that an agent needs to know before it designs. */
+/** Asks for everything that an agent needs to know before it designs. */
 export function NewDnaDesignDialog({ onClose, item, onGenerateAsset }: NewDnaDesignDialogProps) {
   const { form, draft, design, isUploading, isEnhancing, isStarting } = useDesignForm(item);
   const isShown = useIsShown();

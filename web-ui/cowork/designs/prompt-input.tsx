@@ -17,7 +17,7 @@ import { PICTURE_PROMPT } from "./studio-work.js";
 const BLOG = "studio: blog";
 const BLOG_FILES = ".txt,.md,.markdown,.docx,text/plain,text/markdown";
 
-/** The words for a picture, typed or made from a text that it is to go with. */
+/** The prompt for an image. The user types it, or has it written from the blog post that the image is for. */
 export function PromptInput({ input, value, draft }: ArgumentProps) {
   const { name, placeholder } = input;
   const blog = useUnsentText(BLOG);

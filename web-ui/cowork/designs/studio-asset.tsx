@@ -15,7 +15,7 @@ function useAssetJob(item: CoworkItem) {
   return rpc.coworker.assetStatus.useQuery(jobId ? { jobId } : skipToken, jobPolling);
 }
 
-/** What the design studio makes, as the studio's own dialog shows it. */
+/** Shows an asset and its progress inside the studio's dialog. */
 export function StudioAsset({ item }: { item: CoworkItem }) {
   const live = useAssetJob(item);
   const { isRunning, lost, problem } = jobViewOf(item, live);
@@ -43,7 +43,7 @@ export function Busy({ text }: { text: string }) {
   );
 }
 
-/** The same from Recent work, with the words that it was made of. */
+/** Shows an asset that the user opened from Recent work, with its prompt. */
 export function StudioItemView({ item, onClose, onOpenWorkflow }: ItemViewProps) {
   const live = useAssetJob(item);
   const { prompt } = requestOf(item);

@@ -40,7 +40,7 @@ export function StudioWorkflow({ opened, onClose }: WorkflowProps) {
   return <StudioDialog onClose={onClose} {...preset} />;
 }
 
-/** Has the organization's design studio make a picture, a video or a model. */
+/** Has the organization's design studio make an image, a video or a 3D model. */
 export function StudioDialog({ onClose, initialCartridgeId, initialArgs }: StudioDialogProps) {
   useState(() => initialCartridgeId && openStudioWork(initialCartridgeId, initialArgs ?? {}));
   const { itemId, cartridgeId, pictures } = useKeptState(studioWork, (work) => work);
@@ -59,7 +59,7 @@ export function StudioDialog({ onClose, initialCartridgeId, initialArgs }: Studi
   const args: StudioArgs = { ...typed, ...Object.fromEntries(chosen) };
   const isOver = item !== undefined && item.status !== "working";
   const close = () => {
-    // The user has seen it.
+    // The user has seen the result, so the dialog starts with the form next time.
     if (isOver) backToForm();
     onClose();
   };

@@ -3,12 +3,12 @@ import type { RpcOutputs } from "../../kit/rpc.js";
 export type Cartridge = RpcOutputs["studio"]["manifest"]["cartridges"][number];
 export type CartridgeInput = Cartridge["inputs"][number];
 
-/** By the names of the inputs. */
+/** Values by the names of their inputs. */
 export type StudioArgs = Record<string, string>;
 
 const MAX_IMAGE_BYTES = 10 * 1024 * 1024;
 
-/** The name of an input as people write it: "Aspect ratio" for "aspect_ratio". */
+/** Returns the label of an input, such as "Aspect ratio" for "aspect_ratio". */
 export function inputLabel(name: string): string {
   const words = name.replace(/([a-z])([A-Z])/g, "$1 $2").replace(/[_-]+/g, " ");
   return words.charAt(0).toUpperCase() + words.slice(1);
@@ -24,7 +24,7 @@ export function canGenerate(cartridge: Cartridge | undefined, args: StudioArgs):
   return cartridge?.inputs.every(({ name, required }) => !required || argOf(args, name).trim()) ?? false;
 }
 
-/** A picture as an address that holds all of it. */
+/** Returns the image as a data URL. */
 export async function readPicture(file: File): Promise<string> {
   if (file.size > MAX_IMAGE_BYTES) throw new Error("Image is too large (max 10MB).");
   return new Promise((resolve, reject) => {
@@ -35,7 +35,7 @@ export async function readPicture(file: File): Promise<string> {
   });
 }
 
-/** The text of a blog post. What reads Word files is fetched when one comes. */
+/** Returns the text of a blog post. Only loads the code for Word files if it gets one. */
 export async function readBlog(file: File): Promise<string> {
   try {
     if (!/\.docx$/i.test(file.name)) return (await file.text()).trim();

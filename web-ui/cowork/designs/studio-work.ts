@@ -10,22 +10,22 @@ import { onceAtATime } from "../../shell/under-way.js";
 import { readAsked } from "../jobs/asked.js";
 import type { Cartridge, StudioArgs } from "./studio-form.js";
 
-/** From this computer. */
+/** An image that the user chose on this computer. */
 interface Picture {
   filename: string;
-  /** All of it, as an address. Empty for one that an earlier request had: it has to be chosen again. */
+  /** The whole image as a data URL. Empty if it belongs to an earlier request: the user has to choose it again. */
   url: string;
 }
 
 interface StudioWork {
-  /** What the dialog shows in place of its form. The item keeps it for good. */
+  /** The item whose result the dialog shows instead of its form. */
   itemId: string | null;
   cartridgeId: string;
-  /** Too large for what a reload keeps. */
+  /** By input name. Too large to survive a reload. */
   pictures: Readonly<Record<string, Picture | undefined>>;
 }
 
-/** What is typed for each cartridge. */
+/** What the user typed, by cartridge id. */
 export const studioDrafts = new DraftKind<StudioArgs>("studio", { startsSomething: true });
 
 export const studioWork = new KeptState<StudioWork>({
@@ -34,10 +34,10 @@ export const studioWork = new KeptState<StudioWork>({
   pictures: {},
 });
 
-/** The field of the words for a picture. */
+/** Identifies the prompt field, so that "Undo" can restore an earlier prompt. */
 export const PICTURE_PROMPT = "studio: prompt";
 
-/** Begins with these words. Those that were waiting there come back with "Undo". */
+/** Fills the form with a prompt. "Undo" brings back the text that was there before. */
 export function openStudioWork(cartridgeId: string, args: StudioArgs): void {
   const entry = studioDrafts.entryOf(cartridgeId);
   const waiting = entry.edits.typed.prompt ?? "";
@@ -57,7 +57,7 @@ export function choosePicture(name: string, picture: Picture | undefined): void 
 
 export const GENERATE = "studio: generate";
 
-/** Each asset costs money: it belongs to an item of Recent work, whatever becomes of the dialog. */
+/** Each asset costs money, so it belongs to an item in Recent work and isn't lost if the dialog closes. */
 export function generateAsset({ id, label, outExt = "" }: Cartridge, typed: StudioArgs): Promise<unknown> {
   return onceAtATime(GENERATE, async () => {
     const { pictures } = studioWork.get();
@@ -78,7 +78,7 @@ export function generateAsset({ id, label, outExt = "" }: Cartridge, typed: Stud
   });
 }
 
-/** Puts what a failed job was asked back into its form. False when it can't be read now; the user has been told. */
+/** Fills the form with the request of a failed job. If the request can't be read, tells the user and returns false. */
 export async function askAgain(item: CoworkItem): Promise<boolean> {
   const asked = await readAsked(item);
   if (!asked) return false;

@@ -2,7 +2,7 @@ import { EXAMPLE_FILE_RE } from "../../../common/designs/uploads.js";
 
 const WRONG_KIND = "Upload a .zip, .html, .pdf, .docx, an image, or a discovery brief (.yml)";
 
-/** Keeps a file for an agent that works on a design, and gives the id under which the server has it. */
+/** Uploads a file for an agent that works on a design. Returns the server's id for it. */
 export async function uploadDesignExample(
   file: File,
   wrongKind = WRONG_KIND,

@@ -4,14 +4,17 @@ import { server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 
-/** What a run that failed was asked, for its form. What is changed there belongs to that item, and not to the next request. */
+/**
+ * The request of a failed run, to fill in its form again. Its changes are stored with that item, apart from the form
+ * for new requests.
+ */
 export interface Asked {
   itemId: string;
-  /** As the form sent it. Empty for runs of earlier versions, which kept nothing. */
+  /** The request as the form sent it. Empty for runs of earlier versions, which didn't store it. */
   request: JsonObject;
 }
 
-/** Null when it can't be read now; the user has been told. */
+/** If the request can't be read, tells the user and returns null. */
 export async function readAsked({ id: itemId }: Pick<CoworkItem, "id">): Promise<Asked | null> {
   try {
     const request = await server.coworker.runRequest.query({ itemId });

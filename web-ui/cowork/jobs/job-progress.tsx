@@ -5,11 +5,11 @@ import type { LiveJob } from "./job-view.js";
 
 interface JobProgressProps {
   live: Pick<LiveJob, "data">;
-  /** What it is at. */
+  /** Says what the run is doing. */
   children: ReactNode;
 }
 
-/** What a run has said so far, and that it goes on. */
+/** Shows what a run has reported so far, and that it is still running. */
 export function JobProgress({ live, children }: JobProgressProps) {
   const isWaiting = isWaitingLine(live.data?.progress.at(-1));
   return (

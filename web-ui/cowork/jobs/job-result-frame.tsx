@@ -13,15 +13,15 @@ interface JobResultFrameProps {
   item: CoworkItem;
   onClose: () => void;
   live: LiveJob;
-  /** Said while it runs, before the last sentence. */
+  /** An extra sentence while the run continues, shown before the last one. */
   note?: string | undefined;
   actions?: ReactNode;
-  /** Shows the form again with what was asked, once the run has failed. */
+  /** Opens the form again with the request of the failed run. */
   onTryAgain?: (asked: Asked) => void;
   children: ReactNode;
 }
 
-/** A long run: how far it is, what went wrong, and what has come of it. */
+/** The dialog of a long run: its progress, its errors and its result. */
 export function JobResultFrame(props: JobResultFrameProps) {
   const { title, item, onClose, live, note, actions, onTryAgain, children } = props;
   const { isRunning, lost, problem } = jobViewOf(item, live);
@@ -29,7 +29,7 @@ export function JobResultFrame(props: JobResultFrameProps) {
     const asked = await readAsked(item);
     if (asked) onTryAgain?.(asked);
   };
-  // The run itself says so before the list of items does.
+  // The run reports its failure before the list of items does.
   const hasFailed = item.status === "failed" || live.data?.status === "failed" || lost !== null;
   const footer = (
     <DialogFooter onCancel={onClose} cancelLabel="Close">

@@ -2,7 +2,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import { refusalCode } from "../../shell/refusal.js";
 
-/** What the server says of a run that it has under way. */
+/** The server's report on a run. */
 export interface JobReply {
   status: "running" | "done" | "failed";
   elapsedMs: number;
@@ -10,7 +10,7 @@ export interface JobReply {
   error?: string | undefined;
 }
 
-/** The query that follows a run. */
+/** The query that polls a run. */
 export interface LiveJob {
   data: JobReply | undefined;
   error: unknown;
@@ -18,21 +18,21 @@ export interface LiveJob {
 
 export interface JobView {
   isRunning: boolean;
-  /** The server knows nothing of a run that never ended. */
+  /** The error if the server no longer knows a run that has no result yet. Null otherwise. */
   lost: string | null;
   problem: string | null;
 }
 
 const POLL_MS = 2_000;
 
-/** What a run was started with; of one that can't be read, nothing. */
+/** Returns what a run was started with. Empty if the item has no readable request. */
 export function requestOf(item: CoworkItem): RunRequest {
   return item.kind === "tracked-run" ? item.input : {};
 }
 
 type RunRequest = Extract<CoworkItem, { kind: "tracked-run" }>["input"];
 
-/** Undefined once the item has the result. */
+/** Undefined once the run has ended, because the item then has the result. */
 export function liveJobId(item: CoworkItem): string | undefined {
   return item.status === "working" ? requestOf(item).jobId : undefined;
 }
@@ -41,7 +41,9 @@ interface JobQueryState {
   state: { data?: JobReply | undefined; error: unknown };
 }
 
-/** A server that is silent for a moment has not ended the run; one that doesn't know it never will. */
+/**
+ * Keeps polling if the server doesn't respond, because the run may continue. Stops if the server doesn't know the run.
+ */
 export const jobPolling = {
   retry: false,
   refetchInterval: ({ state: { data, error } }: JobQueryState) =>

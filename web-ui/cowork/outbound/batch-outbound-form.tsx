@@ -25,7 +25,7 @@ import {
 const START = "outbound batch";
 const BOARD_QUESTION = "Which board do the cards go to?";
 
-/** Makes a card for each prospect of a list, with all that its agent has to know. */
+/** Creates a card for each prospect in a list, with everything that its agent needs to know. */
 export function BatchOutboundForm({ onBack, onClose }: ChipScreenProps) {
   const batch = useBatch();
   const { projectId, ...answers } = batch.value;

@@ -4,11 +4,11 @@ const BOX = "flex flex-col gap-1 rounded-card border p-4 wrap-anywhere";
 
 interface BatchPlanPanelProps {
   plan: RpcOutputs["outreach"]["plan"];
-  /** What the form itself still asks for. */
+  /** Open questions that aren't part of the server's plan, such as the one about the board. */
   asks: readonly string[];
 }
 
-/** What would come of the answers so far. */
+/** Shows what would be created from the answers so far. */
 export function BatchPlanPanel({ plan, asks }: BatchPlanPanelProps) {
   const { sizeWarning, prospects, rejected, duplicates } = plan;
   const missing = [...plan.missing.map(({ ask }) => ask), ...asks];

@@ -31,17 +31,17 @@ const EMPTY: BatchForm = {
 
 const drafts = new DraftKind<BatchForm>("outbound-batch", { startsSomething: true });
 
-/** What the batch before was made with. The next one goes to other prospects, and is the same in all else. */
+/** The answers of the last batch. The next one usually differs only in its prospects. */
 const lastBatch = storedValue<BatchForm>("plenara:outbound-batch", (stored) => {
   const { projectId, ...answers } = recordOf(stored);
   const texts = Object.keys(EMPTY).map((name) => [name, textOf(answers[name])]);
   return { ...EMPTY, ...Object.fromEntries(texts), projectId: textOf(projectId) || null };
 });
 
-/** There is one, until its cards are made. */
+/** The form of the next batch. It keeps its content until all cards are created. */
 export const useBatch = (): Draft<BatchForm> => useDraft(drafts, "", lastBatch.use());
 
-/** What the server makes of the answers. While somebody types, that of the text before stays. */
+/** Returns the server's plan for these answers. While the user types, returns the plan for the previous text. */
 export function useBatchPlan(answers: BatchAnswers) {
   const present = JSON.stringify(answers);
   const settled = useSettled(present);
@@ -57,9 +57,9 @@ export function useBatchPlan(answers: BatchAnswers) {
 
 export interface BatchBoard {
   slug: string;
-  /** Of its project. */
+  /** The project's name. */
   name: string;
-  /** The column that new cards begin in. */
+  /** The column for new cards. */
   column: { id: string; title: string };
 }
 
@@ -67,7 +67,7 @@ export function useProjects() {
   return rpc.project.list.useQuery(undefined, { staleTime: 60_000 });
 }
 
-/** Null while none is chosen, or it can't be read yet. */
+/** Null if no project is chosen, or if its board hasn't been read. */
 export function useBatchBoard(projectId: string | null): BatchBoard | null {
   const project = useProjects().data?.find(({ id }) => id === projectId);
   const slug = project?.id ?? "";
@@ -76,10 +76,10 @@ export function useBatchBoard(projectId: string | null): BatchBoard | null {
   return project && column ? { slug, name: project.name || slug, column } : null;
 }
 
-/** Of the prospects that have no card yet. The form holds them, so the next batch is the next try. */
+/** The key of the notice about prospects that have no card yet. They stay in the form for another try. */
 const LEFT = "outbound batch";
 
-/** Tells how it went. True when every prospect has its card. */
+/** Creates the cards and tells the user the result. Returns whether every prospect has a card. */
 export async function createBatch(form: BatchForm, { slug, name, column }: BatchBoard): Promise<boolean> {
   const { projectId: _, ...answers } = form;
   const entry = drafts.entryOf("");
@@ -101,7 +101,7 @@ export async function createBatch(form: BatchForm, { slug, name, column }: Batch
       const made = `${counted(created.length, "card")} ${are} in the ${column.title} of ${name}.`;
       showToast([created.length > 0 && made, known].filter(Boolean).join(" "), "success", options);
     } else {
-      // What is left to do. A list that was changed meanwhile is somebody's next one.
+      // Leaves only the failed prospects in the form, unless the user has changed the list in the meantime.
       const left = failed.map(({ url }) => url).join("\n");
       if (entry.edits.typed.prospects === form.prospects) entry.change({ prospects: left });
       const hosts = failed.map(({ host }) => host).join(", ");

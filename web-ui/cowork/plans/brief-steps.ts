@@ -1,20 +1,20 @@
 import type { MarketingIntake } from "../../../common/cowork/plans/schemas.js";
 
-/** What is typed as one text; lists with an entry a line. */
+/** The fields that are typed as one text. Lists have one entry per line. */
 export type BriefField = Exclude<keyof MarketingIntake, "channels" | "packages" | "adFormats">;
 
 export interface BriefFieldRow {
   key: BriefField;
   label: string;
   placeholder: string;
-  /** For a text of several lines. */
+  /** Set for a text with several lines. */
   rows?: number;
   type?: "date";
 }
 
 export interface BriefStep {
   title: string;
-  /** Stands above everything else. */
+  /** Shown above everything else. */
   intro?: string;
   fields: readonly BriefFieldRow[];
 }

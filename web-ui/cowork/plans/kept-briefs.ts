@@ -20,14 +20,14 @@ const startName = (place: string) => `marketing plan ${place}`;
 export interface KeptBrief {
   brief: PlanBrief;
   draft: Draft<BriefFields>;
-  /** Whether the plan is being written now. Tells failures itself. */
+  /** Returns whether an agent has started to write the plan. If not, tells the user why. */
   start: () => Promise<boolean>;
   isStarting: boolean;
 }
 
 /**
- * The brief at a place: a new one, or that of an item whose plan is asked for again. What nobody has typed follows the
- * profile of the client who is chosen.
+ * Returns a new brief, or that of an item whose plan is requested again. Fields that the user hasn't typed in follow
+ * the chosen client's profile. `place` is the item's id, or "new".
  */
 export function useKeptBrief(place: string, initial: PlanBrief): KeptBrief {
   const clientSlug = useTypedField(drafts.entryOf(place), "clientSlug") ?? initial.texts.clientSlug;

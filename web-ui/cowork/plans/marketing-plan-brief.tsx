@@ -15,7 +15,7 @@ import { briefOf, canLeaveStep, EMPTY_BRIEF, isComplete } from "./plan-brief.js"
 
 interface MarketingPlanBriefProps {
   onClose: () => void;
-  /** Whose plan is asked for again. What is typed into a new brief is kept apart from that. */
+  /** The item whose plan is requested again. Its brief is stored apart from that for a new plan. */
   item?: CoworkItem;
 }
 
@@ -47,7 +47,7 @@ export function MarketingPlanBrief({ onClose, item }: MarketingPlanBriefProps) {
           type="button"
           variant="primary"
           disabled={!isComplete(brief) || isStarting}
-          // The second press of a double click on "Next" lands here.
+          // If the user double-clicks "Next", the second click ends up on this button.
           onClick={({ detail }) => detail < 2 && void generate()}
         >
           {isStarting ? "Generating..." : "Generate plan"}
@@ -65,7 +65,7 @@ export function MarketingPlanBrief({ onClose, item }: MarketingPlanBriefProps) {
       open
       title="Marketing plan"
       size={step === 0 ? "xl" : "lg"}
-      // The same for all steps, so that "Next" stays under the pointer.
+      // The same height for all steps, so that "Next" stays under the pointer.
       className="h-[min(85vh,41rem)]"
       onClose={onClose}
       footer={footer}
@@ -105,7 +105,10 @@ function StepHeader({ step }: { step: number }) {
   );
 }
 
-/** Whoever goes on by keyboard types on at once. A dialog that opens keeps its own beginning. */
+/**
+ * Focuses the first field of the next step, so that keyboard users can type on at once. When the dialog opens, it sets
+ * the focus itself.
+ */
 function useFocusOnStep(step: number) {
   const content = useRef<HTMLDivElement>(null);
   const shown = useRef(step);

@@ -18,7 +18,7 @@ import { PlanDocument } from "./plan-document.js";
 
 type Props = Pick<ItemViewProps, "item" | "onClose">;
 
-/** A marketing plan: while it is written, when that failed, and to be read. */
+/** Shows a marketing plan: its progress, its error, or the finished plan. */
 export function MarketingPlanResult({ item, onClose }: Props) {
   const { status, output, title, error } = item;
   const [isChanging, setChanging] = useState(false);
@@ -54,7 +54,10 @@ export function MarketingPlanResult({ item, onClose }: Props) {
   );
 }
 
-/** Most plans fail for a reason outside of their brief, such as a restart. */
+/**
+ * Requests the plan again without changes, because most plans fail for reasons outside of their brief, such as a
+ * restart.
+ */
 function TryAgain({ item, onClose }: Props) {
   const [initial] = useState(() => briefOf(item.input));
   const { brief, start, isStarting } = useKeptBrief(item.id, initial);

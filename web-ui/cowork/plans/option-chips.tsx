@@ -13,7 +13,7 @@ interface OptionChipsProps<Value extends string> {
   onChange: (value: Value) => void;
 }
 
-/** One of a few, under a caption. */
+/** Buttons under a caption, of which one is chosen. */
 export function OptionChips<Value extends string>(props: OptionChipsProps<Value>) {
   const { label, opts, value, onChange } = props;
   const id = useId();

@@ -32,19 +32,19 @@ describe("a brief", () => {
         adFormats: ["radio", "ooh"],
       },
     ],
-  ])("is sent without %s, and can be filled in from that again", (_, filled, sent) => {
+  ])("is sent without %s, and can be restored from what was sent", (_, filled, sent) => {
     const intake = intakeOf({ ...least, ...filled });
     expect(intake).toStrictEqual({ ...asked, ...sent });
     expect(intakeOf(briefOf(intake))).toStrictEqual(intake);
   });
 
-  it("goes on only with a name, goals and a channel", () => {
+  it("can only continue with a name, goals and a channel", () => {
     const steps = Array.from({ length: 10 }, (_, step) => step);
     expect(steps.filter((step) => !canLeaveStep(EMPTY_BRIEF, step))).toEqual([0, 1, 7]);
     expect(steps.filter((step) => !canLeaveStep(least, step))).toEqual([]);
   });
 
-  it("takes from the client's profile what nobody has typed", () => {
+  it("fills its empty fields from the client's profile", () => {
     const profile = { name: "Acme Inc.", target_audience: "Bakers" };
     expect(withProfile(least, profile).texts).toEqual({ ...least.texts, audience: "Bakers" });
     expect(withProfile(EMPTY_BRIEF, { ...profile, target_audience: null }).texts).toEqual({
@@ -52,7 +52,7 @@ describe("a brief", () => {
     });
   });
 
-  it("puts a channel that is switched on again at the end", () => {
+  it("moves a channel to the end if it is switched on again", () => {
     expect(toggled(toggled(["paid", "seo"], "paid"), "paid")).toEqual(["seo", "paid"]);
   });
 });

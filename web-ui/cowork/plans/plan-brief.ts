@@ -4,16 +4,16 @@ import type { MarketingIntake } from "../../../common/cowork/plans/schemas.js";
 import type { ClientBrand } from "../../../common/records/brand.js";
 import { type BriefField, MARKETING_PLAN_STEPS } from "./brief-steps.js";
 
-/** What somebody fills in for a marketing plan, as it is typed. */
+/** The brief for a marketing plan, as the user typed it. */
 export interface PlanBrief {
   texts: Readonly<Partial<Record<BriefField, string>>>;
   packages: readonly PlanPackage[];
-  /** In the order in which they were switched on, as are the formats. */
+  /** In the order in which the user switched them on. The same goes for `adFormats`. */
   channels: readonly string[];
   adFormats: readonly string[];
 }
 
-/** The same with each text as a field of its own, so that only what was typed is kept. */
+/** The same brief with a field for each text, so that only texts that the user typed are stored. */
 export type BriefFields = Partial<Record<BriefField, string>> & Omit<PlanBrief, "texts">;
 
 export const EMPTY_BRIEF: PlanBrief = { texts: {}, packages: [], channels: [], adFormats: [] };
@@ -36,7 +36,7 @@ export function briefOfFields({ packages, channels, adFormats, ...texts }: Brief
   return { texts, packages, channels, adFormats };
 }
 
-/** What each step needs before the next one is shown. */
+/** What each step requires before the user can continue. */
 const needs: Readonly<Record<number, (brief: PlanBrief) => boolean>> = {
   0: (brief) => isFilled(brief, "businessName"),
   1: (brief) => isFilled(brief, "goals"),
@@ -48,7 +48,7 @@ export const canLeaveStep = (brief: PlanBrief, step: number): boolean => needs[s
 export const isComplete = (brief: PlanBrief): boolean =>
   MARKETING_PLAN_STEPS.every((_, step) => canLeaveStep(brief, step));
 
-/** What the server gets: nothing that was left open. */
+/** Returns what is sent to the server, without empty fields. */
 export function intakeOf({ texts, packages, channels, adFormats }: PlanBrief): MarketingIntake {
   const { businessName = "", goals = "", locations, competitors, aLaCarte, ...others } = texts;
   const typed = Object.entries(others).flatMap(([field, text]) => {
@@ -80,7 +80,7 @@ export function intakeOf({ texts, packages, channels, adFormats }: PlanBrief): M
 
 const linesOf = (text = ""): string[] => text.split("\n").flatMap((line) => line.trim() || []);
 
-/** The brief of a plan that was asked for before. */
+/** Restores the brief from an earlier request. */
 export function briefOf(input: unknown): PlanBrief {
   const given = looseRecord(input, "businessName");
   const texts = TEXTS.map((field) => [
@@ -98,7 +98,7 @@ export function briefOf(input: unknown): PlanBrief {
   };
 }
 
-/** Fills in what the user has left open. */
+/** Fills empty fields from the client's profile. */
 export function withProfile(
   brief: PlanBrief,
   { name, target_audience }: Pick<ClientBrand, "name" | "target_audience">,

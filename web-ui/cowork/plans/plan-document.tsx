@@ -6,7 +6,7 @@ import { PlanBulletList, PlanSection } from "./plan-section.js";
 
 const joined = (first: string, second: string) => [first, second].filter(Boolean).join(": ");
 
-/** A finished plan to read. */
+/** Shows a finished plan. */
 export function PlanDocument({ plan }: { plan: PlanOutput }) {
   const { publishedUrl, heroImageUrl, personas, contentCalendar, budget, kpis, timeline } = plan;
   return (
@@ -65,10 +65,10 @@ export function PlanDocument({ plan }: { plan: PlanOutput }) {
   );
 }
 
-/** An agent may name two things alike. */
+/** Includes the index, because an agent may give two things the same name. */
 const keyOf = (name: string, index: number) => `${index} ${name}`;
 
-/** With `client`, the page is for somebody else than what is shown here. */
+/** `client` is set if the published page was made for another client than the plan. */
 export function PublishedAt({ url, client }: { url: string; client?: string | null }) {
   return (
     <p className="wrap-anywhere">

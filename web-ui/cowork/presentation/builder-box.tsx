@@ -1,6 +1,6 @@
 import { type ReactNode, useId } from "react";
 
-/** What belongs together in the builder. */
+/** A group of controls in the builder. */
 export function BuilderBox({ title, children }: { title: string; children: ReactNode }) {
   const id = useId();
   return (

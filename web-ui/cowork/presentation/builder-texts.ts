@@ -12,7 +12,7 @@ interface BuilderTexts {
 }
 
 const kept = new SavedTexts("client-page");
-/** The texts of the client's page that are typed here. */
+/** Returns the texts of the client's page that the user can edit in the builder. */
 export function builderTexts(itemId: string): BuilderTexts {
   return {
     landing: kept.textOf(`${itemId}/landing`, {

@@ -20,7 +20,7 @@ interface CreativeKitBoxProps {
   plan: Pick<PlanOutput, "creativeStatus" | "radioScript">;
 }
 
-/** Has advertisements made in several sizes, and takes the text of one for the radio. */
+/** Has advertisements made in several sizes, and lets the user write a radio script. */
 export function CreativeKitBox({ itemId, plan }: CreativeKitBoxProps) {
   const { creativeStatus: status, radioScript } = plan;
   const [formats, setFormats] = useState<string[]>(() => CREATIVE_FORMATS.map(({ key }) => key));

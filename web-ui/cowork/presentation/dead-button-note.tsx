@@ -1,6 +1,6 @@
 import { DEAD_BUTTON } from "../../../common/cowork/plans/dead-button.js";
 
-/** Stands beside what publishes a page. */
+/** Warns that the page's last button has no address. Shown next to what publishes the page. */
 export function DeadButtonNote({ html }: { html: string }) {
   if (!html.includes(DEAD_BUTTON)) return null;
   return (

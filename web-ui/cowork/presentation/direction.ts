@@ -43,7 +43,7 @@ function pickRandom<Value>(values: readonly [Value, ...Value[]]): Value {
   return values[Math.floor(Math.random() * values.length)] ?? values[0];
 }
 
-/** How much may move stays the user's choice. */
+/** Chooses a random direction, but keeps the user's choice of how much moves. */
 export function surpriseDirection({ dynamism }: PresentationChoices): PresentationChoices {
   return { mood: pickRandom(MOODS), format: pickRandom(FORMATS), depth: pickRandom(DEPTHS), dynamism };
 }

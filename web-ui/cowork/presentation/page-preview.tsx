@@ -1,8 +1,8 @@
 import { useMemo } from "react";
 
 /**
- * A frame that shows a text has the address of the page around it, to which a link such as "#landing" would lead: the
- * whole application would load inside the frame.
+ * Makes links such as "#landing" work in the preview. A frame that shows a text uses the address of the page around it,
+ * so such a link would load the whole application inside the frame.
  */
 export function withOwnAddress(html: string): string {
   return html.replace(/<head\b[^>]*>/i, (head) => `${head}<base href="about:srcdoc">`);
@@ -10,7 +10,7 @@ export function withOwnAddress(html: string): string {
 
 interface PagePreviewProps {
   title: string;
-  /** The page as its client gets it. */
+  /** The page as the client gets it. */
   html: string;
 }
 

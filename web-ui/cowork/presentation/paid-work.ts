@@ -6,7 +6,7 @@ import { type FeatureGate, useFeatureGate } from "../../shell/feature-gate.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 
 /*
- * Scenes and kits take minutes and cost money. They go on when the builder has closed; the item tells every window
+ * Scenes and kits take minutes and cost money. They continue after the builder is closed. The item tells every window
  * that one is being made.
  */
 
@@ -32,7 +32,7 @@ export function generateKit(input: KitInput): Promise<unknown> {
   );
 }
 
-/** The item brings what was made to whatever shows it, also to a builder that was opened meanwhile. */
+/** The result gets into the item, so every builder shows it, even one that was opened in the meantime. */
 function make(name: string, readyText: string, ask: () => Promise<unknown>): Promise<unknown> {
   return onceAtATime(name, async () => {
     try {
@@ -41,19 +41,19 @@ function make(name: string, readyText: string, ask: () => Promise<unknown>): Pro
     } catch (error) {
       showToast(errorSentence(error), "error");
     }
-    // Else the item, as it was last read, would still say that it is being made.
+    // Otherwise the page's old version of the item would still say that it is being made.
     await refreshCowork();
   });
 }
 
-/** Whether pictures can be made: with the organization's studio, or one that is named on this machine. */
+/** Whether images can be made, by the organization's studio or one that is configured on this machine. */
 export function useStudioGate(): FeatureGate {
   const gate = useFeatureGate("fennick");
   const { studioBaseUrl, studioToken } = rpc.config.get.useQuery().data ?? {};
   return studioBaseUrl?.trim() && studioToken ? { on: true, loading: false } : gate;
 }
 
-/** Whether anything can be made: what is made is kept where published pages lie. */
+/** Whether images and films can be made. They are stored with the published pages, so this needs that service too. */
 export function useMediaGate(): FeatureGate {
   const reviewLinks = useFeatureGate("reviewLinks");
   const studio = useStudioGate();

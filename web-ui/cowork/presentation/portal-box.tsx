@@ -18,9 +18,9 @@ interface PortalBoxProps {
   itemId: string;
   plan: PlanOutput;
   choices: PresentationChoices;
-  /** A proposal alone has no slide with a button. */
+  /** False for a proposal without a plan. It has no slide with a button. */
   hasDeck: boolean;
-  /** Whose page lies at the published address, when that is somebody else's. */
+  /** The client whose page is at the published address, if that isn't the current client. */
   formerClient: string | undefined;
 }
 
@@ -31,7 +31,7 @@ export function PortalBox({ itemId, plan, choices, hasDeck, formerClient }: Port
   const gate = useFeatureGate("reviewLinks");
   const buttons = useRef<HTMLDivElement>(null);
   const buildAndShow = async () => {
-    // With the preview below them.
+    // Scrolls to the buttons, because the preview appears below them.
     if (await build(choices)) requestAnimationFrame(() => buttons.current?.scrollIntoView());
   };
   return (

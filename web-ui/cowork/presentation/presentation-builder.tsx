@@ -37,7 +37,7 @@ interface PresentationBuilderProps {
   onClose: () => void;
 }
 
-/** Turns a finished plan into what its client sees. A proposal without a plan has no deck, and only its portal. */
+/** Turns a finished plan into what its client sees. A proposal without a plan has no presentation, only a portal. */
 export function PresentationBuilder({ itemId, planTitle, onClose }: PresentationBuilderProps) {
   const item = useCoworkItem(itemId);
   const output = item?.output;
@@ -46,11 +46,11 @@ export function PresentationBuilder({ itemId, planTitle, onClose }: Presentation
   const [choices, choose] = useState(FIRST_DIRECTION);
   const { html, build } = useDeck(itemId, hasDeck, plan);
   const preview = useRef<HTMLDivElement>(null);
-  // It lies below everything else.
+  // The preview is below everything else.
   const showPreview = () => requestAnimationFrame(() => preview.current?.scrollIntoView());
   const isThere = html !== null;
   const showAtFirst = useEffectEvent(() => {
-    // Whoever types already stays where they are.
+    // Don't scroll away from a user who is already typing.
     if (!document.activeElement?.matches("input, textarea")) showPreview();
   });
   const wasThere = useRef(false);
@@ -94,7 +94,8 @@ export function PresentationBuilder({ itemId, planTitle, onClose }: Presentation
           </p>
         )}
         {html !== null && (
-          // Published, it gets its address above it: a browser that kept the preview in place would hide that.
+          // Once the page is published, its address appears above the preview. If the browser kept the preview in
+          // place, the user wouldn't see the address.
           <div ref={preview} className="flex scroll-mt-4 flex-col gap-3 [overflow-anchor:none]">
             {plan.publishedUrl && <PublishedAt url={plan.publishedUrl} />}
             <PagePreview title="Presentation preview" html={html} />

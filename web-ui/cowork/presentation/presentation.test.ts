@@ -12,14 +12,14 @@ it.each([
   expect(presentationFileName(title, "pdf")).toBe(name);
 });
 
-it("surprises with everything but how much moves", () => {
+it("chooses everything at random except how much moves", () => {
   const direction = { ...FIRST_DIRECTION, dynamism: "imagery" as const };
   const drawn = Array.from({ length: 60 }, () => surpriseDirection(direction));
   expect(new Set(drawn.map(({ dynamism }) => dynamism))).toEqual(new Set(["imagery"]));
   expect(new Set(drawn.map(({ mood, depth }) => `${mood} ${depth}`)).size).toBeGreaterThan(3);
 });
 
-it("gives a page its own address in the preview, where its links would lead into the app", () => {
+it("keeps links in the preview from opening the app", () => {
   const page =
     '<!doctype html><html lang="en"><head lang="en"><title>$&</title></head><header>A</header></html>';
   expect(withOwnAddress(page)).toBe(page.replace("<title>", () => '<base href="about:srcdoc"><title>'));

@@ -17,7 +17,7 @@ const SLOTS = [
 
 type Slot = (typeof SLOTS)[number];
 
-/** Has a film made that moves behind the first or the last slide. */
+/** Has a film made for the background of the first or the last slide. */
 export function SceneBox({ itemId, status }: { itemId: string; status: MediaStatus | undefined }) {
   const [{ slot, place }, choose] = useState<Slot>(SLOTS[0]);
   const draft = `scene ${itemId}`;

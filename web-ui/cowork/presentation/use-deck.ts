@@ -7,12 +7,12 @@ import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { pageCache } from "../../shell/page-cache.js";
 
-/** The presentation as it was last built, with the pictures and scenes that the plan has got since. */
+/** Returns the presentation as it was last built, with the images and films that the plan has got since. */
 export function useDeck(itemId: string, isWanted: boolean, plan: PlanOutput) {
   const { presentationHtml } = pageCache.coworker;
   const stored = rpc.coworker.presentationHtml.useQuery(isWanted ? { itemId } : skipToken, { staleTime: 0 });
   const show = async ({ html }: { html: string }) => {
-    // What is on its way may be the page before this one.
+    // A request that is still running may return the previous page.
     await presentationHtml.cancel({ itemId });
     presentationHtml.setData({ itemId }, { html });
   };
@@ -44,7 +44,7 @@ export function useDeck(itemId: string, isWanted: boolean, plan: PlanOutput) {
   return { html: stored.data?.html ?? null, build };
 }
 
-/** Changes with all that a slide shows and that is no word of the plan. */
+/** Returns a text that changes whenever an image, a film or the button on a slide changes. */
 export function mediaOf({
   heroImageUrl,
   heroVideoUrl,

@@ -11,7 +11,10 @@ import { mediaOf } from "./use-deck.js";
 
 type PublishChoice = Pick<RpcInputs["coworker"]["publishPortal"], "formerClient" | "hasNewAddress">;
 
-/** The client's page, once it is built. It follows what comes into the item later, such as advertisements. */
+/**
+ * Returns the client's page once it is built. Builds it again when the item changes, for example when it gets
+ * advertisements.
+ */
 export function usePortal(itemId: string, plan: PlanOutput) {
   const [html, show] = useState<string | null>(null);
   const [isBuilding, setBuilding] = useState(false);
@@ -22,7 +25,7 @@ export function usePortal(itemId: string, plan: PlanOutput) {
     last.current = mine;
     setBuilding(true);
     const built = await newestPage(itemId, choices);
-    // Else a later one shows what it brings.
+    // If another build has started since, that one shows its result.
     if (last.current === mine) {
       setBuilding(false);
       if (built !== null) show(built);
@@ -53,7 +56,10 @@ export function usePortal(itemId: string, plan: PlanOutput) {
   return { html, isBuilding, build, isPublishing: useIsUnderWay(publishing), publish };
 }
 
-/** With what was typed last: the press on a button is also what leaves the field. Tells a failure itself; null then. */
+/**
+ * Builds the page with the texts that the user typed last. The click on the button also leaves their field, so they may
+ * not be stored yet. If it fails, tells the user and returns null.
+ */
 async function newestPage(itemId: string, choices: PresentationChoices): Promise<string | null> {
   const { landing, button, radio } = builderTexts(itemId);
   try {

@@ -15,7 +15,7 @@ interface Saved {
 /** The server's items, by id. */
 let items: Map<string, { intakeKey?: string; content: Proposal }>;
 let saves: Saved[];
-/** What a save meets on its way, before and after the server has it. */
+/** Called during each save: `there` before the server has it, `back` before the server responds. */
 let way: { there: () => unknown; back: () => unknown };
 
 beforeEach(() => {
@@ -69,11 +69,11 @@ describe("the draft of a proposal", () => {
     close();
     await pass(1);
     expect([saves.length, texts()]).toEqual([2, ["abcd"]]);
-    // The next one is another proposal.
+    // The next dialog is for another proposal.
     expect(intakeDraft(undefined)).not.toBe(draft);
   });
 
-  it("is one item that holds the last text, however saves go and dialogs close", async () => {
+  it("ends up as one item with the last text, even if saves fail and dialogs close", async () => {
     let seed = 7;
     const draw = (limit: number) => {
       seed = (seed * 48_271) % 2_147_483_647;
@@ -112,7 +112,7 @@ describe("the draft of a proposal", () => {
     }
   });
 
-  it("tells when its last edit could not be stored, and has it when it is opened again", async () => {
+  it("reports that its last edit could not be stored, and still has it when it is opened again", async () => {
     const toasts: string[] = [];
     const stop = subscribeToasts((shown) => {
       toasts.splice(0, toasts.length, ...shown.map(({ message, sticky }) => `${sticky} ${message}`));
@@ -129,7 +129,7 @@ describe("the draft of a proposal", () => {
     expect(toasts.at(-1)).toMatch(/^true Autosave failed: /);
     stop();
     way = { there: () => {}, back: () => {} };
-    // The answer to its first save was lost, but the server has an item for it.
+    // The response to the first save was lost, but the server has created an item.
     const again = intakeDraft(found("item1"));
     expect(again.get().form?.creative.approach).toBe("kept");
     again.open()();
@@ -137,7 +137,7 @@ describe("the draft of a proposal", () => {
     expect(texts()).toEqual(["kept"]);
   });
 
-  it("follows another window while nothing is unsaved here, and keeps texts as they were typed", async () => {
+  it("shows changes from another window if nothing is unsaved here, and keeps texts as they were typed", async () => {
     const content = readProposal({ overview: { locations: ["A"] } });
     if (!content) throw new Error("This is a proposal.");
     items.set("old", { content });
@@ -162,7 +162,7 @@ describe("the draft of a proposal", () => {
     expect(draft.get().form?.creative.approach).toBe("theirs");
   });
 
-  it("shows what somebody else has made of the same part, and stores the others meanwhile", async () => {
+  it("shows somebody else's change to the same field, and stores the other fields in the meantime", async () => {
     const content = readProposal({ creative: { approach: "old" } });
     if (!content) throw new Error("This is a proposal.");
     items.set("shared", { content });
@@ -190,7 +190,7 @@ describe("the draft of a proposal", () => {
     expect([texts(), draft.get().theirs, draft.isUnsaved]).toEqual([["mine"], {}, false]);
   });
 
-  it("outlives its item when somebody deletes that", async () => {
+  it("is stored again if its item is deleted", async () => {
     const draft = intakeDraft(undefined);
     draft.open();
     type(draft, "first");
@@ -203,7 +203,7 @@ describe("the draft of a proposal", () => {
     expect(texts()).toEqual(["most"]);
   });
 
-  it("is sent once more by a page that closes", async () => {
+  it("is sent when the page closes", async () => {
     const requests = vi.spyOn(globalThis, "fetch");
     const draft = intakeDraft(undefined);
     draft.open();
@@ -211,7 +211,7 @@ describe("the draft of a proposal", () => {
     draft.sendLastWords();
     await vi.waitFor(() => expect(texts()).toEqual(["last"]));
     expect(requests.mock.calls[0]?.[1]?.keepalive).toBe(true);
-    // The page may come back: the save then joins that item.
+    // If the browser shows the page again, its next save updates the same item.
     await pass(900);
     expect([texts(), draft.get().itemId]).toEqual([["last"], "item1"]);
   });

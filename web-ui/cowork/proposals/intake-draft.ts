@@ -24,26 +24,29 @@ import {
 const SAVE_DELAY_MS = 800;
 
 export interface IntakeState {
-  /** Null until the stored draft is read. */
+  /** Null until the stored draft has been read. */
   form: IntakeForm | null;
-  /** Null until the server has made an item for it. */
+  /** Null until the server has created an item. */
   itemId: string | null;
   saving: "idle" | "saving" | "saved";
   /** Why the stored draft can't be shown. */
   problem: string | null;
-  /** The fields that somebody else has changed too, as they are by now. They wait for the user to choose. */
+  /**
+   * The current values of fields that somebody else has changed too, by names such as "overview.launchDate". They
+   * aren't saved until the user has chosen a version.
+   */
   theirs: Readonly<Record<string, unknown>>;
 }
 
 type SaveRequest = RpcInputs["coworker"]["saveProposalDraft"];
 type Content = SaveRequest["content"];
 
-/** For the next page. */
+/** The unsaved changes that a closing page leaves for the next one. */
 interface LeftRequest extends SaveRequest {
   unsure: readonly Partial<Content>[];
 }
 
-/** What a page before this one could not store. */
+/** The unsaved changes that an earlier page has left. */
 interface LeftIntake {
   form: IntakeForm;
   stored: IntakeForm | null;
@@ -52,11 +55,11 @@ interface LeftIntake {
 }
 
 /**
- * What somebody types into a proposal, until the server has it. It outlives its dialog: the last edit is stored after
- * that has closed, and is there again when it could not be.
+ * What the user types into a proposal. The draft continues after its dialog closes, to store the last edit. If that
+ * fails, the edit is still there when the dialog opens again.
  */
 export class IntakeDraft extends KeptState<IntakeState> {
-  /** By which the server knows two first saves as those of one proposal. */
+  /** Tells the server which saves belong to the same proposal, even before the page knows the item's id. */
   readonly intakeKey: string;
   private stored: IntakeForm | null;
   private readonly sender = new TypedSender<Content>();
@@ -76,7 +79,7 @@ export class IntakeDraft extends KeptState<IntakeState> {
     return this.get().form !== this.stored;
   }
 
-  /** For its dialog. Returns what ends it. */
+  /** Call this when the dialog opens. Returns the function to call when it closes. */
   readonly open = (): (() => void) => {
     this.isOpen = true;
     if (this.isUnsaved) void this.store();
@@ -95,14 +98,16 @@ export class IntakeDraft extends KeptState<IntakeState> {
     this.timer = setTimeout(() => void this.store(), SAVE_DELAY_MS);
   };
 
-  /** Ends when all that has been typed by now is stored. False when it can't be; the user has been told. */
+  /**
+   * Resolves once everything typed so far is stored. Resolves to false if that isn't possible, after telling the user.
+   */
   store(): Promise<boolean> {
     clearTimeout(this.timer);
     this.line = this.line.then(() => this.save());
     return this.line;
   }
 
-  /** Another window may have changed it. What is typed here stays. */
+  /** Loads changes from other windows, unless something is unsaved here. */
   readonly readAgain = async (): Promise<void> => {
     const { itemId, form } = this.get();
     if (itemId === null || this.isUnsaved) return;
@@ -119,7 +124,7 @@ export class IntakeDraft extends KeptState<IntakeState> {
     this.change({ form: this.stored, problem: null });
   };
 
-  /** The page closes at this moment, and no answer will reach it. */
+  /** Sends unsaved changes while the page closes. It won't get a response any more. */
   sendLastWords(): void {
     const form = this.sendable;
     if (!form) return;
@@ -128,7 +133,7 @@ export class IntakeDraft extends KeptState<IntakeState> {
     sendLastWords("coworker", "saveProposalDraft", { ...request, ...from });
   }
 
-  /** The user's own words take the place of what somebody else made of them. */
+  /** Keeps the user's own version of a field that somebody else has changed too. */
   insist(place: string): void {
     const { theirs } = this.get();
     if (this.stored) this.stored = withValues(this.stored, only(theirs, [place]));
@@ -136,7 +141,7 @@ export class IntakeDraft extends KeptState<IntakeState> {
     void this.store();
   }
 
-  /** Shows what somebody else made of these fields, or of all that wait. */
+  /** Takes the other person's version of these fields, or of all that wait for a choice. */
   giveUp(places?: readonly string[]): void {
     const { form, theirs } = this.get();
     if (!form || !this.stored) return;
@@ -146,14 +151,14 @@ export class IntakeDraft extends KeptState<IntakeState> {
     void this.store();
   }
 
-  /** For the next page; null when all is stored. */
+  /** What the next page needs. Null if everything is stored. */
   get left(): { value: LeftRequest; hasFailed: boolean } | null {
     const { form, saving } = this.get();
     if (!form || !this.isUnsaved) return null;
     return { value: { ...this.requestOf(form), unsure: this.sender.unsure }, hasFailed: saving === "idle" };
   }
 
-  /** What can be stored now, without what waits for the user to choose. */
+  /** The form without the fields that wait for the user's choice. Null if there is nothing to store. */
   private get sendable(): IntakeForm | null {
     const { form, theirs } = this.get();
     if (!form || !this.isUnsaved) return null;
@@ -177,7 +182,7 @@ export class IntakeDraft extends KeptState<IntakeState> {
         if (known !== itemId) void refreshCowork();
       }
     } catch (error) {
-      // Then all else is stored.
+      // Now stores everything except the fields with two versions.
       if (await this.findTheirs(error)) return this.save();
       this.tellUnstored();
       if (this.isOpen) showToast("Autosave failed", "error");
@@ -209,7 +214,10 @@ export class IntakeDraft extends KeptState<IntakeState> {
     if (!this.isOpen) showToast(NOT_STORED, "error", { sticky: true, key: this.noticeKey });
   }
 
-  /** True for a save that was refused since somebody else has changed the same: the form then shows both. */
+  /**
+   * Checks whether a save was refused because somebody else has changed the same fields. If so, the form shows both
+   * versions.
+   */
   private async findTheirs(error: unknown): Promise<boolean> {
     const places = refusalCause(error, CHANGED_ELSEWHERE)?.fields;
     const { itemId } = this.get();
@@ -233,7 +241,7 @@ export class IntakeDraft extends KeptState<IntakeState> {
 const NOT_STORED =
   "Autosave failed: your last changes to the proposal are not stored yet. Open it again, and they are there.";
 
-/** The open one, and those that wait to be stored. */
+/** The draft of the open dialog, and those that still have to be stored. */
 const drafts = new Set<IntakeDraft>();
 
 const drawer = new Drawer("proposals", () =>
@@ -242,15 +250,19 @@ const drawer = new Drawer("proposals", () =>
     .map(({ value, hasFailed }) => ({
       name: value.intakeKey ?? "",
       value,
-      // What is on its way has mostly arrived when another tab looks.
+      // A save that is still running will probably have arrived by the time another tab checks, so only this tab may
+      // restore it.
       isOfTab: !hasFailed,
     })),
 );
 
-/** The draft of an item, or a new one. What could not be stored so far comes first. */
+/**
+ * Returns the draft of an item, or a new one. If there are changes that couldn't be stored, returns the draft with
+ * them.
+ */
 export function intakeDraft(item: Pick<CoworkItem, "id" | "links"> | undefined): IntakeDraft {
   for (const draft of drafts) if (!draft.isUnsaved) drafts.delete(draft);
-  // The answer to its first save may have been lost.
+  // Also compares the key, because the response to the first save may have been lost.
   const isMeant = (itemId: unknown, intakeKey: unknown) =>
     item ? itemId === item.id || intakeKey === item.links?.intakeKey : !itemId;
   const known =

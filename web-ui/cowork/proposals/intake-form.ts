@@ -3,7 +3,7 @@ import { type Proposal, readProposal } from "../../../common/cowork/plans/propos
 type Package = Proposal["packages"][number];
 type Phase = Proposal["timelines"][number];
 
-/** A proposal as it is typed: each of its lists of words is one text. */
+/** A proposal as the user types it. Each list of words is one text. */
 export interface IntakeForm extends Omit<Proposal, "overview" | "packages" | "timelines"> {
   overview: Omit<Proposal["overview"], "locations"> & { locations: string };
   packages: (Omit<Package, "inclusions"> & { inclusions: string })[];
@@ -30,7 +30,7 @@ export function proposalOf(form: IntakeForm): Proposal {
   };
 }
 
-/** Not the one in "$2,500". */
+/** Matches the commas between two entries, but not the one in "$2,500". */
 const COMMA = /(?<!\d),|,(?!\d)/;
 
 const partsOf = (text: string, separator: string | RegExp): string[] =>
@@ -55,7 +55,7 @@ export const EMPTY_FORM: IntakeForm = {
   creative: { approach: "" },
 };
 
-/** A field has its part before it: "overview.launchDate". */
+/** `place` is the name of a section, or of a field in it, such as "overview.launchDate". */
 export function valueAt(form: IntakeForm, place: string): unknown {
   return place.split(".").reduce((value: unknown, name) => Object(value)[name], form);
 }
@@ -70,13 +70,13 @@ export function withValues(form: IntakeForm, values: Readonly<Record<string, unk
   return filled;
 }
 
-/** "Overview, launch date" */
+/** Returns a label, such as "Overview, launch date" for "overview.launchDate". */
 export function placeName(place: string): string {
   const words = place.replace(".", ", ").replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
   return words.charAt(0).toUpperCase() + words.slice(1);
 }
 
-/** Whether both say the same, whatever blanks and separators were typed. */
+/** Whether both proposals are the same, apart from spaces and separators. */
 export function isSameProposal(one: Proposal, other: Proposal): boolean {
   return JSON.stringify(readProposal(one)) === JSON.stringify(readProposal(other));
 }

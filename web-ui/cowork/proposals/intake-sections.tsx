@@ -11,12 +11,12 @@ interface SectionProps {
   draft: IntakeDraft;
 }
 
-/** Draws again only when this part changes. */
+/** Renders again only when this part of the form changes. */
 function usePart<Name extends keyof IntakeForm>(draft: IntakeDraft, name: Name): IntakeForm[Name] {
   return useKeptState(draft, ({ form }) => (form ?? EMPTY_FORM)[name]);
 }
 
-/** The form of a proposal, in the order in which its client reads it. */
+/** The form of a proposal, in the order in which the client reads it. */
 export function IntakeSections({ draft }: SectionProps) {
   return (
     <>
@@ -75,7 +75,7 @@ function Text({ label, placeholder, rows, value, onChange }: TextProps) {
   return <Field label={label}>{rows ? <Textarea rows={rows} {...control} /> : <Input {...control} />}</Field>;
 }
 
-/** A list under a name of its own. */
+/** Shows a list with its own label. */
 function Named({ name, children }: { name: string; children: ReactNode }) {
   return (
     <fieldset className="min-w-0">

@@ -1,4 +1,4 @@
-/** Begins a part of a long form. */
+/** The heading of a section in a long form. */
 export function NumberedSectionHeading({ n, title }: { n: string; title: string }) {
   return (
     <header className="border-t border-hairline pt-5">

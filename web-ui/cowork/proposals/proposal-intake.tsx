@@ -32,7 +32,7 @@ const polishName = (itemId: string | null) => `proposal ${itemId}`;
 
 function polish(draft: IntakeDraft): Promise<unknown> {
   return onceAtATime(polishName(draft.get().itemId), async () => {
-    // What was typed last counts too.
+    // First stores what was typed last, so that the agent gets it too.
     if (!(await draft.store())) return;
     const { itemId } = draft.get();
     if (itemId === null) return;
@@ -47,15 +47,17 @@ function polish(draft: IntakeDraft): Promise<unknown> {
 }
 
 interface ProposalIntakeProps {
-  /** A proposal that was begun before. */
+  /** A proposal that was started earlier. */
   item?: CoworkItem;
   onClose: () => void;
 }
 
-/** Takes the facts of a proposal, has an agent polish its wording, and leads on to the client's page. */
+/**
+ * Asks for the facts of a proposal, has an agent polish the wording, and then opens the builder for the client's page.
+ */
 export function ProposalIntake({ item: opened, onClose }: ProposalIntakeProps) {
   const [draft] = useState(() => intakeDraft(opened));
-  // One by one: no key in the form draws the whole dialog again.
+  // Reads each value separately, so that typing doesn't render the whole dialog again.
   const itemId = useKeptState(draft, (state) => state.itemId);
   const saving = useKeptState(draft, (state) => state.saving);
   const problem = useKeptState(draft, (state) => state.problem);
@@ -82,10 +84,11 @@ export function ProposalIntake({ item: opened, onClose }: ProposalIntakeProps) {
     return () => window.removeEventListener("focus", onFocus);
   }, [draft]);
   const present = async () => {
-    // The portal is made of what is stored, so a price that isn't would be missing there.
+    // The portal is built from what is stored. A price that isn't stored yet would be missing there.
     if (!(await draft.store())) return;
     setPresenting(true);
-    // Whose page would be replaced goes by the name that was typed last.
+    // The portal warns if it would replace another client's page. For that, the item must have the name that was typed
+    // last.
     void refreshCowork();
   };
   const footer = (

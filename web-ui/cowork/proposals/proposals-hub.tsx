@@ -13,7 +13,7 @@ const Intake = chipScreens["proposal-wizard"];
 
 type HubProps = Pick<WorkflowProps, "onClose" | "onStarted">;
 
-/** Leads to the documents of a proposal, by their families. */
+/** Lists the documents for a proposal by family, and opens the one that the user chooses. */
 export function ProposalsHub({ onClose, onStarted }: HubProps) {
   const catalog = rpc.capabilities.catalog.useQuery({ family: "proposals" });
   const [family, showFamily] = useState<ProposalFamily | null>(null);

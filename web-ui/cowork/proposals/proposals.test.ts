@@ -7,14 +7,14 @@ it.each([
   ["Setup, 2,000 flyers,", ["Setup", "2,000 flyers"]],
   ["Week 1, 2 calls,Report", ["Week 1", "2 calls", "Report"]],
   [" , ", []],
-])("takes what a package includes out of %j", (inclusions, parts) => {
+])("splits what a package includes: %j", (inclusions, parts) => {
   const packages = [{ name: "Growth", price: "", summary: "", inclusions }];
   const proposal = proposalOf({ ...EMPTY_FORM, packages });
   expect(proposal.packages[0]?.inclusions).toEqual(parts);
   expect(proposalOf(formOf(proposal))).toEqual(proposal);
 });
 
-it("offers the families that have something besides the architect itself", () => {
+it("leaves out families that contain only the project architect", () => {
   const skill = (id: string) => ({
     ...{ id, label: id, description: "", sampleSummary: "", hasSkill: true, inputs: [], result: null },
   });

@@ -8,7 +8,7 @@ type TextRow = Readonly<Record<string, string>>;
 
 export interface Column<Key extends string = string> {
   key: Key;
-  /** Its name, which shows until something is typed. */
+  /** The column's name, shown as a placeholder. */
   ph: string;
   wide?: boolean;
 }
@@ -17,12 +17,12 @@ interface RowListEditorProps<Row extends TextRow> {
   rows: readonly Row[];
   cols: readonly Column<keyof Row & string>[];
   blank: Row;
-  /** What a row is: "package". */
+  /** What a row is called, such as "package". */
   noun?: string;
   onChange: (rows: Row[]) => void;
 }
 
-/** A list of records, each with its texts side by side. */
+/** Edits a list of records. Each record is a row of text fields. */
 export function RowListEditor<Row extends TextRow>(props: RowListEditorProps<Row>) {
   const { rows, cols, blank, noun, onChange } = props;
   const [added, setAdded] = useState(-1);
@@ -30,7 +30,7 @@ export function RowListEditor<Row extends TextRow>(props: RowListEditorProps<Row
   useLayoutEffect(() => {
     now.current = props;
   });
-  // The same functions for good: a key draws its own row, and not all of them.
+  // These functions never change, so that typing only renders its own row again.
   const edit = useCallback((index: number, key: string, text: string) => {
     const change = (row: Row, at: number) => (at === index ? { ...row, [key]: text } : row);
     now.current.onChange(now.current.rows.map(change));
@@ -76,7 +76,7 @@ interface EditedRowProps {
   row: TextRow;
   cols: readonly Column[];
   removeLabel: string;
-  /** Whoever adds a row types into it next. */
+  /** The user has just added this row, so focus it. */
   isNew: boolean;
   onEdit: (index: number, key: string, text: string) => void;
   onRemove: (index: number) => void;

@@ -11,10 +11,10 @@ import { changeCowork } from "./cowork-changes.js";
 import { HighlightMatches } from "./highlight-matches.js";
 import { displayTitle, itemTypeIcon } from "./titles.js";
 
-/** The server takes no longer one. */
+/** The server refuses a longer search text. */
 const MAX_QUERY_CHARACTERS = 200;
 
-/** What was put aside: projects with their items, and single items. */
+/** Lists archived projects and archived items, which the user can restore. */
 export function ArchivedWorkList({ search }: { search: string }) {
   const query = useSettled(search.trim().slice(0, MAX_QUERY_CHARACTERS));
   const options = { placeholderData: keepPreviousData };

@@ -8,7 +8,7 @@ import { type CoworkItem, refreshCowork } from "../../shell/cowork/cowork-items.
 import { openStudioDesign } from "../../shell/window-events.js";
 import { displayTitle } from "./titles.js";
 
-/** Makes a change and reads the lists anew. Tells why it failed; false then. */
+/** Makes a change and loads the lists again. If the change fails, tells the user why and returns false. */
 export async function changeCowork(
   change: () => Promise<unknown>,
   failureText: string,

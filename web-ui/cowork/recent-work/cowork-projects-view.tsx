@@ -12,7 +12,7 @@ import { ReadState } from "../../shell/read-state.js";
 import { activeProjects } from "./group-items.js";
 import { NewProjectDialog } from "./project-dialogs.js";
 
-/** Cowork's projects side by side, each with how much lies in it. */
+/** Lists Cowork's projects, each with its number of chats and its last change. */
 export function CoworkProjectsView({ onSelect }: { onSelect: (projectId: string) => void }) {
   const projects = useCoworkProjects();
   const items = useCoworkItems({ pollMs: COWORK_POLL_MS }).data ?? [];

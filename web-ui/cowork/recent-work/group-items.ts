@@ -1,7 +1,7 @@
 import type { CoworkerProject } from "../../../common/records/cowork.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 
-/** Every item, those of no project, or those of the project with that id. */
+/** All items, those without a project ("main"), or those of the project with this id. */
 export type ProjectScope = "all" | "main" | (string & {});
 
 export interface WorkGroup {
@@ -13,7 +13,9 @@ export interface WorkGroup {
 
 type Projects = readonly Readonly<CoworkerProject>[];
 
-/** What lies in the scope, of what is not archived. An archived project's items belong to no project. */
+/**
+ * Returns the scope's items that aren't archived. The items of an archived project count as items without a project.
+ */
 export function itemsInScope(
   items: readonly CoworkItem[],
   projects: Projects,
@@ -31,7 +33,7 @@ export function activeProjects(projects: Projects): Readonly<CoworkerProject>[] 
   return projects.filter(({ archived }) => !archived);
 }
 
-/** Empty groups are left out, but for that of the project that the list is narrowed to. */
+/** Leaves out empty groups, except for the project that the list is filtered by. */
 export function groupRecentWork(
   items: readonly CoworkItem[],
   projects: Projects,
@@ -64,13 +66,13 @@ function byRecentUpdate(a: CoworkItem, b: CoworkItem): number {
   return newestFirst(a.updatedAt, b.updatedAt) || newestFirst(a.createdAt, b.createdAt);
 }
 
-/** Times of one form, which sort as texts. */
+/** Compares times as text, because they all have the same format. */
 function newestFirst(a = "", b = ""): number {
   if (a === b) return 0;
   return a < b ? 1 : -1;
 }
 
-/** The collapsed groups, from what is stored of them. */
+/** Reads the collapsed groups from the browser's storage. */
 export function parseCollapsedSections(stored: Readonly<Record<string, unknown>>): Record<string, true> {
   return Object.fromEntries(
     Object.entries(stored).flatMap(([key, isCollapsed]) => (isCollapsed === true ? [[key, true]] : [])),

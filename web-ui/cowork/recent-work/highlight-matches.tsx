@@ -1,4 +1,4 @@
-/** The text in pieces, of which each second one matches a word of the query. */
+/** Splits the text so that every second part is a match for a word of the query. */
 export function highlighted(text: string, query: string): string[] {
   const words = query.split(/\s+/).filter(Boolean);
   if (words.length === 0) return [text];

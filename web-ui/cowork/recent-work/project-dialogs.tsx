@@ -17,11 +17,11 @@ export type ProjectDialog =
 interface ProjectDialogsProps {
   open: ProjectDialog | null;
   onOpen: (dialog: ProjectDialog | null) => void;
-  /** Those that are not archived. */
+  /** Without archived projects. */
   projects: readonly Project[];
 }
 
-/** What can be done with Cowork's projects, one dialog at a time. */
+/** The dialogs for creating, renaming and removing Cowork's projects. At most one is open. */
 export function ProjectDialogs({ open, onOpen, projects }: ProjectDialogsProps) {
   const close = () => onOpen(null);
   switch (open?.kind) {
@@ -79,7 +79,7 @@ interface NameDialogProps {
   name: string;
   submitLabel: string;
   busyLabel: string;
-  /** Whether it was done: the dialog stays open otherwise. */
+  /** Returns whether it worked. If not, the dialog stays open. */
   onSubmit: (name: string) => Promise<boolean>;
   onClose: () => void;
 }
@@ -117,7 +117,7 @@ function NameDialog({ title, name, submitLabel, busyLabel, onSubmit, onClose }: 
         id={formId}
         onSubmit={(event) => {
           event.preventDefault();
-          // React hands it on to a form around whatever opened this dialog.
+          // Otherwise React would also submit the form around the element that opened this dialog.
           event.stopPropagation();
           if (isReady) void submit();
         }}

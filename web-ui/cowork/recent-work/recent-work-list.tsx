@@ -20,19 +20,19 @@ const FILTER_KEY = "voxbury:coworkWorkFilter";
 interface RecentWorkListProps {
   scope: ProjectScope;
   onScope: (scope: ProjectScope) => void;
-  /** The item that is shown beside the list. */
+  /** The item that is shown next to the list. */
   openItemId: string | null;
-  /** Always the same function, or all rows are drawn anew. */
+  /** Must not change between renders, otherwise all rows render again. */
   onOpen: (item: CoworkItem) => void;
 }
 
-/** Every piece of work that was asked of Cowork, and what each one waits for. */
+/** Lists everything that users have asked of Cowork, with its status. */
 export function RecentWorkList({ scope, onScope, openItemId, onOpen }: RecentWorkListProps) {
   const [search, setSearch] = useState("");
   const [isArchive, setArchive] = useState(false);
   const [filter, setFilter] = useState(() => workFilterFrom(readStored(FILTER_KEY)));
   const [dialog, setDialog] = useState<ProjectDialog | null>(null);
-  /** The list may take longer than the next key. */
+  /** Lets the user type on while a long list is being filtered. */
   const searched = useDeferredValue(search);
   const work = useRecentWork({ scope, search: searched, filter });
   const { query, projects, selected, groups, counts } = work;

@@ -22,25 +22,25 @@ type Projects = readonly Readonly<CoworkerProject>[];
 interface RecentWorkRowProps {
   item: CoworkItem;
   status: CoworkStatus;
-  /** Where the searched words occur, when the title does not show it. */
+  /** The text around the searched words. Null if the title already shows them. */
   snippet: string | null;
-  /** What its agent asks, as far as that can be read. */
+  /** What the agent asks. Empty if the question can't be read, undefined if there is none. */
   question: string | undefined;
-  /** Where the team stands with a request for its developers. */
+  /** The status of a request to the developers. */
   request: string | undefined;
-  /** Those that are not archived. */
+  /** Without archived projects. */
   projects: Projects;
   isOpen: boolean;
   onOpen: (item: CoworkItem) => void;
 }
 
-/** Drawn again only when something in it has changed: there may be hundreds. */
+/** Renders again only when its own data changes, because there may be hundreds of rows. */
 export const RecentWorkRow = memo(function RecentWorkRow(props: RecentWorkRowProps) {
   const { item, status, snippet, question, request, projects, isOpen, onOpen } = props;
   const row = useRef<HTMLLIElement>(null);
   const asked = question === undefined ? undefined : question ? `Asks: ${question}` : "Asks you something";
   const about = asked ?? request ?? (snippet ? null : firstAnswer(item));
-  /** The row may go with what is done, and takes the focus along. */
+  /** The change may remove this row from the list. Moves the focus to another row then. */
   const leaving = async (work: Promise<boolean>) => {
     const button = row.current?.querySelector<HTMLElement>("[aria-haspopup]");
     const keepFocus = button && rowFocusKeeper(button);
@@ -67,7 +67,7 @@ export const RecentWorkRow = memo(function RecentWorkRow(props: RecentWorkRowPro
             className="group-hover/row:invisible group-has-focus-visible/row:invisible group-data-open/row:invisible"
           />
           {about && <span className="col-span-2 col-start-2 truncate text-label text-muted">{about}</span>}
-          {/* On two lines, since the found word stands in its middle. */}
+          {/* Two lines, because the searched word is in the middle of the text. */}
           {snippet && (
             <span className="col-span-2 col-start-2 line-clamp-2 text-label text-muted wrap-anywhere">
               {snippet}

@@ -41,7 +41,7 @@ describe("groupRecentWork", () => {
   it.each([
     [null, ["Pinned", "Vediza DAV", "P new", "Chats and tasks"]],
     ["empty", ["Pinned", "Vediza DAV", "P new", "P empty", "Chats and tasks"]],
-  ])("groups the items while %s is shown", (shown, labels) => {
+  ])("groups the items while the list is filtered by project %s", (shown, labels) => {
     const groups = groupRecentWork(items, projects, shown);
     expect(groups.map(({ label }) => label)).toEqual(labels);
     const ids = (label: string) => groups.find((group) => group.label === label)?.items.map(({ id }) => id);
@@ -56,11 +56,11 @@ it.each([
   ["main", 4],
   ["new", 3],
   ["gone", 1],
-])("the scope %s holds its items", (scope, count) => {
+])("returns the items in the scope %s", (scope, count) => {
   expect(itemsInScope(items, projects, scope)).toHaveLength(count);
 });
 
-it("counts and stores work filters", () => {
+it("counts items by filter, and reads stored settings", () => {
   expect(countByWorkFilter(["needs-you", "stalled", "failed", "running", "done"])).toEqual({
     "needs-you": 3,
     active: 4,
@@ -81,7 +81,7 @@ it.each([
   expect(displayTitle(title)).toBe(shown);
 });
 
-it("knows a picture for what it can", () => {
+it("has an icon for each item type, and a default for unknown ones", () => {
   expect([itemTypeIcon("seo"), itemTypeIcon("constructor")]).toEqual(["link", "file"]);
 });
 
@@ -89,6 +89,6 @@ it.each([
   ["Budget (2025) plan", "budget 2025)", ["", "Budget", " (", "2025)", " plan"]],
   ["a.b", ".", ["a", ".", "b"]],
   ["Plan", "  ", ["Plan"]],
-])("marks in %j the words of %j", (text, query, parts) => {
+])("finds in %j the words of %j", (text, query, parts) => {
   expect(highlighted(text, query)).toEqual(parts);
 });

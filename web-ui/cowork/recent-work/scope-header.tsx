@@ -11,14 +11,14 @@ type Project = Readonly<CoworkerProject>;
 interface ScopeHeaderProps {
   scope: ProjectScope;
   selected: Project | undefined;
-  /** Those that are not archived. */
+  /** Without archived projects. */
   projects: readonly Project[];
   isArchive: boolean;
   onScope: (scope: ProjectScope) => void;
   onDialog: (dialog: ProjectDialog) => void;
 }
 
-/** Which project's work the list shows, and what can be done with projects. */
+/** Shows which project the list is filtered by, and a menu for managing projects. */
 export function ScopeHeader(props: ScopeHeaderProps) {
   const { scope, selected, projects, isArchive, onScope, onDialog } = props;
   const name = selected?.name ?? (scope === "main" ? "Main" : "All work");

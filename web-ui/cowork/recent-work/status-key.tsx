@@ -10,12 +10,12 @@ const meanings: Record<CoworkStatus, string> = {
   done: "Finished and dealt with: completed, sent, or exported.",
   failed: "The run errored. Open it to see why.",
 };
-/** In the order in which people look for them. */
+/** In the order of `meanings`: first what the user is most likely to look for. */
 const statuses = Object.keys(meanings).filter((key): key is CoworkStatus =>
   Object.hasOwn(coworkStatusLabels, key),
 );
 
-/** A "?" that explains the marks of the rows. */
+/** A "?" button that explains the status marks in the rows. */
 export function StatusKey() {
   const button = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);

@@ -12,7 +12,7 @@ export const statusTones: Record<CoworkStatus, Tone> = {
   failed: "blocked",
 };
 
-/** What an item waits for. Words instead of a sign show where somebody has to act. */
+/** Shows an item's status: in words if the user has to act, otherwise as a symbol. */
 export function StatusMark({ status, className }: { status: CoworkStatus; className?: string }) {
   const label = coworkStatusLabels[status];
   const isTold = status === "needs-you" || status === "stalled" || status === "failed";

@@ -28,17 +28,20 @@ export function itemTypeIcon(type: string): IconName {
   return (Object.hasOwn(icons, type) && icons[type]) || "file";
 }
 
-/** Pictures with what joins and colours them. Not `\p{Emoji}`, which holds the digits. */
+/** Emoji, with the characters that join and colour them. `\p{Emoji}` would also match digits. */
 const LEADING_PICTURES = /^(?:\p{Extended_Pictographic}|[\u{1F3FB}-\u{1F3FF}]|\uFE0F|\u200D)+\s*/u;
 const ADDRESS = /^https?:\/\/(?:www\.)?(\S+?)\/*$/i;
 
-/** A title as a narrow list shows it: without the pictures before it, and an address by its host and path. */
+/** Shortens a title for a narrow list: removes emoji at the start, and reduces a web address to its host and path. */
 export function displayTitle(title: string): string {
   const text = title.trim().replace(LEADING_PICTURES, "");
   return (ADDRESS.exec(text)?.[1] ?? text) || title;
 }
 
-/** What was filled in first for a chip: all runs of one have its name. Null for what names itself. */
+/**
+ * Returns the first line that the user filled in for a chip, because all runs of a chip have the same title. Null for
+ * other items.
+ */
 export function firstAnswer(item: CoworkItem): string | null {
   const line = item.kind === "chip-run" && item.input.prompt?.trim().split("\n", 1)[0];
   return line ? withFileNames(line) : null;

@@ -22,7 +22,7 @@ interface Wanted {
 const NO_ITEMS: readonly CoworkItem[] = [];
 const NO_PROJECTS: NonNullable<ReturnType<typeof useCoworkProjects>["data"]> = [];
 
-/** What the rail lists, kept current. */
+/** Returns what the list of recent work shows, and keeps it up to date. */
 export function useRecentWork({ scope, search, filter }: Wanted) {
   const query = useCoworkItems({ pollMs: COWORK_POLL_MS });
   const items = query.data ?? NO_ITEMS;
@@ -45,7 +45,7 @@ export function useRecentWork({ scope, search, filter }: Wanted) {
   const { data, status, error, errorUpdateCount, refetch } = query;
   const read = { data, status, error, errorUpdateCount, refetch };
   return {
-    // Without the projects, all work would stand in one group and then jump.
+    // Before the projects are loaded, all items would be in one group, and then jump to their own.
     query: projectsStatus === "pending" ? { ...read, data: undefined, status: projectsStatus } : read,
     projects: active,
     selected: active.find(({ id }) => id === scope),

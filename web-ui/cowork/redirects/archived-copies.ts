@@ -1,10 +1,10 @@
 import { useEffect, useState } from "react";
 import { type RpcOutputs, server } from "../../kit/rpc.js";
 
-/** Null when there is none; "unknown" when the archive did not say. */
+/** Null if the archive has no copy. "unknown" if it didn't answer. */
 export type ArchivedCopy = RpcOutputs["seo"]["archived"] | "unknown";
 
-/** The archive refuses whoever asks for much at once. */
+/** The archive refuses clients that send many requests at once. */
 const AT_ONCE = 4;
 
 const known = new Map<string, Promise<ArchivedCopy>>();
@@ -31,7 +31,7 @@ function archivedCopy(url: string): Promise<ArchivedCopy> {
   return copy;
 }
 
-/** Undefined until it is known. Without an address nobody asks. */
+/** Undefined until the archive has answered. Without an address, sends no request. */
 export function useArchivedCopy(url: string | null): ArchivedCopy | undefined {
   const [found, keep] = useState<{ url: string; copy: ArchivedCopy }>();
   useEffect(() => {

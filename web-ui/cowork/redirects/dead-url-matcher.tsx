@@ -25,7 +25,7 @@ interface DeadUrlMatcherProps {
   onStarted: () => void;
 }
 
-/** Finds a destination for addresses that lead nowhere. */
+/** Finds new destinations for addresses that no longer exist. */
 export function DeadUrlMatcher({ files, siteUrl, projectId, onStarted }: DeadUrlMatcherProps) {
   const draft = useDraft(deadUrlDrafts, projectId ?? "", NO_DEAD_URLS);
   const { urls: text, useArchive } = draft.value;

@@ -3,10 +3,10 @@ import { DraftKind } from "../../kit/forms/drafts.js";
 
 export const NO_DEAD_URLS = { urls: "", useArchive: false };
 
-/** By the client whose pages they were. */
+/** By the project of the client whose pages they were. The name is empty until the user has chosen a project. */
 export const deadUrlDrafts = new DraftKind<typeof NO_DEAD_URLS>("dead-urls", { startsSomething: true });
 
-/** What was typed before somebody has said whose they are. */
+/** Moves addresses that were typed before the user chose a project to that project, unless it already has some. */
 export function keepDeadUrlsFor(projectId: string): void {
   const [unnamed, own] = ["", projectId].map((client) => deadUrlDrafts.entryOf(client));
   if (!unnamed?.isUnsaved || own?.isUnsaved) return;
@@ -14,17 +14,17 @@ export function keepDeadUrlsFor(projectId: string): void {
   unnamed.discard();
 }
 
-/** The addresses of a list, a line each. */
+/** Returns the addresses of a text with one per line. */
 export function urlLines(text: string): string[] {
   return partsOf(text, "\n");
 }
 
-/** Search Console names each page with its host, and only the path tells what it is. */
+/** Search Console lists each page with its host, but only the path says what the page is about. */
 function pathOf(url: string): string {
   return url.replace(/^[a-z]+:\/\/[^/]*/i, "");
 }
 
-/** Addresses such as "/p/1234" hold nothing that a page could be found by. */
+/** Counts addresses such as "/p/1234". They contain no words to find a new page by. */
 export function countNumericOnly(urls: readonly string[]): number {
   return urls.filter((url) => /^\/*[^/]+\/\d{1,7}\/?$/.test(pathOf(url))).length;
 }

@@ -22,7 +22,7 @@ import {
 
 const PASTED_EXAMPLE = "id,source,matching,destination,type,...\nor\nRedirect 301 /old /new";
 
-/** Where a site's redirects are handed in. */
+/** Where the user adds a site's redirects. */
 export function MapForm({ map }: { map: RedirectMap }) {
   const { projectId, siteUrl, files, pasted } = map;
   const isReading = useIsReading();

@@ -18,15 +18,15 @@ interface RedirectConflictCardProps {
   slug: string;
   siteUrl: string;
   conflict: Conflict;
-  /** One that still holds. */
+  /** Only a decision that still applies. */
   decision?: Decision | undefined;
-  /** What was chosen before, and has left the map since. */
+  /** An earlier choice that is no longer in the map. */
   lostChoice?: string | undefined;
 }
 
 const DECIDED = { gone: "Marked gone (410)", delete: "Rule removed", redirect: "Decided" };
 
-/** An address with several destinations, for somebody who knows the site. */
+/** Shows an address with several destinations, so that somebody who knows the site can choose one. */
 export const RedirectConflictCard = memo(function RedirectConflictCard(props: RedirectConflictCardProps) {
   const { slug, siteUrl, conflict, decision, lostChoice } = props;
   const { findingId, source, evidence, candidates } = conflict;
@@ -38,7 +38,7 @@ export const RedirectConflictCard = memo(function RedirectConflictCard(props: Re
   const [typed, type] = useTypedText(`redirect ${slug} ${findingId}`, "");
   const refresh = (said: string) => () => {
     void pageCache.seo.listDecisions.invalidate({ slug });
-    // What the last export left was right for the former decisions.
+    // The last export listed what is left to do by hand. That was based on the old decisions.
     changeMap({ byHand: null });
     showToast(said, "success");
   };

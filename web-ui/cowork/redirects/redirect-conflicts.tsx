@@ -12,11 +12,11 @@ import { useHasBeenSeen } from "./use-has-been-seen.js";
 type Conflict = RpcOutputs["seo"]["analyse"]["conflicts"][number];
 type Decisions = RpcOutputs["seo"]["listDecisions"];
 
-/** Thousands of cards would take seconds to draw. */
+/** Rendering thousands of cards at once would take seconds. */
 const PORTION = 40;
 
 export interface KnownDecisions {
-  /** Null until they are known, and without a project. */
+  /** Null while loading, and without a project. */
   byFinding: ReadonlyMap<string, Decisions[number]> | null;
   problem: string | null;
 }
@@ -33,8 +33,8 @@ export function useDecisions(projectId: string | null): KnownDecisions {
 }
 
 /**
- * What was decided about a conflict, with the page as the map writes it now. A choice counts only while the map still has
- * what was chosen, as for the export; else null.
+ * Returns the decision about a conflict, with its destination as the map writes it now. Null if the chosen destination
+ * is no longer in the map. The export ignores such a decision too.
  */
 export function heldDecision(
   decision: Decisions[number],
@@ -44,7 +44,7 @@ export function heldDecision(
   const { action, custom, destination: chosen } = decision;
   if (action !== "redirect" || custom || candidates.some(({ destination }) => destination === chosen))
     return decision;
-  // Once the site is named, its pages are paths.
+  // Once the site's address is known, the map lists the site's pages as paths.
   const address = pageAddress(siteUrl, chosen);
   const now = address && candidates.find(({ destination }) => pageAddress(siteUrl, destination) === address);
   return now ? { ...decision, destination: now.destination } : null;
@@ -128,7 +128,7 @@ function decisionOf(conflict: Conflict, { byFinding }: KnownDecisions, siteUrl: 
   return decision ? { decision } : { lostChoice: stored.destination };
 }
 
-/** Draws more as soon as somebody gets to the end. */
+/** Shows more cards when the user scrolls to the end. */
 function MoreBelow({ onSeen }: { onSeen: () => void }) {
   const element = useRef<HTMLParagraphElement>(null);
   const isSeen = useHasBeenSeen(element);

@@ -4,15 +4,15 @@ import type { ByHand } from "./redirect-map.js";
 
 interface ExportBoxProps {
   ref: Ref<HTMLElement>;
-  /** Null while nobody knows what was decided. */
+  /** Null if the decisions can't be read. */
   conflicts: number | null;
   undecided: number;
   byHand: ByHand | null;
-  /** What stands in the way of an export, and how to put it there. */
+  /** Says why there is nothing to export, and how to change that. */
   missing: ReactNode;
 }
 
-/** How to bring the corrected map back to the site. */
+/** Explains how to get the corrected map back into the site, and what is left to do by hand. */
 export function ExportBox({ ref, conflicts, undecided, byHand, missing }: ExportBoxProps) {
   const isOpen = undecided > 0 || conflicts === null;
   return (

@@ -15,10 +15,13 @@ export interface MapFile {
 
 export type MapAnalysis = RpcOutputs["seo"]["analyse"];
 
-/** What no file that is imported can mend. */
+/** Mistakes that the user has to correct by hand, because importing a file can't do it. */
 export type ByHand = MapAnalysis["byHand"];
 
-/** As the last export has left it; before the first, as far as it is known. */
+/**
+ * Returns what is left to do by hand after the last export. Before the first export, returns what is known from reading
+ * the map.
+ */
 export const leftByHand = ({ byHand, read }: Pick<RedirectMap, "byHand" | "read">) =>
   byHand ?? read?.analysis.byHand ?? null;
 
@@ -28,17 +31,17 @@ export const isNothingLeft = (left: ByHand | null): boolean =>
 interface MapFields {
   projectId: string | null;
   siteUrl: string;
-  /** The client whose map was read with that site. */
+  /** The project whose map was read with this site. */
   siteOf: string | null;
   pasted: string;
 }
 
 interface MapWork {
-  /** Chosen or taken up again. */
+  /** Chosen by the user, or stored from an earlier time. */
   files: MapFile[];
-  /** What was read last, and what it says. */
+  /** The files that were read last, and the result. */
   read: { files: MapFile[]; analysis: MapAnalysis; hadSite: boolean } | null;
-  /** What the last export left to be done by hand. */
+  /** What the last export left to do by hand. Null before the first export. */
   byHand: ByHand | null;
 }
 
@@ -48,14 +51,17 @@ const EMPTY: MapFields = { projectId: null, siteUrl: "", siteOf: null, pasted: "
 const drafts = new DraftKind<MapFields>("redirect-map", { startsSomething: true });
 const typed = drafts.entryOf("");
 
-/** For the life of the page: starting a check closes the dialog, and the next question is about the same map. */
+/**
+ * Kept until the page is reloaded. Starting a check closes the dialog, but the user's next question is about the same
+ * map.
+ */
 const work = new KeptState<MapWork>({ files: [], read: null, byHand: null });
 
 export const changeMap = work.change;
 
 /**
- * Returns what keeps the list that an export leaves. It belongs to the map and the decisions that the export was made
- * of, and is left out when those have changed meanwhile.
+ * Call this when an export starts. The returned function stores what the export leaves to do by hand, unless the map or
+ * the decisions have changed in the meantime.
  */
 export function beginExport(): (byHand: ByHand) => void {
   const left = leftByHand(work.get());
@@ -68,8 +74,8 @@ export function beginExport(): (byHand: ByHand) => void {
 export const typeInMap = (fields: Partial<MapFields>) => typed.change(fields);
 
 /**
- * The addresses of a run that failed, behind those that were typed since. Their field stands below the map, once that is
- * read.
+ * Adds the addresses of a failed run after those that were typed since. Their field is only visible once the map has
+ * been read.
  */
 export function bringBackDeadUrls(urls: readonly string[], useArchive: boolean): void {
   const entry = deadUrlDrafts.entryOf(typed.edits.typed.projectId ?? "");
@@ -87,12 +93,12 @@ export function useRedirectMap(): RedirectMap {
   return { ...value, ...useKeptState(work, (state) => state) };
 }
 
-/** The name of what came without a file. */
+/** The name of a map that was pasted instead of loaded from a file. */
 export const PASTED = "pasted";
 const READING = "redirect map";
 export const useIsReading = () => useIsUnderWay(READING);
 
-/** Two files of one name can't stand side by side. */
+/** Adds files. A new file replaces one with the same name. */
 export function addFiles(files: readonly MapFile[], added: readonly MapFile[]): MapFile[] {
   const names = new Set(added.map(({ name }) => name));
   return [...files.filter(({ name }) => !names.has(name)), ...added];
@@ -102,7 +108,7 @@ export function filesToRead({ files, pasted }: Pick<RedirectMap, "files" | "past
   return pasted.trim() ? addFiles(files, [{ name: PASTED, text: pasted }]) : [...files];
 }
 
-/** The longest file and the others; of two that are equally long, the first. */
+/** Separates the longest file from the others. If two are equally long, the first one counts as the longest. */
 export function withLongestFirst(files: readonly MapFile[]): { redirectsCsv: string; files: MapFile[] } {
   const longest = files.reduce<MapFile | undefined>(
     (best, file) => (best && best.text.length >= file.text.length ? best : file),
@@ -111,7 +117,10 @@ export function withLongestFirst(files: readonly MapFile[]): { redirectsCsv: str
   return { redirectsCsv: longest?.text ?? "", files: files.filter((file) => file !== longest) };
 }
 
-/** What can be corrected, and the files that take part; null without an export that can be imported again. */
+/**
+ * Returns the file that can be corrected, with the others that affect its redirects. Null if no file is an export that
+ * can be imported again.
+ */
 export function exportInput({
   files,
   analysis,
@@ -137,16 +146,16 @@ export function readMap(files: MapFile[], siteUrl: string): Promise<unknown> {
   });
 }
 
-/** Whoever chooses it only for the decisions finds the map there too the next time. */
+/** Also stores the open map for this project, so that the user finds it there next time. */
 export function chooseProject(projectId: string | null): void {
   const { siteOf, siteUrl = "" } = typed.edits.typed;
   const isOther = Boolean(siteOf && projectId !== siteOf);
-  // What was typed for one client is no site of the next.
-  // With a map open, its site is this client's by now.
+  // A site that was typed for one client doesn't belong to the next one.
+  // If a map is open, its site belongs to this client from now on.
   const isRead = work.get().read !== null;
   typeInMap({ projectId, ...(isOther ? { siteUrl: "", siteOf: null } : isRead && { siteOf: projectId }) });
   if (projectId) keepDeadUrlsFor(projectId);
-  // The decisions are those of this client by now.
+  // What the last export left to do by hand was based on another client's decisions.
   changeMap({ byHand: null });
   const { read } = work.get();
   if (projectId && read) void keep(projectId, read.files, siteUrl);
@@ -158,18 +167,18 @@ async function keep(slug: string, files: MapFile[], siteUrl: string): Promise<vo
     if (saved) forgetPasted(files);
     else showToast("Read, but too large to keep — you will need the files again next time.", "info");
   } catch {
-    // The map was read all the same; the files are needed again next time.
+    // The map has been read anyway. The user only needs the files again next time.
   }
   void pageCache.seo.storedMap.invalidate();
 }
 
-/** It is among the project's files now. */
+/** Empties the field, because the pasted map is now one of the project's files. */
 function forgetPasted(files: readonly MapFile[]): void {
   const { pasted } = typed.edits.typed;
   if (files.some(({ name, text }) => name === PASTED && text === pasted)) typeInMap({ pasted: "" });
 }
 
-/** The address of a page on the site; pages elsewhere come with their own. */
+/** Returns the full address of a page. Null if the page has only a path and the site isn't known. */
 export function pageAddress(siteUrl: string, page: string): string | null {
   if (/^https?:\/\//i.test(page)) return page;
   const site = siteUrl.trim().replace(/\/+$/, "");

@@ -57,14 +57,14 @@ interface MapChecksProps {
   onStarted: () => void;
 }
 
-/** What the scripts can find out about a map. */
+/** Runs the scripts that check a map. */
 export function MapChecks({ files, siteUrl, onStarted }: MapChecksProps) {
   const audit = rpc.seo.runAudit.useMutation({ trpc: longCall });
   const isStarting = useIsUnderWay(CHECK);
   const input = { ...withLongestFirst(files), siteUrl };
   const check = () =>
     onceAtATime(CHECK, async () => {
-      // Pasted maps would all be called the same; without a name the run is known by the number of its rules.
+      // All pasted maps would have the same name. A run without a name is labelled with its number of rules instead.
       const label = files.flatMap(({ name }) => (name === PASTED ? [] : [name])).join(", ");
       const hasStarted = await startWork({
         begin: () => server.seo.startDestinationCheck.mutate({ ...input, label }, longCall),

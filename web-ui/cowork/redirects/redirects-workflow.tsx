@@ -29,7 +29,7 @@ import {
 } from "./redirect-map.js";
 import { AnalysisSummary, MapChecks } from "./redirect-summary.js";
 
-/** Repairs the redirects of a site, and finds a place for its dead addresses. */
+/** Corrects a site's redirects, and finds new destinations for addresses that no longer exist. */
 export function RedirectsWorkflow({ onBack, onClose }: ChipScreenProps) {
   const map = useRedirectMap();
   const draft = useMapDraft();
@@ -73,7 +73,7 @@ function ReadMap({ map, read, onBack, onClose }: ReadMapProps) {
   const element = useRef<HTMLDivElement>(null);
   const decisions = useDecisions(projectId);
   const { conflicts } = analysis;
-  // What can't be read decides nothing, and is no reason to ask again.
+  // If the decisions can't be read, all conflicts look undecided. Don't ask the user to decide them again.
   const isDecided = (conflict: (typeof conflicts)[number]) => {
     const decision = decisions.byFinding?.get(conflict.findingId);
     return decision !== undefined && heldDecision(decision, conflict, siteUrl) !== null;
@@ -94,7 +94,7 @@ function ReadMap({ map, read, onBack, onClose }: ReadMapProps) {
       if (!isNothingLeft(byHand)) requestAnimationFrame(() => exportBox.current?.scrollIntoView());
     },
   });
-  // Somebody who left meanwhile has another dialog open by now.
+  // If the user has left this dialog in the meantime, another one may be open now. Don't close that.
   const closeIfHere = () => {
     if (element.current?.isConnected) onClose();
   };
@@ -122,7 +122,7 @@ function ReadMap({ map, read, onBack, onClose }: ReadMapProps) {
     <Modal open title="Redirects" size="xl" onClose={onClose} footer={footer}>
       <div ref={element} className="flex flex-col gap-6">
         <AnalysisSummary analysis={analysis} />
-        {/* It stays while somebody types into it. */}
+        {/* Depends on the site that was known when the map was read, so that the field stays while the user types into it. */}
         {!read.hadSite && (
           <SiteField
             siteUrl={siteUrl}

@@ -8,7 +8,7 @@ import { addFiles, exportInput, pageAddress, withLongestFirst } from "./redirect
 
 const file = (name: string, text: string) => ({ name, text });
 
-it("replaces a file of the same name, and takes the longest one for the scripts", () => {
+it("replaces a file with the same name, and picks the longest one for the scripts", () => {
   const files = addFiles([file("a", "old"), file("b", "22")], [file("a", "33")]);
   expect(files).toEqual([file("b", "22"), file("a", "33")]);
   expect(withLongestFirst(files)).toEqual({ redirectsCsv: "22", files: [file("a", "33")] });
@@ -24,13 +24,13 @@ it.each([
   ["one that has left it", { action: "redirect", destination: "/old" }, null],
   ["one that was typed", { action: "redirect", destination: "/old", custom: true }, "/old"],
   ["none", { action: "gone", destination: "" }, ""],
-] as const)("counts a conflict as decided for %s: %j, %s", (_, choice, expected) => {
+] as const)("checks whether a decision still applies, for %s: %j, %s", (_, choice, expected) => {
   const decision = { findingId: "x", source: "/x", decidedAt: "", ...choice };
   const conflict = { candidates: [{ destination: "/a", recommended: false }] };
   expect(heldDecision(decision, conflict, "shop.example")?.destination ?? null).toBe(expected);
 });
 
-it("exports only what can be imported again, with all other files beside it", () => {
+it("exports only files that can be imported again, and includes all others for comparison", () => {
   const files = [file("long", "xxxxxxxxx"), file("export", "id"), file("small", "i")];
   const analysis = {
     ...{ total: 0, unreadable: [], unreadableCount: 0, areLinesJudged: true, autoFixed: 0, conflicts: [] },
@@ -57,13 +57,13 @@ it.each([
   expect(pageAddress(site, page)).toBe(address);
 });
 
-it("counts addresses that are only a number, also with the site in front", () => {
+it("counts addresses that are only a number, with or without the site in front", () => {
   const urls = ["/p/1234", "https://shop.example/p/1234/", "/p/lamp/1234", "/1234", "/p/lamp"];
   expect(countNumericOnly(urls)).toBe(2);
   expect(appendLines("/a\n\n", ["/b", "/c"])).toBe("/a\n/b\n/c");
 });
 
-it("writes titles that Excel shows as they are", () => {
+it("writes titles that Excel doesn't change", () => {
   const rows = [{ url: "https://a.example", title: "=SUM(A1), größer", reason: 'say "x"' }];
   expect(classificationCsv(rows).split("\n")[1]).toBe(
     `https://a.example,,"say ""x""",,,,,"'=SUM(A1), größer"`,
@@ -71,14 +71,14 @@ it("writes titles that Excel shows as they are", () => {
   expect(classificationCsv([]).startsWith("\uFEFFurl,track")).toBe(true);
 });
 
-it("tells where the addresses of a file came from", () => {
+it("reports where the addresses of a file came from", () => {
   const list = { urls: ["/a"], column: "URL", skipped: 2, duplicates: 1 };
   expect(fileReport("x.csv", list)).toBe(
     '1 URLs from x.csv (column "URL"), 1 repeats dropped, 2 rows had no URL.',
   );
 });
 
-it("knows a run that the server has lost from one that is silent", () => {
+it("distinguishes a run that the server has lost from a server that doesn't respond", () => {
   const item = {
     ...{ id: "a", type: "seo", title: "", input: {}, status: "working", createdAt: "", updatedAt: "" },
   };

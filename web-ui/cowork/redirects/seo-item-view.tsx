@@ -23,7 +23,7 @@ import { bringBackDeadUrls } from "./redirect-map.js";
 type Props = Pick<ItemViewProps, "item" | "onClose">;
 type SeoItemViewProps = Pick<ItemViewProps, "item" | "onClose" | "onOpenWorkflow">;
 
-/** A run of the search tools. */
+/** Shows a run of the search tools. */
 export function SeoItemView({ item, onClose, onOpenWorkflow }: SeoItemViewProps) {
   const { kind } = requestOf(item);
   const [asked, ask] = useState<Asked | null>(null);
@@ -47,7 +47,7 @@ function DestinationCheckResult({ item, onClose }: Props) {
   const remaining = live.data?.remaining;
   const { summary, broken, truncated } = readDestinationCheck(item.output ?? live.data);
   const isOver = item.status === "done" || live.data?.status === "done";
-  // The summary's further lines name pages of which nothing is known.
+  // If the summary has more lines, they list pages that couldn't be checked.
   const isWhole = !summary.includes("\n");
   const note =
     remaining && remaining.pending > 0

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useState } from "react";
 
-/** Whether an element has come into sight, for what is asked only then. */
+/** Whether an element has been on the screen yet. Callers only load its data then. */
 export function useHasBeenSeen(element: RefObject<Element | null>): boolean {
   const [isSeen, setSeen] = useState(false);
   useEffect(() => {

@@ -24,7 +24,7 @@ interface RequestFields {
 
 const drafts = new DraftKind<RequestFields>("dev-request", { startsSomething: true });
 
-/** Asks a shared project's developers for something. It becomes a card on their board. */
+/** Sends a request to the developers of a shared project. It becomes a card on their board. */
 export function DevRequestDialog({ onClose }: Pick<WorkflowProps, "onClose">) {
   const projects = (rpc.project.list.useQuery().data ?? []).filter(({ cloudSynced }) => cloudSynced);
   const draft = useDraft(drafts, "new", {

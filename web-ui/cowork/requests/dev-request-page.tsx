@@ -14,7 +14,7 @@ interface DevRequestPageProps {
   onClose: () => void;
 }
 
-/** What was asked of the developers. Their card is theirs: nobody starts an agent on it from here. */
+/** Shows a request to the developers. The card belongs to them, so the user can't start an agent on it here. */
 export function DevRequestPage({ item, onClose }: DevRequestPageProps) {
   const { title, input, links } = item;
   const card = linkedCard(links);

@@ -4,7 +4,7 @@ import { linkedCard } from "../../../common/cowork/linked-card.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { COWORK_POLL_MS, type CoworkItem, useCoworkItems } from "../../shell/cowork/cowork-items.js";
 
-/** Where the team stands with what was asked of it, by card. Who has no team cloud sees nothing of this. */
+/** Returns the status of each request to the developers, by card id. Without a team cloud there are none. */
 export function useRequestStatuses(items: readonly CoworkItem[]) {
   const cardIds = useMemo(
     () => items.flatMap(({ type, links }) => (type === "dev" ? (linkedCard(links)?.cardId ?? []) : [])),
@@ -16,7 +16,7 @@ export function useRequestStatuses(items: readonly CoworkItem[]) {
   }).data;
 }
 
-/** The same for one request. It is asked for with all others, so that it shares the answer of the list beside it. */
+/** Returns the status of one request. Asks for all requests together, so that it shares the response with the list. */
 export function useRequestStatus(item: CoworkItem): string | undefined {
   const items = useCoworkItems().data;
   const statuses = useRequestStatuses(items?.includes(item) ? items : [item]);

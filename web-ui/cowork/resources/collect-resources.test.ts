@@ -15,7 +15,7 @@ const item = (more: Partial<CoworkerItem>) =>
     ...more,
   });
 
-it("gathers what an item has made and points to", () => {
+it("collects what an item has made or links to", () => {
   const links = {
     gmailDraftId: "d1",
     boardCardId: "c1",
@@ -36,7 +36,7 @@ it("gathers what an item has made and points to", () => {
   ]);
 });
 
-it("leads to the Word file among the files of a run, and to nothing that lies elsewhere", () => {
+it("links to Word files among the files of a run, but not to files elsewhere", () => {
   const exports = ["/w/1/output/plan.docx", "C:\\w\\output\\plan.docx", "/data/exports/old.docx"];
   const links = {
     ...{ boardProjectSlug: "p", boardCardId: "c" },
@@ -51,7 +51,7 @@ it("leads to the Word file among the files of a run, and to nothing that lies el
   ]);
 });
 
-it("names what has no title, and makes no export anew that would be empty", () => {
+it("names resources without a title, and offers no export that would be empty", () => {
   const links = { gmailDraftId: "d1", boardCardId: "c1", exports: [{ kind: "docx", ref: "a.docx" }] };
   const found = collectResources([item({ title: "", links, output: { title: "T", findings: [1] } })]);
   expect(found.map(({ label, exportKind }) => [label, exportKind])).toEqual([

@@ -13,11 +13,11 @@ export interface Resource {
   kind: ResourceKind;
   label: string;
   itemId: string;
-  /** Of drafts and sources. */
+  /** Only drafts and sources have one. */
   href?: string;
-  /** An export that can be made again, and as what. The file of any other is known to its item alone. */
+  /** The format of an export that can be made again. The file of any other export can only be opened from its item. */
   exportKind?: "markdown" | "docx";
-  /** An export that lies among the files of its run. */
+  /** An export among the files of its run. */
   file?: SavedRunFile;
 }
 
@@ -29,7 +29,7 @@ export const resourceKinds: readonly { kind: ResourceKind; heading: string; icon
   { kind: "export", heading: "Exports", icon: "download" },
 ];
 
-/** What the items have made or point to. */
+/** Returns what the items have made or link to. */
 export function collectResources(items: readonly CoworkItem[]): Resource[] {
   return items.flatMap((item) => (item.archived ? [] : resourcesOf(item)));
 }
@@ -62,7 +62,7 @@ function resourcesOf(item: CoworkItem): Resource[] {
   return found;
 }
 
-/** What a file of the item's result holds; null where that would be nothing but the title. */
+/** Returns what an exported file would contain. Null if that would be only the title. */
 export function exportDraft(
   item: Pick<CoworkItem, "title" | "output">,
 ): { title: string; body?: string; description?: string } | null {

@@ -6,7 +6,7 @@ import { type CoworkItem, refreshCowork } from "../../shell/cowork/cowork-items.
 import { onceAtATime } from "../../shell/under-way.js";
 import { exportDraft } from "./collect-resources.js";
 
-/** Makes the file of an earlier export from what the item holds now, and saves it. */
+/** Exports an item again with its current content, and downloads the file. */
 export async function exportAgain(item: CoworkItem, kind: "markdown" | "docx"): Promise<void> {
   const { id } = item;
   const draft = exportDraft(item);

@@ -9,11 +9,11 @@ import { collectResources, type Resource, resourceKinds } from "./collect-resour
 import { exportAgain } from "./export-again.js";
 
 interface ResourcesRailProps {
-  /** Always the same function. */
+  /** Must not change between renders, otherwise the whole list renders again. */
   onOpen: (item: CoworkItem) => void;
 }
 
-/** What the items have made or point to, in one place. */
+/** Lists what all items have made or link to. */
 export function ResourcesRail({ onOpen }: ResourcesRailProps) {
   return (
     <SideRail
@@ -84,7 +84,7 @@ function ResourceLine({ resource: { label, href }, icon, onPress }: ResourceLine
       <span className="min-w-0 truncate">{label}</span>
     </>
   );
-  // Agents found it, so it may be anything.
+  // An agent found this address, so it may be anything.
   if (href && !isWebAddress(href)) {
     return (
       <span title={href} className="flex min-h-7 items-center gap-2 text-muted">

@@ -25,11 +25,14 @@ const refreshPackage = (itemId: string) => void pageCache.coworker.draftPackage.
 
 interface BuildYourOwnPanelProps {
   itemId: string;
-  /** Of the agent that drafts it. */
+  /** The state of the agent that drafts the chip. */
   agentState: string | undefined;
 }
 
-/** The chip that an agent drafts: test it, send it for review. Stands in the rail of that agent's session. */
+/**
+ * Shows the chip that an agent is drafting, so that the user can test it and send it for review. Part of the rail next
+ * to the agent's session.
+ */
 export function BuildYourOwnPanel({ itemId, agentState }: BuildYourOwnPanelProps) {
   const query = rpc.coworker.draftPackage.useQuery(
     { itemId },
@@ -39,7 +42,7 @@ export function BuildYourOwnPanel({ itemId, agentState }: BuildYourOwnPanelProps
   const testIds = draft?.testRuns.map((run) => run.itemId) ?? NONE;
   const tests = useCoworkItems().data?.filter(({ id }) => testIds.includes(id)) ?? [];
   const statuses = useCardStatuses(tests, COWORK_POLL_MS);
-  // An agent that has just said "try it" has written something new.
+  // An agent that has just stopped working has probably changed the draft.
   const states = JSON.stringify([
     agentState,
     Object.values(statuses).map(({ sessionState }) => sessionState),

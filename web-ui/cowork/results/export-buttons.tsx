@@ -16,12 +16,14 @@ interface Draft {
 export interface GoogleDocExport {
   isExporting: boolean;
   url: string | undefined;
-  /** It was tried from here, and no document came of it. */
+  /** Set if an export from here has ended without a document. */
   failure: string | undefined;
   start: () => void;
 }
 
-/** Exporting takes half a minute, and every window that shows the item follows it. */
+/**
+ * Exports an item to Google Docs. That takes half a minute, and every window with this item shows that it is running.
+ */
 export function useGoogleDocExport(itemId: string, draft?: Draft): GoogleDocExport {
   const item = useCoworkItem(itemId);
   const [hasBegun, setBegun] = useState(false);
@@ -38,7 +40,7 @@ export function useGoogleDocExport(itemId: string, draft?: Draft): GoogleDocExpo
     start: () => {
       setBegun(false);
       begin.run({ id: itemId, ...(draft && { draft }) }, () => {
-        // An older list doesn't know yet that the export has begun.
+        // Loads the items first, because the old list doesn't know yet that the export is running.
         void readCoworkItems().finally(() => setBegun(true));
       });
     },

@@ -1,7 +1,7 @@
 import { isObject, textOf } from "../../../common/json.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 
-/** An export changes the state of an item, not its result. */
+/** Accepts any other status, because an export changes an item's status but not its result. */
 export function isFinished({ status, output }: Pick<CoworkItem, "status" | "output">): boolean {
   return Boolean(output) && status !== "working" && status !== "failed";
 }
@@ -25,7 +25,7 @@ const LINES = {
   exportsDir: "Exports folder",
 };
 
-/** What somebody asked for, to be tried again in other words. */
+/** Returns what the user asked for, so that they can copy it and try again. */
 export function submittedText({ input }: Pick<CoworkItem, "input">): string {
   const given = isObject(input) ? input : {};
   const lines = Object.entries(LINES).map(

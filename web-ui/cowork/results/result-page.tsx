@@ -7,9 +7,9 @@ import { GoogleDocButton, useGoogleDocExport, WordButton } from "./export-button
 interface ResultPageProps {
   title: string;
   itemId?: string | undefined;
-  /** In Markdown. */
+  /** Markdown. */
   body: string;
-  /** Shown in place of the text, which still is what is copied and exported. */
+  /** Shown instead of `body`. Copying and exporting still use `body`. */
   view?: ReactNode;
   summary?: ReactNode;
   sidebar?: ReactNode;
@@ -20,7 +20,7 @@ interface ResultPageProps {
   children?: ReactNode;
 }
 
-/** A finished text to read, and the ways to take it elsewhere. */
+/** Shows a finished text, with buttons to copy and export it. */
 export function ResultPage(props: ResultPageProps) {
   const { title, itemId, body, view, summary, sidebar, onClose, actions, children } = props;
   const { onBack, backLabel = "Change the inputs" } = props;

@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { isFinished, submittedText } from "./item-result.js";
 import { submitObstacle, testRunLabel } from "./test-run-texts.js";
 
-it("takes an exported result for a finished one", () => {
+it("counts an exported result as finished", () => {
   const statuses = ["ready", "exported", "done", "working", "failed"];
   expect(statuses.filter((status) => isFinished({ status, output: { body: "x" } }))).toEqual(
     statuses.slice(0, 3),
@@ -16,7 +16,7 @@ it("shows what was submitted", () => {
   );
 });
 
-it("says why a draft can't be sent for review", () => {
+it("explains why a draft can't be sent for review", () => {
   const run = {
     ...{ itemId: "a", title: "", request: "", createdAt: "", state: "review" as const },
     ...{ finished: true, current: true, folderGone: false, leftOut: [] },

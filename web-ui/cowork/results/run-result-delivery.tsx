@@ -29,7 +29,7 @@ import { savedRunFile } from "./saved-run-file.js";
 
 export interface RunResultDeliveryProps {
   item: CoworkItem;
-  /** Missing while nobody knows them. */
+  /** Undefined until they are known. */
   files: RpcOutputs["coworker"]["sessionStatus"]["files"] | undefined;
 }
 
@@ -37,10 +37,13 @@ type Delivery = RpcOutputs["coworker"]["deliverRunResult"];
 
 const FILE_TITLES = { "text/html": "The page", "application/pdf": "The PDF" };
 
-/** Why a result could not be delivered, by item. Taking it to Google takes minutes, and nobody stays to watch. */
+/**
+ * Why a result could not be delivered, by item. Kept while the user is elsewhere, because saving to Google takes
+ * minutes.
+ */
 const problems = new KeptState<Record<string, string | undefined>>({});
 
-/** Brings the result of a chip's run to where its form said. Stands in the rail of the run's session. */
+/** Delivers the result of a chip to where the user chose in its form. Part of the rail next to the run's session. */
 export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
   const { id: itemId } = item;
   const choice = resultChoiceOf(item);
@@ -61,7 +64,7 @@ export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
     try {
       if (!path) throw new Error("Couldn't open the file");
       const place = { slug: String(slug), cardId: String(cardId), path, asPage: contentType === "text/html" };
-      // Asked for directly: a file can be large, and a cached answer would stay.
+      // Bypasses the cache, where a large file would stay.
       const { base64 } = await server.coworker.downloadSessionFile.query(place);
       show({ contentType, base64, title: FILE_TITLES[contentType] });
     } catch (error) {
@@ -74,7 +77,7 @@ export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
       const lead = openWhenMade("The result is in Google Drive.");
       try {
         const made = await server.coworker.deliverRunResult.mutate({ itemId }, longCall);
-        // The item says from now on where its result is.
+        // Loads the item again, because it now says where its result is.
         await refreshCowork();
         if (made.kind === "drive") lead(() => void openExternalLink(made.url));
         if (made.kind === "page") void open(resultFile?.path, "text/html");
@@ -91,7 +94,7 @@ export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
         ref={button}
         type="button"
         size="sm"
-        // What is there to be opened goes first.
+        // If there is a PDF already, the button that opens it is more important.
         variant={delivery?.kind === "pdf" ? "ghost" : "secondary"}
         disabled={!resultFile || isBusy}
         onClick={() => void deliver()}
@@ -117,7 +120,7 @@ export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
           size="reading"
           onClose={() => {
             show(undefined);
-            // It was disabled while the page was made, and had lost the focus by then.
+            // This button was disabled while the page was being made, so it has lost the focus.
             if (shown.contentType === "text/html") returnFocus(button);
           }}
           footer={shown.contentType === "application/pdf" && <DownloadPdf file={shown} delivery={delivery} />}

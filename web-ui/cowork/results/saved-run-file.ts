@@ -8,7 +8,10 @@ export interface SavedRunFile {
   name: string;
 }
 
-/** A file among those of the item's run. Null for one elsewhere on the machine, where Word files once went. */
+/**
+ * Returns a file in the output folder of the item's run. Null for a file elsewhere on the machine, where earlier
+ * versions saved Word files.
+ */
 export function savedRunFile({ links }: Pick<CoworkItem, "links">, path: string): SavedRunFile | null {
   const card = linkedCard(links);
   const [, name] = /[\\/]output[\\/]([^\\/]+)$/.exec(path) ?? [];

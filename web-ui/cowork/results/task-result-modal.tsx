@@ -20,14 +20,14 @@ import { isFinished, submittedText } from "./item-result.js";
 
 type Props = Pick<ItemViewProps, "item" | "onClose">;
 
-/** The result of an item that has no screen of its own. */
+/** Shows the result of an item that has no screen of its own. */
 export function TaskResultModal({ item, onClose }: Props) {
   const [asked, setAsked] = useState<Asked | null>(null);
   if (isFinished(item)) return <FinishedResult item={item} onClose={onClose} />;
   if (asked) return <GscReviewForm asked={asked} onBack={() => setAsked(null)} onClose={onClose} />;
   const tryAgain = async () => {
     const kept = await readAsked(item);
-    // Reviews of earlier versions have their request on the item alone.
+    // Earlier versions stored the request of a review only on its item.
     setAsked(kept && { ...kept, request: { ...Object(item.input), ...kept.request } });
   };
   const submitted = submittedText(item);
@@ -110,7 +110,7 @@ function FinishedResult({ item, onClose }: Props) {
           {isStarting ? "Starting..." : "Continue with Claude"}
         </Button>
       )}
-      {/* A finished text is there to be read: nothing else has to follow. */}
+      {/* The user only has to read a finished text, so "Close" is the main button. */}
       <Button type="button" variant="primary" onClick={onClose}>
         Close
       </Button>

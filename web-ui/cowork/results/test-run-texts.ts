@@ -8,7 +8,7 @@ export function testRunLabel({ current, finished, state }: Run): string {
   return state === "running" ? "Running" : "Not finished";
 }
 
-/** Why a draft can't be sent for review yet; null when it can. */
+/** Returns why a draft can't be sent for review yet. Null if it can. */
 export function submitObstacle({ testRuns }: Pick<DraftState, "testRuns">): string | null {
   if (testRuns.some(({ current, finished, folderGone }) => current && finished && !folderGone)) return null;
   const what = testRuns.some(({ finished }) => finished)

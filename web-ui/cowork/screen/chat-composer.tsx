@@ -16,7 +16,7 @@ interface ChatComposerProps {
   onStarted: (itemId: string) => void;
 }
 
-/** Takes a request, and the next one while an agent starts on it. */
+/** Where the user starts a chat. They can type the next request while an agent starts on this one. */
 export function ChatComposer({ field, onStarted }: ChatComposerProps) {
   const box = useRef<HTMLDivElement>(null);
   const { text, inFlight, type } = useDraft(NEW_CHAT);
@@ -54,7 +54,7 @@ export function ChatComposer({ field, onStarted }: ChatComposerProps) {
   );
 }
 
-/** Of a chat that the reload of the page has kept from starting, nothing but its words is left. */
+/** If a reload kept a chat from starting, puts its text back into the field. */
 async function bringBackCutOff(): Promise<void> {
   const prompt = takeCutOff(NEW_CHAT);
   if (!prompt) return;

@@ -23,18 +23,18 @@ const CoworkSessionView = onDemand(() =>
   import("../session/cowork-session-view.js").then((file) => file.CoworkSessionView),
 );
 
-/** Below that, two rails would leave the middle too little. */
+/** In a narrower window, two rails would leave too little room for the middle. */
 const MIN_REM_WITH_RAILS = 68;
 
 export interface CoworkerViewProps {
-  /** Opened once; the screen then says so. */
+  /** The item to open. The screen then calls `onOpenedItem`, so that it opens only once. */
   openItemId: string | null;
   onOpenedItem: () => void;
   openSiteUpdateId: string | null;
   onOpenedSiteUpdate: () => void;
 }
 
-/** Where people hand work that is no code to agents, and find it again. */
+/** The Cowork screen. Users give agents work other than code here, and find the results again. */
 export function CoworkerView(props: CoworkerViewProps) {
   const screen = useRef<HTMLDivElement>(null);
   const isNarrow = useIsNarrow(screen, MIN_REM_WITH_RAILS);
@@ -108,7 +108,7 @@ export function CoworkerView(props: CoworkerViewProps) {
   );
 }
 
-/** Says on the folded rail that there is something to answer, or to look at. */
+/** Shows on the collapsed rail how many items need the user. */
 function WaitingWork() {
   const count = useWaitingWork(COWORK_POLL_MS);
   return (
@@ -122,7 +122,7 @@ function Scrolling({ children }: { children: ReactNode }) {
   return <div className="flex min-h-0 flex-1 flex-col overflow-y-auto">{children}</div>;
 }
 
-/** What the frame was asked to show here, each once. */
+/** Opens what other screens have asked this one to show. */
 function useRequests(props: CoworkerViewProps, ways: ReturnType<typeof useScreen>["ways"]): void {
   const { openItemId, openSiteUpdateId } = props;
   const openRequested = useEffectEvent((itemId: string) => {

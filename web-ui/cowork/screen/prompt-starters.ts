@@ -1,7 +1,7 @@
 export interface PromptStarter {
   label: string;
   prompt: string;
-  /** Only where the organization has marketing. */
+  /** Only shown if the organization uses the marketing feature. */
   isMarketing?: true;
 }
 

@@ -1,6 +1,6 @@
 /**
- * Puts a text in the place of all that a field holds, as if it had been typed: Ctrl+Z brings the old one back, which a
- * value set by code would not allow. False when the field takes nothing now.
+ * Replaces the whole text of a field as if the user had typed it, so that Ctrl+Z restores the old text. Setting the
+ * value by code would not allow that. Returns false if the field can't be edited now.
  */
 export function replaceText(field: HTMLTextAreaElement, text: string): boolean {
   if (field.readOnly || field.disabled) return false;

@@ -26,7 +26,7 @@ it.each([
   expect(openItem(at, opened)).toMatchObject({ leftView: "main", page, dialog });
 });
 
-it("shows the welcome under a workflow, and keeps an old chat under a result", () => {
+it("shows the start page behind a workflow, and keeps an old chat behind a result", () => {
   expect(closeDialog(openWorkflow(at, "marketing"))).toMatchObject({ page: null, dialog: null });
   const chat = openItem(firstState, item("a", "chat"));
   expect(closeDialog(openItem(chat, item("b", "marketing"))).page?.itemId).toBe("a");
@@ -37,6 +37,9 @@ it.each([
   [null, true, false],
   ["open", true, true],
   ["closed", false, false],
-])("folds the workflows with the choice %s while something is open: %s", (choice, isOpen, expected) => {
-  expect(areWorkflowsOpen(choice, isOpen)).toBe(expected);
-});
+])(
+  "decides whether the workflows are open, for the choice %s and something else open: %s",
+  (choice, isOpen, expected) => {
+    expect(areWorkflowsOpen(choice, isOpen)).toBe(expected);
+  },
+);

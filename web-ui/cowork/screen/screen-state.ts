@@ -3,19 +3,19 @@ import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import { itemViews } from "../item-views.js";
 import type { ProjectScope } from "../recent-work/group-items.js";
 
-/** What the middle shows in place of the welcome. */
+/** What the middle of the screen shows instead of the start page. */
 export interface OpenPage {
   itemId: string;
-  /** The conversation with the item's agent; else the page of its type. */
+  /** Shows the conversation with the item's agent. If false, shows the page for the item's type. */
   isSession: boolean;
-  /** It was opened from that conversation, which takes its place again. */
+  /** The page was opened from that conversation. Closing it returns there. */
   isResult?: boolean;
 }
 
 export type OpenDialog =
   { kind: "item"; itemId: string } | { kind: "workflow"; key: string; opened?: string };
 
-/** Items go by their ids: what is shown of them is always the newest. */
+/** Stores only the ids of items, so that the screen always shows their latest version. */
 export interface ScreenState {
   leftView: "main" | "projects";
   scope: ProjectScope;
@@ -25,7 +25,7 @@ export interface ScreenState {
 
 export const firstState: ScreenState = { leftView: "main", scope: "all", page: null, dialog: null };
 
-/** An item of a list. One that a card carries out opens its session, whatever its type. */
+/** Opens an item from a list. If an agent works on it in a card, opens that session, whatever the item's type. */
 export function openItem(at: ScreenState, { id: itemId, type, links }: CoworkItem): ScreenState {
   const main: ScreenState = { ...at, leftView: "main" };
   if (linkedCard(links)) return openSession(at, itemId);
@@ -40,15 +40,15 @@ function viewOf(type: string) {
   return Object.hasOwn(itemViews, type) ? itemViews[type] : undefined;
 }
 
-/** What opens without a card shows something else than a result. */
+/** Without a card, items of these types open something other than a result. */
 const WITHOUT_RESULT = ["chat", "dna", "site-update", "wpdeploy"];
 
-/** Whether an item has a result of its own, besides what its agent has left in files. */
+/** Whether an item has its own result, besides the files that its agent has made. */
 export function hasResult({ type, output }: Pick<CoworkItem, "type" | "output">): boolean {
   return Boolean(output) && !WITHOUT_RESULT.includes(type) && viewOf(type) !== undefined;
 }
 
-/** What an item had as its result before somebody went on with it in a session. */
+/** Opens the result that an item had before the user continued it in a session. */
 export function openResult(at: ScreenState, { id: itemId, type }: CoworkItem): ScreenState {
   return viewOf(type)?.kind === "page"
     ? { ...at, page: { itemId, isSession: false, isResult: true }, dialog: null }
@@ -67,13 +67,16 @@ export function closePage(at: ScreenState): ScreenState {
   return at.page?.isResult ? openSession(at, at.page.itemId) : { ...at, page: null };
 }
 
-/** Under a dialog lies the welcome, but for a page of another kind than a session, and the session of a result. */
+/**
+ * Shows what is behind the dialog. A session makes way for the start page, unless the dialog showed that session's own
+ * result.
+ */
 export function closeDialog(at: ScreenState): ScreenState {
   const isOwnSession = at.dialog?.kind === "item" && at.dialog.itemId === at.page?.itemId;
   return { ...at, dialog: null, page: at.page?.isSession && !isOwnSession ? null : at.page };
 }
 
-/** The workflows fold by themselves while something is open, until the user decides. */
+/** The workflows collapse while something else is open, unless the user has decided otherwise. */
 export function areWorkflowsOpen(stored: string | null, isSomethingOpen: boolean): boolean {
   return stored === "open" || (stored !== "closed" && !isSomethingOpen);
 }

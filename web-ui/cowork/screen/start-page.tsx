@@ -7,7 +7,7 @@ import { ChatComposer, NEW_CHAT } from "./chat-composer.js";
 import { promptStarters } from "./prompt-starters.js";
 import { replaceText } from "./replace-text.js";
 
-/** Where a chat begins. */
+/** The page where the user starts a chat. */
 export function StartPage({ onStarted }: { onStarted: (itemId: string) => void }) {
   const field = useRef<HTMLTextAreaElement>(null);
   const hasMarketing = isFeatureEnabled(useFeatures(), "marketing");

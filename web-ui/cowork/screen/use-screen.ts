@@ -12,11 +12,11 @@ import {
   type ScreenState,
 } from "./screen-state.js";
 
-/** Where the user is on the screen, and the ways from there. The ways are always the same functions. */
+/** Returns what the screen shows (`at`), and the functions that change it (`ways`). These functions never change. */
 export function useScreen() {
   const [at, setAt] = useState(firstState);
   const isShown = useIsShown();
-  /** Counts where the user went, so that an item that is found late takes nobody away. */
+  /** Counts the user's steps. If they go elsewhere while an item is loading, it doesn't open any more. */
   const steps = useRef(0);
   const go = useCallback((step: (at: ScreenState) => ScreenState) => {
     steps.current++;

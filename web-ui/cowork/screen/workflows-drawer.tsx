@@ -7,14 +7,14 @@ import { areWorkflowsOpen } from "./screen-state.js";
 const STORED_KEY = "vintrel:coworkChipsOpen";
 
 interface WorkflowsDrawerProps {
-  /** It makes room then, unless the user has decided otherwise. */
+  /** The buttons collapse then, unless the user has decided otherwise. */
   isSomethingOpen: boolean;
-  /** A dialog lies over it. */
+  /** Whether a dialog covers the buttons. */
   isCovered: boolean;
   onPick: (key: string) => void;
 }
 
-/** The buttons of all workflows, above whatever the middle shows. */
+/** The buttons of all workflows, above the middle of the screen. */
 export function WorkflowsDrawer({ isSomethingOpen, isCovered, onPick }: WorkflowsDrawerProps) {
   const [choice, setChoice] = useState(() => readStored(STORED_KEY));
   const isOpen = areWorkflowsOpen(choice, isSomethingOpen);
@@ -35,7 +35,7 @@ export function WorkflowsDrawer({ isSomethingOpen, isCovered, onPick }: Workflow
           Workflows <Icon name={isOpen ? "chevron-up" : "chevron-down"} className="size-2.5" />
         </button>
       )}
-      {/* The dialog gives the focus back to the button that opened it, which therefore must not go. */}
+      {/* When the dialog closes, it returns the focus to the button that opened it. So that button has to stay on the page. */}
       <div hidden={!isOpen && !isCovered} className={isOpen ? undefined : "sr-only"}>
         <WorkflowPicker onPick={onPick} className="flex flex-wrap justify-center" />
       </div>

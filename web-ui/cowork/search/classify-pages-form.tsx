@@ -18,7 +18,7 @@ import { readTextFiles } from "../read-text-files.js";
 import { urlLines } from "../redirects/dead-urls.js";
 import { useFormStart } from "../start-work.js";
 
-/** What the last file brought, and what it took the place of. */
+/** The content of the last file, and the text that it replaced. */
 interface ReadList {
   name: string;
   list: UrlList;
@@ -29,7 +29,7 @@ const START = "page classification";
 const MOST_PAGES = 300;
 const EMPTY = { urls: "" };
 const drafts = new DraftKind<typeof EMPTY>("page-classification", { startsSomething: true });
-/** By form, like the drafts. */
+/** The last file of each form, by the same name as the form's draft. */
 const lastFiles = new KeptState<Record<string, ReadList | undefined>>({});
 
 export function fileReport(name: string, { urls, column, duplicates, skipped }: UrlList): string {

@@ -13,7 +13,7 @@ import { requestOf, useIsReadingExport, useReviewDraft } from "./review-draft.js
 
 const START = "search review";
 
-/** Asks for a review of how a site does in search. */
+/** Requests a review of how well a site does in search. */
 export function GscReviewForm({ onBack, onClose, asked }: AskedFormProps) {
   const draft = useReviewDraft(asked);
   const form = draft.value;
@@ -32,7 +32,7 @@ export function GscReviewForm({ onBack, onClose, asked }: AskedFormProps) {
       <Button
         type="button"
         variant="primary"
-        // An export that is still being read belongs to the review as well.
+        // Waits for an export that is still being read, because the review needs it too.
         disabled={!form.url.trim() || isReading || isStarting}
         onClick={() => void begin()}
       >

@@ -17,7 +17,10 @@ const TRACKS: Readonly<Record<string, string>> = {
   ERR: "could not be fetched",
 };
 
-/** Without the mark at its beginning Excel takes umlauts for two letters each, and a leading sign for a formula. */
+/**
+ * Without the mark at the start (`\uFEFF`), Excel would show umlauts as two characters each. Without an apostrophe, it
+ * would read a text such as "=1" as a formula.
+ */
 export function classificationCsv(rows: readonly Readonly<Record<string, unknown>>[]): string {
   const cellOf = (value: unknown) => {
     const text = typeof value === "string" ? value : "";

@@ -4,7 +4,7 @@ import { Input } from "../../kit/input.js";
 import { LinkButton } from "../../kit/link-button.js";
 import { type ReviewDraft, readPerformanceExport, useIsReadingExport } from "./review-draft.js";
 
-/** Sums up a spreadsheet of Search Console at once. The review gets all of it. */
+/** Shows a summary of a Search Console spreadsheet at once. The review gets all of its data. */
 export function PerformanceExportReader({ draft }: { draft: ReviewDraft }) {
   const { brandTerms, performance } = draft.value;
   const isReading = useIsReadingExport();

@@ -15,7 +15,7 @@ interface ReviewFields {
   exportsDir: string;
   focus: string;
   brandTerms: string;
-  /** The export that was chosen last, with all that was read of it. */
+  /** The export that was chosen last, with everything that was read from it. */
   performance: NonNullable<ReviewRequest["performance"]> | null;
 }
 

@@ -9,7 +9,7 @@ import { Bubble } from "./chat/exchange-view.js";
 import { continuePrompt, messagesOf, type OldMessage } from "./old-messages.js";
 import { SessionHeader } from "./session-header.js";
 
-/** A chat from before chats had cards. */
+/** Shows a chat from an earlier version, in which chats had no cards. */
 export function ArchivedChatView({
   item,
   onClose,

@@ -24,11 +24,13 @@ const VIEWS = { transcript: "Transcript", terminal: "Terminal" };
 
 type SessionViewProps = Pick<ItemViewProps, "item" | "onClose"> &
   Partial<ItemViewProps> & {
-    /** Shows what the item had as its result before. */
+    /** Opens the result that the item had before. */
     onResult?: (() => void) | undefined;
   };
 
-/** The conversation of an item with its agent. Made anew for each card. */
+/**
+ * The conversation between the user and an item's agent. Each card needs its own instance, so use the card as the key.
+ */
 export function CoworkSessionView(props: SessionViewProps) {
   const { item, onClose } = props;
   if (item.kind === "dev-request") return <DevRequestPage item={item} onClose={onClose} />;
@@ -74,7 +76,7 @@ function LinkedSession({
         <SessionBanner
           session={session}
           refusal={item.error}
-          // For this question, and not as the view that the user likes.
+          // Only for this question. The user's preferred view stays the same.
           onShowTerminal={view === "terminal" ? undefined : () => setView("terminal")}
         />
         {view === "terminal" ? (
@@ -101,12 +103,12 @@ function LinkedSession({
   );
 }
 
-/** What was asked for, in the user's own words. */
+/** Returns what the user asked for, in their own words. */
 function promptOf(item: CoworkItem): string {
   return item.kind === "chat" || item.kind === "chip-run" ? (item.input.prompt ?? "") : "";
 }
 
-/** For agents whose first turn is a page of orders that doesn't end with the user's words. */
+/** Returns what to show as the first turn, for agents whose first prompt doesn't end with the user's words. */
 function openingOf(item: CoworkItem): string {
   if (item.kind === "wordpress-deploy") return item.title;
   if (item.kind === "site-update") return item.input.instructions?.trim() || item.title;
@@ -118,7 +120,7 @@ function openingOf(item: CoworkItem): string {
     .join("\n\n");
 }
 
-/** In the same words as the list beside it. */
+/** Shows the status in the same words as the list next to it. */
 function StatusPill({ item }: { item: CoworkItem }) {
   const { links } = item;
   const statuses = useCardStatuses([{ links }], COWORK_POLL_MS);

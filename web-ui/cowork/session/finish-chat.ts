@@ -5,10 +5,10 @@ import { completionOutcome } from "../../shell/completion/outcome.js";
 import { pageCache } from "../../shell/page-cache.js";
 import type { CardOf } from "./chat/replies.js";
 
-/** `publish` leads to the preview of a chat that makes pages. */
+/** `publish` opens the preview of a chat that makes pages. */
 export async function finishChat({ slug, cardId }: CardOf, publish?: () => unknown): Promise<void> {
   const tell = (result: ApproveResult) => {
-    // What went another way than meant is told with what can be done about it.
+    // Other outcomes are shown elsewhere, together with what the user can do.
     if (completionOutcome(result)) return false;
     showToast(finishedText(result), "success");
     return true;
@@ -17,7 +17,7 @@ export async function finishChat({ slug, cardId }: CardOf, publish?: () => unkno
   void pageCache.coworker.sessionStatus.invalidate({ slug, cardId });
 }
 
-/** Most chats have nothing to merge. */
+/** Mentions the merge only if there was one, because most chats have nothing to merge. */
 export function finishedText(result: ApproveResult): string {
   const isPushed = result.ok && result.push?.state === "pushed";
   return `Finished: ${isPushed ? "work merged and pushed, " : ""}card moved to Done.`;

@@ -5,7 +5,7 @@ export interface OldMessage {
   text: string;
 }
 
-/** Of a chat from before chats had agents of their own. */
+/** Returns the messages of a chat from an earlier version, in which chats had no agents. */
 export function messagesOf(item: CoworkItem): OldMessage[] {
   if (item.kind !== "old-chat") return [];
   return item.input.messages.flatMap(({ role, content }) =>
@@ -13,7 +13,7 @@ export function messagesOf(item: CoworkItem): OldMessage[] {
   );
 }
 
-/** What an agent needs to know to go on with it. */
+/** Returns the prompt for an agent that continues such a chat. */
 export function continuePrompt(messages: readonly OldMessage[]): string {
   return [
     "Continue this Cowork conversation in Claude Code.",

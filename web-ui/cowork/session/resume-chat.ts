@@ -9,7 +9,7 @@ import type { TranscriptReader } from "./chat/transcript-reader.js";
 
 const resumeName = (cardId: string) => `resume chat ${cardId}`;
 
-/** Goes on with a chat. One whose start was refused has no conversation yet, and is started. */
+/** Continues a chat. If its first start was refused, there is no conversation yet, so this starts it. */
 export async function resumeChat({ slug, cardId }: CardOf, reader: TranscriptReader): Promise<void> {
   await onceAtATime(resumeName(cardId), async () => {
     const [card] = await Promise.all([
@@ -19,7 +19,7 @@ export async function resumeChat({ slug, cardId }: CardOf, reader: TranscriptRea
     const isNew = card?.baseRef === COWORK_BASE_REF && reader.transcript.get().file === "";
     const isThere = await (isNew ? startCard({ slug, cardId }) : resumeCard(slug, cardId));
     if (isThere && !isNew) showToast("Session resumed.", "success");
-    // Until then the chat would seem to be paused still.
+    // Otherwise the chat would still look paused.
     await pageCache.coworker.sessionStatus.invalidate({ slug, cardId });
   });
 }

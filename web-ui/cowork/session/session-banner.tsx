@@ -11,13 +11,15 @@ import type { CoworkSession } from "./use-cowork-session.js";
 
 interface SessionBannerProps {
   session: CoworkSession;
-  /** Why its first start was refused. */
+  /** Why the agent's first start was refused. */
   refusal: string | undefined;
-  /** Missing where it is on screen. */
+  /** Undefined while the terminal is on the screen. */
   onShowTerminal: (() => void) | undefined;
 }
 
-/** What keeps the agent from hearing the user. */
+/**
+ * Explains why the agent doesn't respond to messages: it is paused, its card was deleted, or it is asking a question.
+ */
 export function SessionBanner({ session, refusal, onShowTerminal }: SessionBannerProps) {
   const { card, status, reader } = session;
   const isResuming = useIsResumingChat(card.cardId);
@@ -55,7 +57,7 @@ export function SessionBanner({ session, refusal, onShowTerminal }: SessionBanne
 
 const POLL_MS = 1_000;
 
-/** What Claude waits for, to be answered here where its terminal can be read. */
+/** Shows what Claude is asking. If its terminal can be read, the user can answer here. */
 function Question({ card, onShowTerminal }: { card: CardOf; onShowTerminal: () => void }) {
   const { cardId } = card;
   const { data: prompt } = rpc.coworker.sessionPrompt.useQuery({ cardId }, { refetchInterval: POLL_MS });

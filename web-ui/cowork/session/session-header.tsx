@@ -8,7 +8,7 @@ interface SessionHeaderProps {
   children?: ReactNode;
 }
 
-/** The way back, what is open, and what can be done with it. */
+/** The "Back" button, the title of what is open, and its controls. */
 export function SessionHeader({ title, onClose, children }: SessionHeaderProps) {
   return (
     <header className="@container shrink-0 border-b border-hairline">
@@ -16,7 +16,7 @@ export function SessionHeader({ title, onClose, children }: SessionHeaderProps) 
         <IconButton label="Back" data-way-back onClick={onClose}>
           <Icon name="chevron-left" />
         </IconButton>
-        {/* With little room it has a line of its own, together with the way back. */}
+        {/* In a narrow window, the title shares its line only with the "Back" button. */}
         <h2 className="min-w-24 flex-1 truncate text-title @max-xl:basis-3/4" title={title}>
           {title}
         </h2>

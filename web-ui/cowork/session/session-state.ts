@@ -8,12 +8,12 @@ export function isRunningStatus(status: string | null | undefined): boolean {
   return !!status && RUNNING.includes(status.toLowerCase());
 }
 
-/** Whether the agent works, or waits for an answer in the middle of its work. */
+/** Whether the agent is working, or waits for an answer in the middle of its work. */
 export function isAgentBusy({ status, needsInput }: Pick<SessionStatus, "status" | "needsInput">): boolean {
   return needsInput || isRunningStatus(status);
 }
 
-/** Whether nobody is there to hear what is typed. Not so while that is unknown. */
+/** Whether no agent is running that could receive a message. False while that is unknown. */
 export function isPaused(session: Pick<SessionStatus, "status" | "alive"> | undefined): boolean {
   return !!session && !session.alive && !isRunningStatus(session.status);
 }

@@ -14,24 +14,24 @@ const REPLIES_POLL_MS = 2_000;
 
 export interface CoworkSession {
   card: CardOf;
-  /** Missing until the server has answered once since the session was opened. */
+  /** Undefined until the server has responded since the session was opened. */
   status: SessionStatus | undefined;
-  /** Of the card; empty for the agent's own choice. */
+  /** The card's model. Empty if the agent chooses one. */
   model: string;
   baseRef: string | null;
-  /** Its card was deleted, and the conversation with it: nobody can go on with it. */
+  /** The card was deleted together with its conversation, so nobody can continue it. */
   isDeleted: boolean;
   reader: TranscriptReader;
 }
 
 /**
- * A card's session and its conversation, for as long as they are on screen. `prompt` is what its user asked for, and
- * `opening` what takes the place of the first turn where that holds none of it.
+ * Returns a card's session and its conversation, and keeps them up to date while they are on the screen. `prompt` is
+ * what the user asked for. `opening` replaces the first turn if that doesn't contain the user's words.
  */
 export function useCoworkSession({ slug, cardId }: CardOf, prompt: string, opening: string): CoworkSession {
   const card = useMemo(() => ({ slug, cardId }), [slug, cardId]);
   const query = rpc.coworker.sessionStatus.useQuery(card, { refetchInterval: STATUS_POLL_MS });
-  // What an earlier visit left may tell of an agent that has gone, or come, since.
+  // Ignores cached data from an earlier visit, because the agent may have started or ended since.
   const status = query.isFetchedAfterMount ? query.data : undefined;
   const { data } = rpc.board.getCard.useQuery(card);
 
@@ -52,13 +52,13 @@ export function useCoworkSession({ slug, cardId }: CardOf, prompt: string, openi
   const isLive = !isPaused(status);
   useEffect(() => reader.setPace(isLive ? LIVE_POLL_MS : RESTING_POLL_MS), [reader, isLive]);
 
-  // The conversation is asked for more often, and tells of a turn's beginning and end first.
+  // The conversation is polled more often, so it shows first that a turn has started or ended.
   const state = useKeptState(reader.transcript, (transcript) => transcript.status);
   const { refetch } = query;
   useEffect(() => {
     if (state) void refetch();
   }, [state, refetch]);
-  // The list beside it says the same, and no later.
+  // The list next to it should show the same status at the same time.
   const shown = status && `${status.status} ${status.alive} ${status.needsInput}`;
   useEffect(() => {
     if (shown) void pageCache.coworker.linkedCardStatus.invalidate();
@@ -81,7 +81,7 @@ export function useCoworkSession({ slug, cardId }: CardOf, prompt: string, openi
   };
 }
 
-/** Whether there is work to be seen: an agent that waits for an answer does nothing. */
+/** Whether the agent is doing something. False while it waits for an answer. */
 export function isWorking(status: SessionStatus | undefined): boolean {
   return !!status && isRunningStatus(status.status) && !status.needsInput;
 }

@@ -28,7 +28,7 @@ it.each([
     { label: "Joe's — unavailable", secondary: "Add it." },
     "Joe's can't be reached from this machine. Add it.",
   ],
-])("offers %s with what keeps it from being updated", (_, site, option, obstacle) => {
+])("lists %s, and explains what prevents an update", (_, site, option, obstacle) => {
   expect(siteOption(site)).toEqual({ value: "1", ...option });
   if (obstacle === null) expect(updateObstacle(site)).toBeNull();
   else expect(updateObstacle(site)).toMatch(obstacle);

@@ -5,18 +5,21 @@ export type Site = RpcOutputs["coworker"]["listDeployedSites"][number];
 
 export const isWordpress = ({ platform }: Site): boolean => platform === "wordpress";
 
-/** Whether agents of this machine reach it. Built sites come from a repository, which is never out of reach here. */
+/**
+ * Whether agents on this machine can reach the site. Only WordPress sites need a connection. All others are built from
+ * a repository.
+ */
 export const isSiteAvailable = (site: Site): boolean =>
   !isWordpress(site) || site.connection?.state === "connected";
 
-/** What to do about a site that is out of reach; empty for others. */
+/** Returns what to do about a site that can't be reached. Empty for other sites. */
 export function connectionNote({ connection }: Site): string {
   if (!connection || connection.state === "connected") return "";
   const { state, remedy = "", reason } = connection;
   return state === "unreachable" && reason ? `${remedy} (${reason})` : remedy;
 }
 
-/** Only what is live can be updated. */
+/** Returns the sites that can be updated. */
 export const deployedSites = (sites: readonly Site[]): Site[] =>
   sites.filter(({ status }) => status === "deployed");
 
@@ -27,7 +30,7 @@ export function siteOption(site: Site): SelectOption {
   return { value: id, label: `${name} — unavailable`, secondary };
 }
 
-/** Why a chosen site can't be updated from here; null when it can. */
+/** Returns why the chosen site can't be updated from here. Null if it can. */
 export function updateObstacle(site: Site): string | null {
   if (!isSiteAvailable(site))
     return `${site.name} can't be reached from this machine. ${connectionNote(site)}`.trimEnd();

@@ -33,7 +33,7 @@ import {
 interface SiteUpdateDialogProps {
   onClose: () => void;
   initialSiteId?: string;
-  /** The request that could not be started, or is being started. */
+  /** A request that failed to start, or is still starting. */
   item?: ItemViewProps["item"];
 }
 
@@ -41,7 +41,7 @@ export function SiteUpdateWorkflow({ opened, onClose }: WorkflowProps) {
   return <SiteUpdateDialog key={opened} initialSiteId={opened} onClose={onClose} />;
 }
 
-/** Asks what should change on a client's live site, for an agent to do. */
+/** Asks the user what an agent should change on a client's live site. */
 export function SiteUpdateDialog({ onClose, initialSiteId, item }: SiteUpdateDialogProps) {
   const [place] = useState(() => item?.id ?? openPlace(initialSiteId));
   const [first] = useState(() => (item ? draftOfInput(item.input) : firstDraft(initialSiteId ?? null)));
@@ -133,7 +133,7 @@ export function SiteUpdateDialog({ onClose, initialSiteId, item }: SiteUpdateDia
   );
 }
 
-/** An item that no card carries out yet. */
+/** Shows a request that has no card yet. */
 export function SiteUpdateItemView({ item, onClose }: ItemViewProps) {
   return <SiteUpdateDialog item={item} onClose={onClose} />;
 }

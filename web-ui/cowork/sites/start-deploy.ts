@@ -9,7 +9,7 @@ export type DeployMode = RpcInputs["coworker"]["runWpDeploy"]["mode"];
 export type Design = RpcOutputs["board"]["listDnas"][number];
 
 export interface DeployChoice {
-  /** The design's address, which is also its version. Empty for none, like the site. */
+  /** The design's address, which also identifies its version. Empty until the user chooses one, like `wpSiteId`. */
   dnaUrl: string;
   wpSiteId: string;
   mode: DeployMode;
@@ -17,13 +17,13 @@ export interface DeployChoice {
 
 export const START_DEPLOY = "wordpress deploy";
 
-/** What a deploy that could not be started was to bring where. */
+/** Returns the choices of a deploy that failed to start. */
 export function choiceOfItem(item: CoworkItem | undefined): DeployChoice {
   const { dnaUrl = "", wpSiteId = "", mode } = item?.kind === "wordpress-deploy" ? item.input : {};
   return { dnaUrl, wpSiteId, mode: mode === "update" ? "update" : "deploy" };
 }
 
-/** Whether an agent is at work. Keeps the choice for another try. */
+/** Returns whether an agent has started. If not, the form keeps its choices for another try. */
 export async function startDeploy(
   design: Design,
   draft: Draft<DeployChoice>,

@@ -16,14 +16,14 @@ import { startWork } from "../start-work.js";
 
 export interface UpdateDraft {
   siteId: string | null;
-  /** What should change. */
+  /** What should change on the site. */
   instructions: string;
   documents: readonly { uploadId: string; filename: string }[];
 }
 
 /**
- * By where the form was opened from: what was written for one site must not stand there for another. It lies with the
- * unsent texts, so that a reload costs nobody a request.
+ * `place` is the site or item that the form was opened for. Each has its own draft, so that a text for one site never
+ * appears for another. Drafts are stored with the unsent texts, so that a reload doesn't lose them.
  */
 const draftName = (place: string) => `site update: ${place}`;
 const draftAt = (place: string) => draftOfText(unsentText(draftName(place)));
@@ -35,13 +35,13 @@ function draftOfText(text: string): UpdateDraft | null {
   return { ...draftOfInput(kept), documents };
 }
 
-/** Where the last request was written that is not on its way yet. */
+/** Stores the `place` of the last draft that hasn't been started. */
 const LAST_PLACE = "site update place";
 
-/** For a form that was asked for with a site, or without one: then it goes on where the user has left it. */
+/** Returns the `place` of the draft to show: that of the site, or without a site, the one that the user left last. */
 export function openPlace(siteId: string | undefined): string {
   if (siteId) {
-    // Another site was chosen there meanwhile.
+    // The user has chosen another site in that draft.
     if (draftOfText(findUnsentText(draftName(siteId)))?.siteId !== siteId) dropDraft(siteId);
     keepUnsentText(LAST_PLACE, siteId);
   }
@@ -55,7 +55,7 @@ export function firstDraft(siteId: string | null, instructions = ""): UpdateDraf
   return { siteId, instructions, documents: [] };
 }
 
-/** What a request that could not be started asked for. Its documents have to be chosen again. */
+/** Restores a request that failed to start. The user has to choose its documents again. */
 export function draftOfInput(input: unknown): UpdateDraft {
   const { siteId, instructions } = isObject(input) ? input : {};
   return firstDraft(
@@ -86,7 +86,7 @@ export function addDocument(place: string, draft: UpdateDraft, file: File): Prom
     keepDraft(place, draft);
     try {
       const document = await uploadDesignExample(file, "Upload a .zip, .html, .pdf, .docx, or an image");
-      // Whoever has given the request up meanwhile doesn't need it.
+      // If the user has discarded the request in the meantime, the document isn't needed.
       const now = draftAt(place);
       if (now) keepDraft(place, { ...now, documents: [...now.documents, document] });
     } catch (error) {
@@ -95,7 +95,10 @@ export function addDocument(place: string, draft: UpdateDraft, file: File): Prom
   });
 }
 
-/** It ends once its work has begun, unless somebody has gone on in it. */
+/**
+ * Call this when sending the request, and the returned function once the work has started. It discards the draft,
+ * unless the user has changed it since, and returns whether it did.
+ */
 function awaitStart(place: string): () => boolean {
   const sent = unsentText(draftName(place));
   return () => {
@@ -105,7 +108,7 @@ function awaitStart(place: string): () => boolean {
   };
 }
 
-/** Whether an agent is at work. Keeps the request for another try. */
+/** Returns whether an agent has started. If not, the draft stays for another try. */
 export async function startUpdate(
   place: string,
   draft: UpdateDraft,

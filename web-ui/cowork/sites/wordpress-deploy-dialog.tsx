@@ -19,16 +19,16 @@ import type { ItemViewProps } from "../item-views.js";
 import { useStartFailure } from "../start-work.js";
 import { choiceOfItem, type DeployChoice, START_DEPLOY, startDeploy } from "./start-deploy.js";
 
-/** By the item that could not be started. */
+/** By the id of an item that failed to start, or "new". */
 const drafts = new DraftKind<DeployChoice>("deploy-to-wordpress", { startsSomething: true });
 
 interface WordpressDeployDialogProps {
   onClose: () => void;
-  /** The deploy that could not be started, or is being started. */
+  /** A deploy that failed to start, or is still starting. */
   item?: ItemViewProps["item"];
 }
 
-/** Has an agent build a published design into a client's WordPress. */
+/** Has an agent build a published design into a client's WordPress site. */
 export function WordpressDeployDialog({ onClose, item }: WordpressDeployDialogProps) {
   const draft = useDraft(drafts, item?.id ?? "new", choiceOfItem(item));
   const { value: choice, change } = draft;

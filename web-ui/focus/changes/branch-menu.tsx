@@ -13,9 +13,9 @@ interface BranchMenuProps {
   sessionId: string;
   branch: string | null;
   detached: boolean;
-  /** The agent works in the folder. */
+  /** Whether the agent is working in the folder. */
   locked: boolean;
-  /** Files with unsaved text, which another branch's would take the place of. */
+  /** Returns the files with unsaved text. Another branch would replace it. */
   unsavedPaths: () => readonly string[];
 }
 

@@ -13,7 +13,7 @@ const PUSH = "Push";
 interface BranchToolbarProps {
   sessionId: string;
   status: GitStatus;
-  /** The agent works in the folder. */
+  /** Whether the agent is working in the folder. */
   locked: boolean;
   unsavedPaths: () => readonly string[];
 }
@@ -21,7 +21,7 @@ interface BranchToolbarProps {
 export function BranchToolbar({ sessionId, status, locked, unsavedPaths }: BranchToolbarProps) {
   const { branch, detached, ahead, behind } = status;
   const hasAllPushed = status.upstream !== null && ahead === 0;
-  // In a shell, of which nobody else tells.
+  // The user may have pushed in a shell, which nothing else reports.
   useEffect(() => {
     if (hasAllPushed) takeBackDiverged(sessionId);
   }, [sessionId, hasAllPushed]);

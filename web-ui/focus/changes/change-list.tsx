@@ -6,7 +6,7 @@ import type { ChangesPanelProps } from "./changes-panel.js";
 interface ChangeListProps
   extends Pick<ChangesPanelProps, "sessionId" | "locked" | "editors" | "onOpenDiff" | "onOpenFile"> {
   rows: readonly ChangeRow[];
-  /** That the files are compared with, where it is a branch. */
+  /** The branch that the files are compared with, if it is a branch. */
   base?: string;
 }
 
@@ -36,7 +36,7 @@ function keyOf({ key }: ChangeRow): string {
   return key;
 }
 
-/** A heading without a button has nothing for the keyboard. */
+/** Whether the row can have the keyboard focus. A heading without a button can't. */
 function isStop(row: ChangeRow): boolean {
   return row.kind === "file" || row.step !== undefined;
 }

@@ -6,7 +6,7 @@ export interface FileRow {
   kind: "file";
   key: string;
   file: GitFileChange;
-  /** What a press shows: the file as it is, or how it differs. */
+  /** What a click opens: the file itself, or its diff. */
   opens: "file" | DiffKind;
   steps: readonly FileStep<GitFileChange>[];
 }
@@ -28,7 +28,7 @@ const sections = [
   { key: "untracked", title: "Untracked", opens: "unstaged" },
 ] as const;
 
-/** A section without files does not show. */
+/** Lists the uncommitted changes by section, without empty sections. */
 export function uncommittedRows(status: GitStatus): ChangeRow[] {
   return sections.flatMap(({ key, title, opens }): ChangeRow[] => {
     const files = status[key];
@@ -49,7 +49,7 @@ export function uncommittedRows(status: GitStatus): ChangeRow[] {
   });
 }
 
-/** Files that are only looked at. */
+/** Lists files that can only be viewed. */
 export function comparedRows(
   files: readonly (Pick<GitFileChange, "path" | "status"> & Partial<GitFileChange>)[],
   opens: DiffKind,

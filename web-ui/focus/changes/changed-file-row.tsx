@@ -33,9 +33,9 @@ interface ChangedFileRowProps {
   sessionId: string;
   editors: EditedTexts;
   row: FileRow;
-  /** The agent works in the folder. */
+  /** Whether the agent is working in the folder. */
   locked: boolean;
-  /** The one that Tab reaches. */
+  /** Whether the Tab key reaches this row. */
   isHeld: boolean;
   onOpen: () => void;
 }
@@ -83,7 +83,7 @@ export function ChangedFileRow({ sessionId, editors, row, locked, isHeld, onOpen
           <span className="text-running">+{added}</span> <span className="text-blocked">-{removed}</span>
         </span>
       )}
-      {/* Always there, since the Tab key passes by what is not displayed. */}
+      {/* Always displayed, because the Tab key skips elements that aren't. */}
       <span
         className={classNames(
           "absolute inset-y-0 right-1 flex items-center opacity-0",

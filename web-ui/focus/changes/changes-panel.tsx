@@ -31,7 +31,7 @@ type View = (typeof views)[number]["view"];
 
 export interface ChangesPanelProps {
   sessionId: string;
-  /** The agent works in the folder. */
+  /** Whether the agent is working in the folder. */
   locked: boolean;
   onOpenDiff: (path: string, compare: DiffKind, base?: string) => void;
   onOpenCommit: (hash: string) => void;
@@ -41,14 +41,14 @@ export interface ChangesPanelProps {
   reviewTarget: ReviewTarget;
 }
 
-/** What has changed in the working folder, and the way from there to a commit and a pull request. */
+/** What has changed in the working folder, with everything that leads to a commit and a pull request. */
 export function ChangesPanel(props: ChangesPanelProps) {
   const { sessionId, locked, onOpenAt, editors, reviewTarget } = props;
   const query = rpc.focus.git.status.useQuery(
     { sessionId },
     {
       refetchOnWindowFocus: true,
-      // No file of the folder changes when the lock goes, so nothing else would tell.
+      // When git's lock disappears, no file in the folder changes, so only polling notices it.
       refetchInterval: ({ state }) => (state.data?.lock ? LOCK_POLL_MS : false),
     },
   );
@@ -60,7 +60,7 @@ export function ChangesPanel(props: ChangesPanelProps) {
   const offered = views.filter(({ needsRepo }) => isRepo || !needsRepo);
   const view = offered.find((other) => other.view === chosen)?.view ?? "session";
   const isUnread = !status && !failure;
-  // A step that was carried out takes its button with it.
+  // A button disappears once its step has succeeded. The focus then goes to the panel.
   const panel = useRef<HTMLDivElement>(null);
   useKeptFocus(panel);
   return (

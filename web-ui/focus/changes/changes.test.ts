@@ -13,7 +13,7 @@ const change = (path: string, status: string, from?: string): GitFileChange => (
   ...(from !== undefined && { from }),
 });
 
-it("lists the sections that have files, and never mixes up a file that is in two of them", () => {
+it("lists the sections that have files, and gives a file in two of them two keys", () => {
   const status: GitStatus = {
     ...{ isRepo: true, branch: "main", upstream: null, ahead: 0, behind: 0, detached: false, lock: false },
     ...{ merging: false, stagedOutside: 0 },
@@ -28,7 +28,7 @@ it("lists the sections that have files, and never mixes up a file that is in two
   expect(new Set(rows.map(({ key }) => key)).size).toBe(rows.length);
 });
 
-it("takes a renamed file out of the index under both names, and a copy's origin never", () => {
+it("unstages a renamed file under both names, but not the source of a copy", () => {
   const files = [change("new.txt", "R", "old.txt"), change("copy.txt", "C", "a.txt"), change("old.txt", "M")];
   expect(withRenameSources(files)).toEqual(["new.txt", "old.txt", "copy.txt"]);
 });
@@ -37,11 +37,11 @@ it.each([
   ["Half a", "Half a", "Draft"],
   ["  ", "Half a", "Draft"],
   ["Half a line\n", "Half a", "Half a line\n\nDraft"],
-])("puts a draft where nothing typed is lost: %j", (now, atClick, text) => {
+])("adds a draft without losing typed text: %j", (now, atClick, text) => {
   expect(withDraft(now, atClick, "Draft")).toBe(text);
 });
 
-it("says how it stands with a pull request, and what the agent can do about it", () => {
+it("describes a pull request, and what the agent can repair", () => {
   const pr: PullRequest = {
     ...{ number: 12, title: "Tax", url: "", state: "OPEN", isDraft: true, headRef: "tax", baseRef: "main" },
     ...{ checks: "fail", reviewDecision: "APPROVED", mergeable: "CONFLICTING", additions: 1, deletions: 1 },
@@ -58,12 +58,12 @@ it("says how it stands with a pull request, and what the agent can do about it",
   ]);
 });
 
-it("leads to the comparison of branches with odd names", () => {
+it("returns the comparison URL of branches with unusual names", () => {
   const url = githubCompareUrl("acme/shop", "main", "fix/#12?");
   expect(url).toBe("https://github.com/acme/shop/compare/main...fix%2F%2312%3F?expand=1");
 });
 
-it("stages what the editors show, and nothing when one of the files can't be saved", async () => {
+it("saves edited files before staging, and stops if one can't be saved", async () => {
   const saved: string[] = [];
   const opened: string[] = [];
   const editors = {

@@ -22,7 +22,7 @@ import { confirmWithoutEdits, type EditedTexts } from "./edited-texts.js";
 interface CommitBoxProps {
   sessionId: string;
   status: Pick<GitStatus, "staged" | "conflicted" | "merging" | "stagedOutside">;
-  /** The agent works in the folder. */
+  /** Whether the agent is working in the folder. */
   locked: boolean;
   editors: EditedTexts;
   onOpenCommit: (hash: string) => void;
@@ -31,7 +31,7 @@ interface CommitBoxProps {
 export function CommitBox({ sessionId, status, locked, editors, onOpenCommit }: CommitBoxProps) {
   const { stagedOutside } = status;
   const stagedCount = status.staged.length;
-  // A merge that was settled with one's own text changes no file, and waits for its commit all the same.
+  // If a merge was resolved entirely in favour of the own branch, no file changes, but it still has to be committed.
   const hasCommit = stagedCount > 0 || (status.merging && status.conflicted.length === 0);
   const place = messagePlace(sessionId);
   const message = useUnsentText(place);

@@ -7,12 +7,13 @@ import { forgetSentText, keepUnsentText, unsentText } from "../../shell/unsent-t
 import { askForDraft, withDraft } from "./drafts.js";
 import { refreshBranch, refreshChanges } from "./git-steps.js";
 
-/** Where the message waits that is being written. */
+/** Returns the name under which an unsent commit message is kept. */
 export const messagePlace = (sessionId: string) => `focus ${sessionId} commit`;
 
 /**
- * The sessions whose next commit is to take the place of the last one, each with the message that its field got from
- * that: left as it is, it is none for a new commit. It outlives the page, as the field's text does.
+ * The sessions whose next commit amends the last one, each with the old message that was put into the field. If the
+ * user hasn't changed that message, it is removed when they turn amending off. Survives a reload, like the text in the
+ * field.
  */
 const amending = new KeptTexts("amending");
 
@@ -20,7 +21,7 @@ export function useAmend(sessionId: string): boolean {
   return useKeptText(amending, sessionId) !== undefined;
 }
 
-/** An empty field gets the message of the commit that is to be replaced, and gives it back. */
+/** Turns amending on or off. Puts the last commit's message into an empty field, and removes it again. */
 export async function chooseAmend(sessionId: string, isAmend: boolean): Promise<void> {
   const place = messagePlace(sessionId);
   const given = amending.get()[sessionId];
@@ -39,10 +40,10 @@ export async function chooseAmend(sessionId: string, isAmend: boolean): Promise<
   }
 }
 
-/** The boxes on the page: each shows the refusal of its session's commit. */
+/** The commit boxes on the page, by session. Each shows why its commit was refused. */
 const boxes = new Map<string, (refusal: string | null) => void>();
 
-/** Returns the function that ends it. */
+/** Shows refused commits of a session. Returns the function that ends this. */
 export function showRefusals(sessionId: string, show: (refusal: string | null) => void): () => void {
   boxes.set(sessionId, show);
   return () => {
@@ -52,7 +53,7 @@ export function showRefusals(sessionId: string, show: (refusal: string | null) =
 
 const commitName = (sessionId: string) => `commit ${sessionId}`;
 
-/** A hook can take minutes, and the user may be anywhere by then. */
+/** Commits the staged files. A git hook can take minutes, so the result must not depend on what is on the screen. */
 export async function commit(
   sessionId: string,
   amend: boolean,

@@ -17,7 +17,7 @@ const notes = {
   unrecorded: "This folder could not be recorded, so there is nothing to compare it with.",
 };
 
-/** What differs from a recorded state of the folder. */
+/** Lists what differs from a recorded state of the folder. */
 export function SnapshotChanges({ since, ...list }: ChangesPanelProps & { since: "turn" | "session" }) {
   const { sessionId } = list;
   const query = rpc.focus.git.changedSince.useQuery({ sessionId, ref: since });
@@ -27,7 +27,7 @@ export function SnapshotChanges({ since, ...list }: ChangesPanelProps & { since:
   const note = isUnrecorded
     ? "This folder could not be recorded, so this is Git's list."
     : data && notes[data.source];
-  // Another turn begins without a change of any file.
+  // A new turn can start without any file changing.
   useEffect(
     () =>
       onLiveEvent(sessionId, ({ kind }) => {
@@ -53,7 +53,7 @@ export function SnapshotChanges({ since, ...list }: ChangesPanelProps & { since:
 
 interface BaseSelectProps {
   sessionId: string;
-  /** Undefined for the one that the server finds. */
+  /** Undefined for the base that the server finds. */
   chosen: string | undefined;
   onChoose: (base: string) => void;
 }
@@ -82,7 +82,7 @@ export function BaseSelect({ sessionId, chosen, onChoose }: BaseSelectProps) {
   );
 }
 
-/** What the branch holds beyond another one. */
+/** Lists what the branch has changed, compared with another one. */
 export function BranchChanges({ chosen, ...list }: ChangesPanelProps & Pick<BaseSelectProps, "chosen">) {
   const query = rpc.focus.git.branchChanges.useQuery({ sessionId: list.sessionId, base: chosen });
   const failure = useReadFailure(query);

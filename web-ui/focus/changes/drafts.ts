@@ -5,17 +5,17 @@ import { onceAtATime } from "../../shell/under-way.js";
 
 const FRESH_MS = 60_000;
 
-/** Whether there is an agent to write texts for the user. */
+/** Whether an agent is available to write drafts. */
 export function useCanDraft(): boolean {
   return rpc.focus.git.draftAvailable.useQuery(undefined, { staleTime: FRESH_MS }).data?.available ?? false;
 }
 
-/** A draft takes the place of the text that it was asked for, and goes below one that was changed meanwhile. */
+/** Replaces a text with its draft. If the user has changed the text in the meantime, adds the draft below. */
 export function withDraft(now: string, atClick: string, draft: string): string {
   return now === atClick || now.trim() === "" ? draft : `${now.trimEnd()}\n\n${draft}`;
 }
 
-/** Null when there is none, which the user was told. */
+/** Asks for a draft, and shows the error if that fails. Returns null if there is none. */
 export async function askForDraft<Draft extends { available: boolean }>(
   name: string,
   what: string,

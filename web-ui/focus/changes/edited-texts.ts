@@ -2,7 +2,7 @@ import { listed } from "../../../common/listed.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import type { WorkspaceController } from "../workspace/controller.js";
 
-/** A session's editors. Git reads the disk, and knows nothing of what they haven't saved. */
+/** A session's editors. Git only reads the disk, so it doesn't see unsaved edits. */
 export type EditedTexts = Pick<WorkspaceController, "dirtyPaths" | "savePaths" | "openFile">;
 
 function unsavedAmong(editors: EditedTexts, paths: readonly string[]): string[] {
@@ -10,14 +10,17 @@ function unsavedAmong(editors: EditedTexts, paths: readonly string[]): string[] 
   return editors.dirtyPaths().filter((path) => wanted.has(path));
 }
 
-/** Before files are staged, since the user means what the editor shows. False when one can't be saved: it comes up. */
+/**
+ * Saves edited files before they are staged, because the user means what the editor shows. If one can't be saved, opens
+ * it and returns false.
+ */
 export async function saveEdited(editors: EditedTexts, paths: readonly string[]): Promise<boolean> {
   const [failed] = await editors.savePaths(unsavedAmong(editors, paths));
   if (failed !== undefined) editors.openFile(failed);
   return failed === undefined;
 }
 
-/** Before staged files are committed, which may have been edited since. True: go on. */
+/** Asks the user whether to commit, if staged files have unsaved edits. Returns true to continue. */
 export async function confirmWithoutEdits(editors: EditedTexts, staged: readonly string[]): Promise<boolean> {
   const unsaved = unsavedAmong(editors, staged);
   if (unsaved.length === 0) return true;

@@ -7,13 +7,13 @@ import { type EditedTexts, saveEdited } from "./edited-texts.js";
 import { runStep } from "./git-steps.js";
 import { askAboutMarkers } from "./markers-dialog.js";
 
-/** Where a step is carried out. */
+/** The session and the editors that a step affects. */
 interface StepPlace {
   sessionId: string;
   editors: EditedTexts;
 }
 
-/** What a button does with a changed file, or with all of a section. */
+/** What a button does with a changed file, or with all files of a section. */
 export interface FileStep<Target> {
   label: string;
   title: string;
@@ -23,7 +23,10 @@ export interface FileStep<Target> {
 
 type Files = readonly GitFileChange[];
 
-/** A renamed file is staged under both of its names, a copied one leaves its origin alone. */
+/**
+ * Returns the paths to unstage. A renamed file is staged under both of its names, but the source of a copy isn't
+ * staged.
+ */
 export function withRenameSources(files: Files): string[] {
   const namesOf = ({ path, status, from }: GitFileChange) =>
     status === "R" && from !== undefined ? [path, from] : [path];
@@ -42,7 +45,7 @@ async function stage(
   await runStep(sessionId, label, () => server.focus.git.stage.mutate(input, longCall));
 }
 
-/** Git says so too, but only to whoever stages it in a shell. */
+/** Asks before a nested repository is staged. Git's own warning only appears in a shell. */
 export function confirmRepository(path: string): Promise<boolean> {
   return confirmDialog(
     `${path} is a repository of its own. Only the name of its commit is staged: clones of this repository will not ` +
@@ -65,7 +68,7 @@ function unstage({ sessionId }: StepPlace, files: Files) {
 async function resolve(place: StepPlace, file: GitFileChange): Promise<void> {
   const { path } = file;
   const { sessionId } = place;
-  // What the editor shows may be settled while the disk still has the markers.
+  // The editor may show the resolved file while the one on disk still has conflict markers.
   if (!(await saveEdited(place.editors, [path]))) return;
   const look = server.focus.git.conflictMarkers.query({ sessionId, path });
   const lines = await look.catch((error: unknown) => {
@@ -114,7 +117,7 @@ interface SectionSteps {
   all?: FileStep<Files>;
 }
 
-/** What can be done with a repository inside the folder: nothing that would touch its files. */
+/** The steps for a repository inside the folder. None of them touches its files. */
 export const repositorySteps: Partial<Record<string, readonly FileStep<GitFileChange>[]>> = {
   unstaged: [
     {

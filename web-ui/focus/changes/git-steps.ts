@@ -4,31 +4,31 @@ import { pageCache } from "../../shell/page-cache.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { openShell } from "../console/open-shell.js";
 
-/** A refusal by git is an answer, in git's own words. */
+/** The result of a git command. If git refuses, `output` has git's own message. */
 interface Outcome {
   ok: boolean;
   output: string;
   note?: string;
-  /** Others have committed to the branch too, and the output says how to join both. */
+  /** Whether others have committed to the branch too. `output` then explains how to join both. */
   diverged?: boolean;
 }
 
-/** Whatever the panel shows of the folder and its repository. */
+/** Reloads everything that the panel shows about the folder and its repository. */
 export function refreshChanges(sessionId: string): void {
   const { files, git } = pageCache.focus;
   const reads = [git.status, git.changedSince, git.branchChanges, git.branches, files.listDir];
   for (const read of reads) void read.invalidate({ sessionId });
 }
 
-/** What belongs to the branch that the folder is on. */
+/** Reloads what depends on the folder's current branch. */
 export function refreshBranch(sessionId: string): void {
   const { amendWarning, pr } = pageCache.focus.git;
   for (const read of [amendWarning, pr]) void read.invalidate({ sessionId });
 }
 
 /**
- * One step that the user has asked for. Its failure is told wherever the user is by then, and null comes back when there
- * is no answer.
+ * Runs a step that the user has asked for. Shows an error wherever the user is by then. Returns null if there is no
+ * response.
  */
 export async function runStep<Answer extends Outcome>(
   sessionId: string,
@@ -36,7 +36,7 @@ export async function runStep<Answer extends Outcome>(
   step: () => Promise<Answer>,
   refusal = "Git refused.",
 ): Promise<Answer | null> {
-  // Only success makes it untrue: it goes by itself, and another try may fail in another way.
+  // Only a success removes this notice early, because another attempt may fail for another reason.
   const key = `failed ${nameOf(sessionId, label)}`;
   try {
     const answer = await step();
@@ -56,7 +56,7 @@ export async function runStep<Answer extends Outcome>(
 
 const divergedKey = (sessionId: string) => `diverged ${sessionId}`;
 
-/** It names what to type, so it stays, also beside the shell. */
+/** The notice says what to type, so it stays even while the shell is open. */
 function tellDiverged(sessionId: string, sentence: string): void {
   const options = { sticky: true, key: divergedKey(sessionId) };
   const run = () => {
@@ -66,14 +66,14 @@ function tellDiverged(sessionId: string, sentence: string): void {
   showToast(sentence, "warn", { ...options, actions: [{ label: "Open the Shell", run }] });
 }
 
-/** Once both are joined. */
+/** Removes the notice once both branches have been joined. */
 export function takeBackDiverged(sessionId: string): void {
   takeBackToast(divergedKey(sessionId));
 }
 
 const nameOf = (sessionId: string, label: string) => `git ${sessionId} ${label}`;
 
-/** The same for what nobody may begin again before it is over, as from a panel that was opened anew. */
+/** Runs a step unless it is still running, for example because the user has reopened the panel. */
 export function runStepOnce<Answer extends Outcome>(
   ...[sessionId, label, step, refusal]: Parameters<typeof runStep<Answer>>
 ): Promise<Answer | null> {

@@ -3,7 +3,7 @@ import { Modal } from "../../kit/modal.js";
 import { askInDialog } from "../../shell/page-dialogs.js";
 import { markersSentence } from "./edited-texts.js";
 
-/** Asks what to do with a file that is to be marked as resolved. Null when the user thinks better of it. */
+/** Asks whether to mark a file as resolved although it still has conflict markers. Null if the user cancels. */
 export function askAboutMarkers(path: string, lines: readonly number[]): Promise<"open" | "mark" | null> {
   return askInDialog((answer) => (
     <Modal

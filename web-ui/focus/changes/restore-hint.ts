@@ -1,14 +1,17 @@
-/** As much of an entry of the file tree as is needed here. */
+/** The fields of an entry in the file tree that are needed here. */
 export interface DeletableEntry {
   kind: "dir" | "file";
-  /** The tree's letter: "U" for a file that git doesn't know. */
+  /** The letter that the tree shows, such as "U" for an untracked file. Null if there is none. */
   git: string | null;
   ignored: boolean;
 }
 
 const MAX_NAMED = 5;
 
-/** Whether a deleted entry can be brought back, as a sentence. `repositories` are those that go with it. */
+/**
+ * Says whether a deleted entry can be restored. `repositories` are the nested repositories that would be deleted with
+ * it.
+ */
 export function restoreHint(
   entry: DeletableEntry,
   isRepo: boolean,

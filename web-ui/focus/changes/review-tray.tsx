@@ -14,7 +14,7 @@ interface ReviewTrayProps {
   onOpenAt: (path: string, line: number) => void;
 }
 
-/** What was said about the agent's work and has not been told it yet. */
+/** The review comments on the agent's work, which the user can send to an agent. */
 export function ReviewTray({ sessionId, target, onOpenAt }: ReviewTrayProps) {
   const { data: comments = [] } = rpc.focus.review.list.useQuery({ sessionId });
   const [showsSent, setShowsSent] = useState(false);

@@ -6,7 +6,7 @@ import { pageCache } from "../../shell/page-cache.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import type { ReviewTarget } from "../workspace/focus-workspace-view.js";
 
-/** Gives the pending comments to an agent, which may answer a question of its own first. */
+/** Sends the pending comments to an agent. This waits while the agent is asking the user something. */
 export async function sendReview(sessionId: string, target: ReviewTarget): Promise<void> {
   const { kind } = target;
   await onceAtATime(`review ${sessionId}`, () =>

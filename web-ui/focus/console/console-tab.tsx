@@ -8,7 +8,7 @@ import { MAX_SHELL_NAME } from "./shell-names.js";
 
 interface ConsoleTabProps {
   active: boolean;
-  /** Gives up a part of its name where there are many. */
+  /** Whether its name may be truncated if there are many tabs. */
   isShrinking?: boolean;
   onClick: () => void;
   title?: string;
@@ -19,7 +19,7 @@ interface ConsoleTabProps {
     value: string;
     placeholder: string;
     onStart: () => void;
-    /** Null when the user gave it up. */
+    /** Null if the user cancelled. */
     onDone: (text: string | null) => void;
   };
   children: ReactNode;
@@ -51,7 +51,7 @@ export function ConsoleTab(props: ConsoleTabProps) {
         </button>
       )}
       {onClose && !rename?.editing && (
-        // After "New shell" that of another one stands there.
+        // The next tab moves under the pointer, and a double-click must not close it as well.
         <IconButton label={closeLabel} size="xs" onClick={onePress(onClose)}>
           <Icon name="close" />
         </IconButton>
@@ -61,7 +61,7 @@ export function ConsoleTab(props: ConsoleTabProps) {
 }
 
 function NameField({ value, placeholder, onDone }: NonNullable<ConsoleTabProps["rename"]>) {
-  // Enter leaves the field too.
+  // After Enter, the field also loses the focus, but `onDone` must only be called once.
   const isDone = useRef(false);
   const finish = (text: string | null) => {
     if (isDone.current) return;

@@ -1,12 +1,15 @@
 import { useEffect, useEffectEvent } from "react";
 import { openFocusSession } from "../../shell/window-events.js";
 
-/** The sessions whose page is on the screen, each with what brings its shells to the front. */
+/** The sessions whose page is on the screen, each with the function that shows its shells. */
 const pages = new Map<string, () => void>();
-/** Wanted while its session's page was not there. */
+/** The session whose shells will be shown once its page is open. Null if there is none. */
 let waiting: string | null = null;
 
-/** For a notice that asks for something to be typed there. Its reader may have gone to another screen. */
+/**
+ * Shows a session's shells, even if the user is on another screen by now. For notices that ask the user to type
+ * something there.
+ */
 export function openShell(sessionId: string): void {
   const show = pages.get(sessionId);
   if (!show) {
@@ -15,7 +18,7 @@ export function openShell(sessionId: string): void {
   } else show();
 }
 
-/** For a session's page. */
+/** Lets `openShell` show the shells on a session's page. */
 export function useShellOpener(sessionId: string, onOpen: () => void): void {
   const show = useEffectEvent(onOpen);
   useEffect(() => {

@@ -21,7 +21,7 @@ import { ShellPane } from "./shell-pane.js";
 import { ShellTabs } from "./shell-tabs.js";
 import { SplitPane } from "./split-pane.js";
 
-/** What of the console is looked at: the agent, its shells, or a side chat by its id. */
+/** What the console shows: the agent, its shells, or a side chat by its id. */
 export type ConsoleTarget = "main" | "__shell__" | (string & {});
 
 export interface SessionConsoleProps {
@@ -30,10 +30,10 @@ export interface SessionConsoleProps {
   running: boolean;
   active: ConsoleTarget;
   onChange: (target: ConsoleTarget) => void;
-  /** In the place of the agent while it doesn't run. */
+  /** Shown instead of the agent while it isn't running. */
   notRunning: ReactNode;
   orientation: FocusLayout["orientation"];
-  /** The agent and a shell show together. */
+  /** Whether the agent and a shell are both visible. */
   split: boolean;
   splitRatio: number;
   onSplit: (isSplit: boolean) => void;
@@ -65,7 +65,7 @@ export function SessionConsole(props: SessionConsoleProps) {
         data-help="focus#console"
         className="@container flex min-h-9 shrink-0 items-center gap-0.5 border-b border-hairline px-1"
       >
-        {/* Scrolls itself only where each kind of tab has shrunk to its least. */}
+        {/* Only scrolls when all tabs have shrunk to their minimum width. */}
         <div ref={strip} className="fade-end flex min-w-0 flex-1 items-center gap-0.5 overflow-x-auto">
           <ConsoleTab
             active={!isChild(active, children) && (split || active !== "__shell__")}
@@ -77,7 +77,7 @@ export function SessionConsole(props: SessionConsoleProps) {
             {running && <StatusDot tone="running" />}
             Main
           </ConsoleTab>
-          {/* These give up their room first: nobody looks for a shell behind the end of a strip. */}
+          {/* The side chats shrink first, because users would not search for a shell beyond the end of the strip. */}
           <div
             className={classNames(
               "fade-end flex shrink-[100] items-center gap-0.5 overflow-x-auto",
@@ -134,7 +134,7 @@ function isChild(target: ConsoleTarget, children: FocusSession["children"]): boo
   return children.some(({ id }) => id === target);
 }
 
-/** The agent and the side chats, of which one shows. */
+/** The agent and the side chats. Only one of them is visible. */
 function MainPane({ session, running, active, notRunning, split }: SessionConsoleProps) {
   const { id, runtime, children } = session;
   const shown = isChild(active, children) ? active : "main";
@@ -161,7 +161,7 @@ function MainPane({ session, running, active, notRunning, split }: SessionConsol
 }
 
 function AgentTerminal({ sessionId }: { sessionId: string }) {
-  // The agent may have been started elsewhere, while somebody types into a shell here.
+  // The agent may have been started in another window while the user is typing into a shell here.
   const [takesFocus] = useState(() => !document.activeElement?.closest("[data-terminal-id]"));
   return <TerminalTab taskId={focusAgentId(sessionId)} takesFocus={takesFocus} />;
 }

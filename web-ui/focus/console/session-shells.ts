@@ -13,17 +13,20 @@ import {
 } from "./shell-names.js";
 
 export interface ShellsState {
-  /** The server has told which shells live. Until then none may start, or one would run without a tab. */
+  /**
+   * Whether the server has reported the running shells. Until then none may be started, because it could run without a
+   * tab.
+   */
   isKnown: boolean;
-  /** The shells that have a tab, in its order. */
+  /** The numbers of the shells that have a tab, in the order of the tabs. */
   tabs: readonly number[];
   selected: number;
-  /** The terminals of those that were started, by number. */
+  /** The terminals of the shells that were started, by number. */
   terminals: Readonly<Record<number, string>>;
-  /** Why one could not be started. */
+  /** Why shells could not be started, by number. */
   failures: Readonly<Record<number, string>>;
   starting: number | null;
-  /** The one that the user asked for last, which gets the keyboard. */
+  /** The shell that the user selected last. It gets the focus. Null if there is none. */
   wanted: number | null;
   names: ShellNames;
 }
@@ -31,7 +34,7 @@ export interface ShellsState {
 const RETRY_MS = 2_000;
 const LONE_SHELL = [1];
 
-/** The shells beside a session's agent, as long as its console shows. */
+/** The shells next to a session's agent, for as long as its console is open. */
 export class SessionShells extends KeptState<ShellsState> {
   private retry: ReturnType<typeof setTimeout> | undefined;
 
@@ -48,7 +51,7 @@ export class SessionShells extends KeptState<ShellsState> {
     });
   }
 
-  /** Those that outlived a reload have their tabs again. Returns what ends it. */
+  /** Restores the tabs of shells that are still running after a reload. Returns the function that ends this. */
   readonly open = (): (() => void) => {
     void this.askLive((live) => {
       const [first] = live;
@@ -57,7 +60,7 @@ export class SessionShells extends KeptState<ShellsState> {
     return () => clearTimeout(this.retry);
   };
 
-  /** When the agent has ended: that closes the shells only if the user ended the session. */
+  /** Removes the shells that ended with the agent. They only end with it if the user ended the session. */
   agentEnded(): void {
     void this.askLive((live) => {
       const { tabs, selected, terminals, names } = this.get();
@@ -72,21 +75,21 @@ export class SessionShells extends KeptState<ShellsState> {
     });
   }
 
-  /** For a shell that is to be seen. One that could not be started waits for a click. */
+  /** Starts the selected shell if it isn't running. If that has failed before, waits for a click. */
   readonly ensure = (): void => {
     const { isKnown, selected, terminals, failures, starting } = this.get();
     if (isKnown && starting === null && !terminals[selected] && !failures[selected])
       void this.start(selected);
   };
 
-  /** Starts one that has ended anew, and leaves a live one as it is. */
+  /** Starts a shell, or restarts one that has ended. Leaves a running one as it is. */
   async start(n: number): Promise<void> {
     if (this.get().starting !== null) return;
     this.change({ starting: n });
     try {
       const { shellId } = await server.focus.spawnShell.mutate({ sessionId: this.sessionId, n });
       const { tabs, terminals, failures } = this.get();
-      // Closed meanwhile: the close came first, and nobody would see this one.
+      // The user closed the tab in the meantime. End the shell, because nobody would see it.
       if (!tabs.includes(n))
         void server.focus.closeShell.mutate({ sessionId: this.sessionId, n }).catch(() => {});
       else this.change({ terminals: { ...terminals, [n]: shellId }, failures: without(failures, n) });
@@ -121,7 +124,7 @@ export class SessionShells extends KeptState<ShellsState> {
     const next = left[tabs.indexOf(n)] ?? left.at(-1) ?? 1;
     const shown = n === selected ? next : selected;
     this.change({ tabs: left, selected: shown, wanted: shown, terminals: without(terminals, n) });
-    // The next words are for the one that shows now.
+    // Move the focus to the shell that is visible now.
     const terminal = terminals[shown];
     if (terminal) focusTerminalSoon(terminal);
     this.keepNames(without(names, n));
@@ -133,10 +136,13 @@ export class SessionShells extends KeptState<ShellsState> {
     this.keepNames(name ? { ...names, [n]: name } : without(names, n));
   }
 
-  /** Before the session ends, and all shells with it. Claude's conversation can be resumed, a program can't. */
+  /**
+   * Asks before the session and its shells end, if programs are running in them. Claude's conversation can be resumed,
+   * but a program can't.
+   */
   async confirmEnd(): Promise<boolean> {
     const { sessionId } = this;
-    // Where that can't be told, nobody is asked.
+    // If the server can't tell, don't ask.
     const busy = await server.focus.busyShells.query({ sessionId }).catch(() => []);
     if (busy.length === 0) return true;
     const where = listed(
@@ -154,7 +160,7 @@ export class SessionShells extends KeptState<ShellsState> {
     writeShellNames(this.sessionId, names);
   }
 
-  /** Asks until there is an answer: what lives can't be guessed. */
+  /** Asks the server which shells are running, and repeats that until there is a response. */
   private async askLive(use: (live: number[]) => void): Promise<void> {
     clearTimeout(this.retry);
     try {
@@ -178,7 +184,7 @@ function only<Value>(
   return Object.fromEntries(Object.entries(values).filter(([n]) => numbers.includes(Number(n))));
 }
 
-/** A lone first shell needs no number. */
+/** The first shell needs no number if it is the only one. */
 export function shellLabel({ tabs, names }: Pick<ShellsState, "tabs" | "names">, n: number): string {
   return names[n] ?? (tabs.length === 1 && n === 1 ? "Shell" : `Shell ${n}`);
 }

@@ -21,7 +21,7 @@ export function writeShellNames(sessionId: string, names: ShellNames): void {
   writeStored(keyOf(sessionId), JSON.stringify(names));
 }
 
-/** Null when all are taken. */
+/** Returns the first free number. Null if all are taken. */
 export function nextShellNumber(taken: readonly number[]): number | null {
   return numbers.find((n) => !taken.includes(n)) ?? null;
 }

@@ -6,7 +6,7 @@ import { Waiting } from "../../shell/on-demand.js";
 import { TerminalTab } from "../../shell/terminal/terminal-tab.js";
 import type { SessionShells } from "./session-shells.js";
 
-/** The terminals of all shells, of which the selected one shows. Hidden ones keep their size and their text. */
+/** The terminals of all shells. Only the selected one is visible, but the others keep their size and their text. */
 export function ShellPane({ shells, isShown }: { shells: SessionShells; isShown: boolean }) {
   const { tabs, selected, terminals, failures, isKnown, starting, wanted } = useKeptState(
     shells,

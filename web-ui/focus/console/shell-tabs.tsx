@@ -7,7 +7,7 @@ import { type SessionShells, shellLabel } from "./session-shells.js";
 
 interface ShellTabsProps {
   shells: SessionShells;
-  /** A shell is to be seen at the moment. */
+  /** Whether a shell is visible at the moment. */
   isShown: boolean;
   /** Brings the shells to the front. */
   onShow: () => void;

@@ -14,21 +14,26 @@ const steps = {
 } as const;
 
 interface SplitPaneProps {
-  /** "stacked": the first pane above the second. */
+  /** "stacked" puts the first pane above the second. */
   orientation: "stacked" | "side";
-  /** The first pane's share. */
+  /** The first pane's share of the space. */
   ratio: number;
   onRatio: (ratio: number) => void;
   first: ReactNode;
   second: ReactNode;
   minimized: "none" | "first" | "second";
-  /** Below the first pane, the second keeps room for an agent's question in a low window, as a card's terminal does. */
+  /**
+   * Whether the second pane shows an agent below the first one. In a low window it then keeps enough room for the
+   * agent's questions, as a card's terminal does.
+   */
   isAgentBelow?: boolean;
-  /** For the strip that stands for a minimized pane. */
+  /** For the strip that replaces a minimized pane. */
   restore?: { label: string; onRestore: () => void };
 }
 
-/** Two panes with a bar between them. Both stay on the page, so a terminal in a hidden one keeps its place. */
+/**
+ * Two panes with a movable bar between them. A minimized pane stays mounted, so that a terminal in it keeps its state.
+ */
 export function SplitPane(props: SplitPaneProps) {
   const { orientation, ratio, onRatio, first, second, minimized, restore } = props;
   const frame = useRef<HTMLDivElement>(null);
@@ -104,7 +109,7 @@ export function SplitPane(props: SplitPaneProps) {
   );
 }
 
-/** Finds the strip. */
+/** The selector of the strip that replaces a minimized pane. */
 export const RESTORE = "[data-restore]";
 
 interface RestoreStripProps {

@@ -51,15 +51,15 @@ export interface DiffViewProps {
   sessionId: string;
   path: string;
   compare: DiffKind;
-  /** The branch, or the turn's number. */
+  /** The branch to compare with, or the number of a turn. */
   base?: string;
-  /** The agent works in the folder. */
+  /** Whether the agent is working in the folder. */
   locked: boolean;
   editors: EditedTexts;
   review?: ReviewBundle;
 }
 
-/** One file in two states, and what can be taken over or back of the difference. */
+/** Shows two versions of a file, and lets the user stage, unstage or discard the changes. */
 export function DiffView(props: DiffViewProps) {
   const { sessionId, path, compare, base, locked, editors } = props;
   const input = {
@@ -83,10 +83,10 @@ export function DiffView(props: DiffViewProps) {
   const hunks = useMemo(() => hunksOf(original, modified), [original, modified]);
   const count = isShown ? hunks.changes.length : 0;
 
-  /** The hunk that was dealt with last: the next one takes its number, and the focus. */
+  /** The index of the last hunk that was staged or discarded. The next hunk moves to this index and gets the focus. */
   const focusNext = useRef<number | null>(null);
 
-  /** Whatever it comes to, the texts are as they are by then. */
+  /** Runs a step, and then reloads the texts even if it failed. */
   const act = (label: string, index: number, call: () => Promise<GitOutcome | { ok: true }>) =>
     onceAtATime(work, async () => {
       focusNext.current = index;
@@ -119,9 +119,9 @@ export function DiffView(props: DiffViewProps) {
     const change = hunks.changes[index];
     if (!texts?.writable || !change) return;
     const text = hunkText(hunks, change, kind === "stage" ? "apply" : "revert");
-    // Of a side that doesn't exist, nothing is left to write: an empty file would come into being.
+    // The file doesn't exist on that side, and writing an empty text would create it.
     const isGone = text === "" && !(kind === "stage" ? texts.modifiedExists : texts.originalExists);
-    // All of a deleted file comes back, with its line ends, and as a program if it was one.
+    // A deleted file is restored as a whole, so that its line endings and its executable bit come back too.
     if (kind === "discard" && !texts.modifiedExists) {
       return runFile(compare === "unstaged" ? "discard" : "restore", texts, index);
     }
@@ -251,7 +251,7 @@ export function DiffView(props: DiffViewProps) {
           original={original}
           modified={modified}
           hunks={hunks}
-          // What was there before the agent began is not taken back in parts either.
+          // If the file existed before the agent started, its content isn't the agent's, so it can't be discarded.
           isWritable={texts.writable && !texts.isOlder}
           onHunk={(kind, index) => void runHunk(kind, index)}
           focusNext={focusNext}
@@ -262,7 +262,7 @@ export function DiffView(props: DiffViewProps) {
   );
 }
 
-/** Apart from the buttons that keep the work. */
+/** Keeps buttons that lose work apart from the others. */
 const LOSES_WORK = "mr-3 not-first:ml-3 border-blocked/40! text-blocked!";
 
 function Note({ children, isAlone }: { children: string; isAlone?: boolean }) {
@@ -289,7 +289,7 @@ interface DiffBodyProps extends DiffViewProps {
   onShown: (diff: ShownDiff | null) => void;
 }
 
-/** Built anew only for other texts: that costs the focus, the selection and what was unfolded. */
+/** Rebuilds the view only if necessary, because that loses the focus, the selection and the unfolded sections. */
 function DiffBody(props: DiffBodyProps) {
   const { path, compare, locked, review, style, original, modified, hunks, isWritable, focusNext } = props;
   const frame = useRef<HTMLDivElement>(null);
@@ -334,7 +334,8 @@ function DiffBody(props: DiffBodyProps) {
     if (place.current) goToPlace(diff, place.current);
     const next = focusNext.current;
     focusNext.current = null;
-    // The pressed button has gone with the old view. Who is at another control by now stays there.
+    // The button that was clicked disappeared with the old view. If the user has moved on to another control, the focus
+    // stays there.
     const giveUp = next === null || !isFocusFree() ? () => {} : focusHunk(diff, hunks.changes, next);
     return () => {
       giveUp();

@@ -24,7 +24,7 @@ type FileState = Pick<
   | ("isRepository" | "isOlder" | "isUnchanged")
 >;
 
-/** What can be done with the whole file of a diff. */
+/** Returns what can be done with the whole file of a diff. */
 export function diffFileActions(compare: DiffKind, state: FileState): FileAction[] {
   if (state.conflicted || state.isUnchanged || compare === "branch" || compare === "turnAt") return [];
   if (state.isRepository) {
@@ -35,7 +35,7 @@ export function diffFileActions(compare: DiffKind, state: FileState): FileAction
     return [actions.stage, state.indexId === null ? actions.delete : actions.discard];
   }
   if (compare === "staged") return [actions.unstage];
-  // One that was there before the agent began is not the agent's.
+  // If the file existed before the agent started, it isn't the agent's to delete.
   if (!state.originalExists) return state.modifiedExists && !state.isOlder ? [actions.delete] : [];
   return state.writable && !state.binary && !state.tooLarge ? [actions.restore] : [];
 }
@@ -59,7 +59,7 @@ interface Question {
   confirmLabel: string;
 }
 
-/** Null for what can be undone. */
+/** Returns the question to ask before an action. Null if the action can be undone. */
 export function questionOf(kind: FileActionKind, compare: DiffKind, path: string): Question | null {
   const period = compare === "turn" ? "the last turn" : "this session";
   switch (kind) {

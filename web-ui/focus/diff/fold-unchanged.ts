@@ -6,7 +6,7 @@ import { COLLAPSED } from "../editor/compare-view.js";
 
 const unfold = StateEffect.define<number>();
 
-/** Folds long stretches between the changes of the new text, as the view of two texts does. */
+/** Folds long unchanged sections of the new text, as the view with two texts does. */
 export function foldUnchanged(changes: readonly LineChange[]): Extension {
   return StateField.define<DecorationSet>({
     create: ({ doc }) => Decoration.set(foldsIn(doc, changes)),
@@ -49,7 +49,7 @@ class Fold extends WidgetType {
     button.textContent = counted(this.lines, "unchanged line");
     button.addEventListener("click", () => {
       view.dispatch({ effects: unfold.of(this.from) });
-      // The button is gone, and the keyboard would begin anew at the page's top.
+      // The button is gone. Without this, the next Tab would start at the top of the page.
       view.focus();
     });
     return button;

@@ -12,7 +12,7 @@ const texts: Record<HunkActionKind, { label: string; title: string }> = {
 
 const setLocked = StateEffect.define<boolean>();
 
-/** While the agent works. */
+/** Disables the buttons while the agent is working. */
 export function lockHunkBars(view: EditorView, isLocked: boolean): void {
   view.dispatch({ effects: setLocked.of(isLocked) });
 }
@@ -24,7 +24,7 @@ interface HunkBarOptions {
   run: (kind: HunkActionKind, index: number) => void;
 }
 
-/** Buttons above each change of the new text. */
+/** Shows buttons above each change of the new text. */
 export function hunkBarsExtension({ changes, actions, isLocked, run }: HunkBarOptions): Extension {
   if (actions.length === 0) return [];
   const field = StateField.define<DecorationSet>({
@@ -39,7 +39,8 @@ export function hunkBarsExtension({ changes, actions, isLocked, run }: HunkBarOp
     Decoration.set(
       changes.map(({ fromB, toB }, index) => {
         const widget = new HunkBar(index, actions, locked, run);
-        // Where lines are only gone, the next one is unchanged, and has to stay beside its like.
+        // If lines were only removed, the line below is unchanged and has to stay next to its counterpart in the old
+        // text. So the buttons belong to the line above.
         const isBelow = fromB === toB && fromB > 0;
         if (isBelow) return Decoration.widget({ widget, block: true, side: 1 }).range(doc.line(fromB).to);
         const { from } = doc.line(Math.min(fromB + 1, doc.lines));

@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { diffFileActions } from "./file-actions.js";
 import { diffLineCounts, hunksOf, hunkText } from "./hunks.js";
 
-it("takes over or takes back one change alone", () => {
+it("applies or reverts a single change", () => {
   const hunks = hunksOf("a\nb\nc\nd\n", "A\nb\nc\nd\ne\n");
   const [first, second] = hunks.changes;
   if (!first || !second) throw new Error("Two changes were expected.");
@@ -12,7 +12,7 @@ it("takes over or takes back one change alone", () => {
   expect(diffLineCounts(hunks)).toEqual({ added: 2, removed: 1 });
 });
 
-it("reaches the other text change by change, in any order", () => {
+it("turns one text into the other change by change, in any order", () => {
   let seed = 5;
   const random = (below: number) => {
     seed = (seed * 48_271) % 2_147_483_647;
@@ -47,7 +47,7 @@ it.each([
   ["session", { originalExists: false, modifiedExists: false }, []],
   ["session", { originalExists: false, isOlder: true }, []],
   ["unstaged", { indexId: null, isRepository: true }, ["Stage file"]],
-] as const)("offers for the whole file in %s with %j: %j", (compare, change, expected) => {
+] as const)("offers these actions for a file in %s with %j: %j", (compare, change, expected) => {
   const texts = {
     ...{ conflicted: false, indexId: "1", originalExists: true, modifiedExists: true },
     ...{ binary: false, tooLarge: false, writable: true, isRepository: false, isOlder: false },

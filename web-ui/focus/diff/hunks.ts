@@ -3,7 +3,7 @@ import { type LineChange, lineChanges, ofLines } from "../../shell/diff/line-cha
 export interface Hunks {
   /** In the order of the text. */
   changes: readonly LineChange[];
-  /** Lines of the old and of the new text. */
+  /** The lines of the old text (`a`) and of the new one (`b`). */
   a: readonly string[];
   b: readonly string[];
 }
@@ -14,7 +14,7 @@ export function hunksOf(original: string, modified: string): Hunks {
   return { a, b, changes: lineChanges(a, b) };
 }
 
-/** "apply": the old text with this change alone; "revert": the new one without it. */
+/** "apply" returns the old text with only this change. "revert" returns the new text without it. */
 export function hunkText({ a, b }: Hunks, change: LineChange, way: "apply" | "revert"): string {
   const { fromA, toA, fromB, toB } = change;
   const lines =

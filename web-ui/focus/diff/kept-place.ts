@@ -2,10 +2,13 @@ import { EditorView } from "@codemirror/view";
 import type { LineChange } from "../../shell/diff/line-changes.js";
 import type { ShownDiff } from "./shown-diff.js";
 
-/** What stands at the top of a diff. A distance in pixels would mean another line in a view that guesses its heights. */
+/**
+ * The line at the top of a diff. A scroll position in pixels could be another line in the next view, because views
+ * estimate their heights.
+ */
 export interface DiffPlace {
   line: number;
-  /** How far the line begins above the edge, in pixels. */
+  /** How many pixels of the line are hidden above the edge. */
   hidden: number;
 }
 
@@ -23,12 +26,12 @@ export function goToPlace({ view }: ShownDiff, { line, hidden }: DiffPlace): voi
   view.dispatch({ effects: EditorView.scrollIntoView(from, { y: "start", yMargin: -hidden }) });
 }
 
-/** Frames in which the view may still measure before it has drawn a bar. */
+/** How many frames the view may need before it has drawn the buttons. */
 const MAX_FRAMES = 10;
 
 /**
- * Gives the focus to a change's first button once it is drawn, and to the text when there is no such change. Returns
- * the function that gives up.
+ * Moves the focus to the first button of a change once it is drawn. If there is no such change, moves it to the text.
+ * Returns the function that cancels this.
  */
 export function focusHunk({ view }: ShownDiff, changes: readonly LineChange[], index: number): () => void {
   const change = changes[index];
@@ -47,7 +50,7 @@ export function focusHunk({ view }: ShownDiff, changes: readonly LineChange[], i
     }
     if (left > 0) frame = requestAnimationFrame(() => look(left - 1));
   };
-  // The view goes to its place first.
+  // The view has to scroll to its position first.
   frame = requestAnimationFrame(() => look(MAX_FRAMES));
   return () => cancelAnimationFrame(frame);
 }

@@ -14,7 +14,7 @@ interface Gap {
 
 const setGaps = StateEffect.define<readonly Gap[]>();
 
-/** For the old text. */
+/** Shows the gaps in the old text. */
 export const levelGaps: Extension = StateField.define<{ gaps: readonly Gap[]; blocks: DecorationSet }>({
   create: () => ({ gaps: [], blocks: Decoration.none }),
   update(shown, { effects, newDoc }) {
@@ -52,8 +52,9 @@ class EmptyBlock extends WidgetType {
 }
 
 /**
- * For the new text. Comments and buttons between its lines push down what follows, and the two texts are brought level
- * only where a change ends. So the old text gets a gap beside each that stands at an unchanged line.
+ * Keeps unchanged lines next to each other. Comments and buttons in the new text push down the lines below them, but
+ * the library only aligns both texts after the next change. So the old text gets a gap of the same height. Use this in
+ * the editor of the new text.
  */
 export function keepLevel(changes: readonly LineChange[], oldText: () => EditorView): Extension {
   let last = "";
@@ -96,7 +97,7 @@ function linesWithBlocks(state: EditorState): number[] {
   return [...lines].sort((one, other) => one - other);
 }
 
-/** The old text's line that is the same as this one of the new text. Null for one that was changed. */
+/** Returns the line of the old text that equals this line of the new one. Null if the line was changed. */
 export function unchangedLike(line: number, changes: readonly LineChange[]): number | null {
   const before = changes.findLast(({ fromB }) => fromB <= line);
   if (!before) return line;

@@ -20,15 +20,15 @@ interface ShownDiffOptions {
   changes: readonly LineChange[];
   style: DiffStyle;
   language: LanguageSupport | null;
-  /** For the new text: buttons and comments. */
+  /** The buttons and comments in the new text. */
   extensions: Extension;
 }
 
 /** A diff on the page, until it is destroyed. */
 export interface ShownDiff {
-  /** Holds the new text. */
+  /** The editor with the new text. */
   view: EditorView;
-  /** What scrolls. */
+  /** The element that scrolls. */
   scroller: HTMLElement;
   destroy(): void;
 }

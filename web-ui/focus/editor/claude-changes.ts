@@ -18,7 +18,7 @@ const AGE_POLL_MS = 5_000;
 interface ShownChange {
   lines: LineSummary;
   byClaude: boolean;
-  /** When it was made. */
+  /** When the change was made. */
   at: number;
 }
 
@@ -73,7 +73,7 @@ export function ageText(at: number, now = Date.now()): string {
   return `Claude · ${seconds < 60 ? `${seconds}s` : `${Math.round(seconds / 60)}m`} ago`;
 }
 
-/** What an outside change has just touched. */
+/** Marks what was just changed from outside of the editor. */
 const flash = StateField.define<DecorationSet>({
   create: () => Decoration.none,
   update(marks, { changes, effects, newDoc }) {
@@ -100,7 +100,7 @@ function flashMarks(doc: Text, { added, removed }: LineSummary): DecorationSet {
   return Decoration.set([...lineStarts(doc, added).map((from) => addedLine.range(from)), ...blocks], true);
 }
 
-/** The lines that the agent has changed in this turn. */
+/** Marks the lines that the agent has changed in this turn. */
 const turn = StateField.define<DecorationSet>({
   create: () => Decoration.none,
   update(marks, { changes, effects, newDoc }) {
@@ -122,7 +122,7 @@ function withTurn(marks: DecorationSet, doc: Text, { lines, at }: ShownChange): 
     return line ? [note.range(line.to)] : [];
   });
   const add: Range<Decoration>[] = [...[...starts].map((from) => turnLine.range(from)), ...notes];
-  // One note for a line, and one mark.
+  // Each line has only one mark and one note.
   const filter = (from: number) => !starts.has(doc.lineAt(from).from);
   return marks.update({ filter, add, sort: true });
 }
@@ -134,7 +134,7 @@ function lineStarts(doc: Text, ranges: LineSummary["added"]): number[] {
   });
 }
 
-/** Keeps the notes true without touching the editor's state. */
+/** Updates the ages in the notes without changing the editor's state. */
 const claudeAgeTicker = ViewPlugin.define((view) => {
   const timer = setInterval(() => {
     for (const note of view.dom.querySelectorAll<HTMLElement>(".cm-claude-ago")) {
@@ -159,7 +159,7 @@ const look = EditorView.baseTheme({
   ".cm-claude-ago": { marginLeft: "2em", color: "var(--text-color-faint)", fontSize: "0.85em" },
 });
 
-/** Shows what others, and the agent above all, do to the text. */
+/** Shows what others change in the text, most of all the agent. */
 export const claudeChangeMarks: Extension = [flash, turn, claudeAgeTicker, look];
 
 const flashTimers = new WeakMap<EditorView, ReturnType<typeof setTimeout>>();
@@ -180,8 +180,8 @@ function markChanges(
 }
 
 /**
- * Brings the editor to a text from outside by the smallest edits, which undo passes over. Null when it has that text
- * already.
+ * Changes the editor's text to one from outside, with the smallest possible edits. Undo skips them. Returns null if the
+ * text is the same.
  */
 export function applyExternal(
   view: EditorView,
@@ -201,14 +201,17 @@ export function applyExternal(
   return lines;
 }
 
-/** As one step that undo takes back: the text that goes may be nowhere else. */
+/** Replaces the text in one step that can be undone, because the old text may not exist anywhere else. */
 export function replaceText(view: EditorView, text: string): void {
   const before = textOf(view.state);
   if (before === text) return;
   view.dispatch({ changes: editsBetween(before, text), annotations: isolateHistory.of("full") });
 }
 
-/** Marks what came since an older text. `at`: when it came, if that is not now. */
+/**
+ * Marks what has changed since an older text. `at` is the time of the change and defaults to now. Returns null if
+ * nothing has changed.
+ */
 export function flashFrom(
   view: EditorView,
   before: string,

@@ -12,7 +12,7 @@ import { type ReviewBundle, reviewCommentExtension, setReviewComments } from "./
 import { type Caret, caretOf } from "./selection-lines.js";
 
 export interface CodeEditorProps {
-  /** Only the first one counts: from then on the text is the editor's. */
+  /** Only the first value is used. After that, the editor owns the text. */
   initialText: string;
   language: string | null;
   readOnly: boolean;
@@ -39,7 +39,7 @@ export function CodeEditor(props: CodeEditorProps) {
   const onSave = useEffectEvent(() => props.onSave?.());
   const onDirty = useEffectEvent((isDirty: boolean) => props.onDirtyChange?.(isDirty));
   const onCursor = useEffectEvent((caret: Caret) => props.onCursor?.(caret));
-  /** Those of the newest drawing. */
+  /** Returns the handlers of the latest render. */
   const handlers = useEffectEvent(() => props.review?.handlers);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: made once, it keeps its history, caret and place.

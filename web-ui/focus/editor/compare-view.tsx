@@ -10,7 +10,7 @@ import { useLanguageSupport } from "../../shell/editor/use-language-support.js";
 
 export const COLLAPSED = { margin: 3, minSize: 6 };
 
-/** The folded stretches are buttons that no key reaches. */
+/** Makes the folded sections reachable by keyboard, because the library doesn't. */
 export const foldsByKeys: Extension = [
   EditorView.domEventHandlers({
     keydown: (event, view) => {
@@ -18,7 +18,7 @@ export const foldsByKeys: Extension = [
       const isFold = target instanceof HTMLElement && target.matches(".cm-collapsedLines");
       if (!isFold || (event.key !== "Enter" && event.key !== " ")) return false;
       target.click();
-      // It is gone, and the keyboard would begin anew at the page's top.
+      // The fold is gone. Without this, the next Tab would start at the top of the page.
       view.focus();
       return true;
     },
@@ -37,7 +37,7 @@ interface CompareViewProps {
   language: string | null;
 }
 
-/** Two texts side by side. */
+/** Shows two texts next to each other. */
 export function CompareView({ original, modified, language }: CompareViewProps) {
   const frame = useRef<HTMLDivElement>(null);
   const support = useLanguageSupport(language);

@@ -1,8 +1,8 @@
 import type { EditorView } from "@codemirror/view";
 
-/** What the tools beside a session get of its editor. */
+/** What a session's tools can do with its editor. */
 export interface EditorAccess {
-  /** Of the file that shows; null when there is none. */
+  /** The editor of the file that is visible. Null if there is none. */
   view(): EditorView | null;
   activeFile(): string | null;
   openAt(path: string, line?: number): void;

@@ -5,7 +5,7 @@ import { applyExternal, clearTurnMarks, flashFrom, replaceText, textOf } from ".
 
 export type Columns = readonly [start: number, end: number];
 
-/** Through which others drive an editor, whose text is its own. */
+/** Lets other components control an editor, which owns its text. */
 export class EditorController {
   private saved: Text;
   private isDirty = false;
@@ -21,7 +21,7 @@ export class EditorController {
     return textOf(this.view.state);
   }
 
-  /** Undo passes over it. */
+  /** Replaces the text. Undo skips this. */
   setValue(text: string): void {
     this.view.dispatch({
       changes: { from: 0, to: this.view.state.doc.length, insert: Text.of(text.split("\n")) },
@@ -29,7 +29,7 @@ export class EditorController {
     });
   }
 
-  /** The text from which unsaved edits count. */
+  /** Sets the text that the file has on disk. Edits count as unsaved if they differ from it. */
   markSaved(text: string): void {
     const { doc } = this.view.state;
     const saved = Text.of(text.split("\n"));
@@ -37,7 +37,7 @@ export class EditorController {
     this.noteEdit();
   }
 
-  /** After each change of the text. */
+  /** Must be called after each change of the text. */
   noteEdit(): void {
     const isDirty = !this.view.state.doc.eq(this.saved);
     if (isDirty === this.isDirty) return;
@@ -49,13 +49,13 @@ export class EditorController {
     this.view.focus();
   }
 
-  /** Without the caret, for what the user did not ask for. */
+  /** Scrolls to a line without moving the caret, for changes that the user didn't ask for. */
   showLine(n: number): void {
     const { from } = this.lineAt(n);
     this.view.dispatch({ effects: EditorView.scrollIntoView(from, { y: "center" }) });
   }
 
-  /** Selects what lies between two columns, counted from 0. */
+  /** Scrolls to a line, and selects the text between two columns. Columns start at 0. */
   revealLine(n: number, [start, end]: Columns = [0, 0]): void {
     const { from, to } = this.lineAt(n);
     const anchor = Math.min(from + start, to);

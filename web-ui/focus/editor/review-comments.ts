@@ -17,15 +17,15 @@ export type ShownComment = Pick<
 >;
 
 export interface ReviewHandlers {
-  /** On the lines that are selected there. */
+  /** Adds a comment to the selected lines. */
   onComment: (view: EditorView) => void;
   onEdit: (id: string) => void;
   onDelete: (id: string) => void;
-  /** Puts the suggestion into the file; not offered without it. */
+  /** Applies the suggestion to the file. Without this handler, there is no button for it. */
   onApply?: (id: string) => void;
 }
 
-/** What an editor is given for one path. */
+/** The comments and handlers for the editor of one file. */
 export interface ReviewBundle {
   comments: readonly ShownComment[];
   handlers: ReviewHandlers;
@@ -37,7 +37,7 @@ export function setReviewComments(view: EditorView, comments: readonly ShownComm
   view.dispatch({ effects: setComments.of(comments) });
 }
 
-/** Shows comments under their lines, and takes new ones. */
+/** Shows comments below their lines, and lets the user add new ones. */
 export function reviewCommentExtension(handlers: ReviewHandlers): Extension {
   const comment = (view: EditorView) => {
     handlers.onComment(view);
@@ -113,7 +113,8 @@ class ReviewCommentWidget extends WidgetType {
     const { id, startLine, endLine, body, suggestion, status, by } = this.comment;
     const { onApply, onEdit, onDelete } = this.handlers;
     const range = endLine > startLine ? `Lines ${startLine}-${endLine}` : `Line ${startLine}`;
-    // The editor doesn't count a margin as part of a block, and every line below it would be taken for another.
+    // The frame has padding instead of a margin. The editor ignores margins when it measures a block, and would then
+    // confuse the lines below it.
     const frame = element("div", "cm-review-frame", "");
     const block = document.createElement("div");
     block.className = "cm-review-comment";

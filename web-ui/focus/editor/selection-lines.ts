@@ -7,7 +7,10 @@ export interface SelectionLines {
   text: string;
 }
 
-/** The whole lines of the main selection. One that ends in front of a line doesn't mean that line. */
+/**
+ * Returns the whole lines of the main selection. If the selection ends at the start of a line, that line isn't
+ * included.
+ */
 export function selectionLines({ doc, selection }: EditorState): SelectionLines {
   const { from, to, empty } = selection.main;
   const end = !empty && doc.lineAt(to).from === to ? to - 1 : to;
@@ -16,7 +19,7 @@ export function selectionLines({ doc, selection }: EditorState): SelectionLines 
   return { startLine: first.number, endLine: last.number, text: doc.sliceString(first.from, last.to) };
 }
 
-/** With it goes what floats at a selection. */
+/** Clears the selection, which also hides the button next to it. */
 export function collapseSelection(view: EditorView): void {
   view.dispatch({ selection: { anchor: view.state.selection.main.head } });
 }
@@ -26,7 +29,7 @@ export interface Caret {
   col: number;
 }
 
-/** Both counted from 1. */
+/** Returns the position of the caret. Line and column start at 1. */
 export function caretOf({ doc, selection }: EditorState): Caret {
   const { head } = selection.main;
   const line = doc.lineAt(head);

@@ -1,4 +1,4 @@
-/** For widgets inside an editor: it leaves the editor its focus. */
+/** Creates a button for a widget inside an editor. A click leaves the focus in the editor. */
 export function widgetButton(
   label: string,
   title: string,

@@ -9,8 +9,8 @@ import { isValidEntryName, joinPath, stemLength } from "./entry-names.js";
 import type { Entry } from "./tree-rows.js";
 
 /*
- * What the tree's menu does. An answer can take long, and its screen may be gone by then, so all of it hangs on the
- * call. The functions answer null when nothing was changed, which the user knows.
+ * The actions of the tree's menu. They show dialogs and errors themselves, because their screen may be closed before
+ * the response arrives. They return null if nothing was changed.
  */
 
 const newEntries = {
@@ -28,7 +28,7 @@ const newEntries = {
   },
 };
 
-/** Answers the path. */
+/** Asks for a name and creates the entry. Returns its path. */
 export async function createEntry(
   sessionId: string,
   kind: "file" | "dir",
@@ -41,7 +41,7 @@ export async function createEntry(
   return name === null ? null : joinPath(folder, name);
 }
 
-/** Answers the new path. */
+/** Asks for the new name. Returns the new path. */
 export async function renameEntry(sessionId: string, { name, path, kind }: Entry): Promise<string | null> {
   const options = {
     title: "Rename",
@@ -93,7 +93,7 @@ export async function copyPath({ path }: Entry): Promise<void> {
   }
 }
 
-/** A refused name stays in its field. */
+/** Asks for a name. If it is refused, it stays in the field. */
 function askName(
   question: string,
   options: Pick<PromptOptions, "title" | "initialValue" | "selectedLength" | "confirmLabel">,
@@ -124,7 +124,7 @@ async function changeFolder(sessionId: string, call: () => Promise<unknown>): Pr
   try {
     await call();
   } finally {
-    // Not waited for: what is open in the editor has to follow at once.
+    // Don't wait for this, because open editors have to follow the change at once.
     void pageCache.focus.files.listDir.invalidate({ sessionId });
   }
 }

@@ -1,20 +1,23 @@
-/** For one file or folder. Blanks around a name are mostly a slip, and hard to see later. */
+/**
+ * Checks the name of a file or folder. Refuses spaces at its start or end, because they are usually a mistake and hard
+ * to notice later.
+ */
 export function isValidEntryName(name: string): boolean {
   return name !== "" && name === name.trim() && !/[/\\]/.test(name) && name !== "." && name !== "..";
 }
 
-/** How much of a file's name stands before its ending. A name that begins with its only dot has none. */
+/** Returns the length of a file's name without its extension. A name like ".env" has no extension. */
 export function stemLength(name: string): number {
   const dot = name.lastIndexOf(".");
   return dot > 0 ? dot : name.length;
 }
 
-/** The folder is empty for the top. */
+/** `folder` is empty for the top folder. */
 export function joinPath(folder: string, name: string): string {
   return folder === "" ? name : `${folder}/${name}`;
 }
 
-/** What the agent works on of a file or in a folder; null when there is nothing. */
+/** Returns the path that the agent is working on, if it is this one or inside it. Null if there is none. */
 export function findLockedPath(locked: ReadonlySet<string>, path: string): string | null {
   if (locked.has(path)) return path;
   return [...locked].find((other) => other.startsWith(`${path}/`)) ?? null;

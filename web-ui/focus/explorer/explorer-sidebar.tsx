@@ -25,13 +25,13 @@ export interface ExplorerSidebarProps extends FileTreeProps, ChangesPanelProps {
   /** In pixels. */
   width: number;
   onWidth: (width: number) => void;
-  /** Each rise brings the cursor into the search box. */
+  /** Whenever this number increases, the search box gets the focus. */
   searchFocusKey: number;
 }
 
 const EXPLORER = 'aside[aria-label="Explorer"]';
 
-/** The working folder beside its editor. Tree and search keep what they show while another tab is open. */
+/** The working folder, next to its editor. The tree and the search keep their state while another tab is open. */
 export function ExplorerSidebar(props: ExplorerSidebarProps) {
   const { sessionId, tab, onTab, collapsed, onCollapsed, width, onWidth, onOpenAt } = props;
   const [live, setLive] = useState<number | null>(null);
@@ -129,7 +129,7 @@ export function ExplorerSidebar(props: ExplorerSidebarProps) {
   );
 }
 
-/** One that fails must not take the editor with it. */
+/** If a panel fails, the editor must keep working. */
 function Panel({ isShown, children }: { isShown: boolean; children: ReactNode }) {
   return (
     <div className={isShown ? "flex min-h-0 flex-1 flex-col" : "hidden"}>

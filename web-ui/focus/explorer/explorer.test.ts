@@ -12,7 +12,7 @@ it.each([
   ["..", false],
   ["a/b", false],
   ["a\\b", false],
-])("takes %j as a name: %s", (name, isValid) => {
+])("accepts %j as a name: %s", (name, isValid) => {
   expect(isValidEntryName(name)).toBe(isValid);
 });
 
@@ -21,11 +21,11 @@ it.each([
   ["src", "src/app.php"],
   ["src/app", null],
   ["src/other.php", null],
-])("finds what the agent works on at %s", (path, locked) => {
+])("finds what the agent is working on at %s", (path, locked) => {
   expect(findLockedPath(new Set(["src/app.php"]), path)).toBe(locked);
 });
 
-it("shows the folders that are open, as far as they have been read", () => {
+it("lists the contents of open folders that have been read", () => {
   const entry = (path: string, kind: Entry["kind"]): Entry => ({
     ...{ path, kind, name: path, size: null, git: null },
     ...{ ignored: false, dirty: false },
@@ -79,6 +79,6 @@ it.each([
   ["src", { kind: "folder", open: true }, "folder-src-open"],
   ["__proto__", { kind: "folder" }, "folder"],
   ["page.jinja", { light: true }, "jinja_light"],
-] as const)("draws %s %o as %s", (name, choice, icon) => {
+] as const)("chooses the icon for %s with %o: %s", (name, choice, icon) => {
   expect(resolveFileIcon(table, name, choice)).toBe(icon);
 });

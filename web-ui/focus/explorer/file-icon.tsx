@@ -5,7 +5,7 @@ import type { IconChoice } from "./icons/resolve-file-icon.js";
 
 type IconTheme = typeof import("./icons/icon-theme.js");
 
-/** Its table is large, and nobody needs it before the first icon. */
+/** Loaded with the first icon, because its table is large. */
 const theme = new KeptState<{ loaded: IconTheme | null }>({ loaded: null });
 let isAskedFor = false;
 
@@ -14,7 +14,7 @@ function load(): void {
   isAskedFor = true;
   import("./icons/icon-theme.js").then(
     (loaded) => theme.change({ loaded }),
-    // The name beside it says enough. The next icon tries again.
+    // The name next to the icon is enough. The next icon tries again.
     () => {
       isAskedFor = false;
     },
@@ -22,12 +22,12 @@ function load(): void {
 }
 
 interface FileIconProps extends Omit<IconChoice, "light"> {
-  /** Without its folder. */
+  /** The name without its folder. */
   name: string;
   className?: string;
 }
 
-/** The picture of a file or folder, by its name. */
+/** The icon of a file or folder, chosen by its name. */
 export function FileIcon({ name, kind, open, className }: FileIconProps) {
   const loaded = useKeptState(theme, (state) => state.loaded);
   const isDark = useSyncExternalStore(onRootClass, () => document.documentElement.matches(".dark"));

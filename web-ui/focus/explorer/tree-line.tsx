@@ -24,11 +24,11 @@ interface EntryLineProps {
   entry: Entry;
   depth: number;
   isOpen: boolean;
-  /** The one that Tab reaches. */
+  /** Whether the Tab key reaches this row. */
   isHeld: boolean;
-  /** Open in the editor. */
+  /** Whether it is open in the editor. */
   isActive: boolean;
-  /** Changed by the agent in this turn. */
+  /** Whether the agent has changed it in this turn. */
   isLive: boolean;
   onPress: () => void;
 }
@@ -93,12 +93,12 @@ type FolderQuery = Parameters<typeof useReadFailure>[0] | undefined;
 
 const NOT_ASKED = { status: "pending", error: null, errorUpdateCount: 0 } as const;
 
-/** Why the working folder can't be read, in full: there is nothing else to see. */
+/** Explains why the working folder can't be read. Shows the whole text, because there is nothing else to see. */
 export function RootFailure({ query = NOT_ASKED }: { query: FolderQuery }) {
   return <Failure className="px-3 py-1">{useReadFailure(query)}</Failure>;
 }
 
-/** A folder whose files are on their way, or why they don't come. */
+/** Stands for the contents of an open folder while they are loading, or explains why they can't be read. */
 export function UnreadLine({ depth, query = NOT_ASKED }: { depth: number; query: FolderQuery }) {
   const failure = useReadFailure(query);
   if (failure && depth === 0) return null;

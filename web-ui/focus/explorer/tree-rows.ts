@@ -5,16 +5,16 @@ export type Entry = Listing["entries"][number];
 
 export type TreeRow =
   | { kind: "entry"; entry: Entry; depth: number; isOpen: boolean }
-  /** Entries that the listing left out. */
+  /** Says how many entries the listing left out. */
   | { kind: "more"; folder: string; count: number; depth: number }
-  /** An open folder that has not been read. */
+  /** An open folder that has not been read yet. */
   | { kind: "unread"; folder: string; depth: number };
 
 export function treeRowKey(row: TreeRow): string {
   return row.kind === "entry" ? row.entry.path : `${row.folder}\0${row.kind}`;
 }
 
-/** The lines of the tree from top to bottom, and the folders whose listings they show. */
+/** Returns the rows of the tree from top to bottom, and the folders whose listings they need. */
 export function treeRows(
   listings: ReadonlyMap<string, Listing>,
   open: ReadonlySet<string>,

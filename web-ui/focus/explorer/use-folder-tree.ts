@@ -2,7 +2,7 @@ import { useState } from "react";
 import { rpc } from "../../kit/rpc.js";
 import { type Listing, treeRows } from "./tree-rows.js";
 
-/** Each open folder is read by itself, and only while it shows. */
+/** Reads each open folder separately, and only while it is visible. */
 export function useFolderTree(sessionId: string, open: ReadonlySet<string>) {
   const [folders, setFolders] = useState<readonly string[]>([""]);
   const reads = rpc.useQueries((read) =>

@@ -3,7 +3,7 @@ import { DirPicker } from "../../shell/pickers/dir-picker.js";
 import { useBoardProjects } from "../launcher/session-list.js";
 import { chooseSetup } from "../session/setup-changes.js";
 
-/** Stands in place of the editor until the session has a folder. */
+/** Shown instead of the editor until the session has a folder. */
 export function WorkingFolderPicker({ sessionId }: { sessionId: string }) {
   const projects = useBoardProjects();
   const choose = (workingProjectDir: string) => {

@@ -30,7 +30,7 @@ export interface HeaderBadge {
   tone: Tone;
 }
 
-/** Whether git can reach the folder's remote. */
+/** Says whether git can reach the folder's remote. */
 export function githubBadge(state: GithubState): Omit<HeaderBadge, "tone"> & { tone: "ok" | "warn" | "off" } {
   const { user, remote, repo, installed, isSilent, httpsHelper } = state;
   if (isSilent) return { tone: "off", label: "no answer", title: "GitHub did not answer." };
@@ -89,11 +89,11 @@ function openTone({ checks, reviewDecision, mergeable }: PullRequest): Tone {
 
 export interface BranchBadgeText extends HeaderBadge {
   kind: "publish" | "sync" | "push" | "pull" | "pr" | "open-pr";
-  /** Where a press leads. */
+  /** The page that a click opens. Null if there is none. */
   url: string | null;
 }
 
-/** What is left to do with the folder's branch, the nearest first. */
+/** Returns the next step for the folder's branch, such as publishing or pushing it. Null if there is none. */
 export function branchBadge(
   { branch, detached, upstream, ahead, behind }: GitStatus,
   base: BranchState["base"],
@@ -128,7 +128,7 @@ export function branchBadge(
   );
 }
 
-/** Null before the agent's first answer. */
+/** Returns null before the agent's first answer. */
 export function usageBadge(usage: Usage | null): Omit<HeaderBadge, "tone"> | null {
   if (!usage || usage.messages === 0) return null;
   const { inputTokens, cacheReadTokens, cacheCreationTokens, outputTokens, costUsd } = usage;

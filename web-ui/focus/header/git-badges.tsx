@@ -6,7 +6,7 @@ import { branchBadge, githubBadge } from "./badge-rules.js";
 
 const GITHUB_FRESH_MS = 60_000;
 const PULL_REQUEST_POLL_MS = 60_000;
-/** A badge is no place for a failure: without an answer there is none. */
+/** A badge has no room for an error. Without a response, it isn't shown. */
 const QUIET = { retry: false, refetchOnWindowFocus: true } as const;
 
 const githubTones = { ok: "running", warn: "warn", off: "neutral" } as const;

@@ -10,7 +10,7 @@ interface PreviewsMenuProps {
   onOpen: (url: string) => void;
 }
 
-/** The local pages that the session's own processes serve. */
+/** Lists the local web pages that the session's own processes serve. */
 export function PreviewsMenu({ sessionId, onOpen }: PreviewsMenuProps) {
   const options = { refetchInterval: POLL_MS, refetchOnWindowFocus: true };
   const { data: previews = [] } = rpc.focus.previews.useQuery({ sessionId }, options);

@@ -18,12 +18,12 @@ interface PromptPopoverProps {
   onClose: () => void;
 }
 
-/** The question that the agent asks in its terminal, to be answered without going there. */
+/** Shows the question that the agent asks in its terminal, so that the user can answer it here. */
 export function PromptPopover({ sessionId, trigger, onClose }: PromptPopoverProps) {
   const { data: prompt } = rpc.focus.prompt.useQuery({ sessionId }, { refetchInterval: POLL_MS });
   const panel = useRef<HTMLDivElement>(null);
   const isShown = useIsShown();
-  // Escape in the terminal would dismiss the question itself.
+  // If the focus stayed in the terminal, Escape would dismiss the question itself.
   useEffect(() => panel.current?.focus({ preventScroll: true }), []);
   return (
     <FloatingPanel
@@ -37,7 +37,7 @@ export function PromptPopover({ sessionId, trigger, onClose }: PromptPopoverProp
     >
       <div ref={panel} tabIndex={-1} className="flex flex-col gap-2 outline-none">
         <header className="flex items-start gap-2">
-          {/* It comes after the dialog, whose beginning is read out by then. */}
+          {/* Screen readers have already read the start of the dialog when the question arrives. */}
           <h3 aria-live="polite" className="min-w-0 flex-1 pt-1 font-semibold wrap-anywhere">
             {prompt?.question ?? "Claude is asking:"}
           </h3>
@@ -56,7 +56,7 @@ export function PromptPopover({ sessionId, trigger, onClose }: PromptPopoverProp
             answer={(choice) => server.focus.answerPrompt.mutate({ sessionId, ...choice })}
             onAnswered={() => {
               if (isShown()) onClose();
-              // What was pressed goes, and so does the button that led here.
+              // The clicked button disappears, and so does the one that opened this panel.
               focusTerminalSoon(focusAgentId(sessionId));
             }}
             onFailed={() => void pageCache.focus.prompt.invalidate({ sessionId })}

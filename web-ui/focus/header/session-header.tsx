@@ -18,7 +18,7 @@ export interface SessionHeaderProps {
   session: FocusSession;
   running: boolean;
   turn: FocusTurnState;
-  /** That the agent works on, and the worktree when that is not the session's folder. */
+  /** The branch that the agent works on. `worktree` is null if the agent works in the session's folder. */
   branch: string | null;
   worktree: { name: string; path: string } | null;
   usage: Usage | null;
@@ -37,7 +37,7 @@ export interface SessionHeaderProps {
   onOpenPreview: (url: string) => void;
 }
 
-/** Who the session is, how its work stands, and what can be done with it. */
+/** The session's name and state, and what can be done with it. */
 export function SessionHeader(props: SessionHeaderProps) {
   const { session, running, orientation, setupOpen } = props;
   const { id, workingProjectDir, isTemplate, cardLink } = session;

@@ -19,7 +19,7 @@ const WITHOUT_LOG = "Deleting abandons the card in its current column. Complete 
 const TIME_GOES =
   " The unlogged time is deleted either way, since Teamwork isn't connected (Settings → Connections → Integrations).";
 
-/** Tiles cut long names, and copies differ at their end. */
+/** Contains the full name, because tiles truncate it, and the names of copies only differ at the end. */
 function questionFor(row: SessionRow | undefined): string {
   if (!row) return "Delete session?";
   const name = `"${row.name || "Untitled session"}"`;
@@ -28,7 +28,7 @@ function questionFor(row: SessionRow | undefined): string {
 
 interface DeleteSessionDialogProps {
   sessionId: string;
-  /** Undefined once the session is gone. */
+  /** Undefined once the session is deleted. */
   row: SessionRow | undefined;
   onClose: () => void;
 }
@@ -37,7 +37,7 @@ export function DeleteSessionDialog({ sessionId, row, onClose }: DeleteSessionDi
   const { complete, isCompleting } = useCompleteTrackedCard(sessionId);
   const isEnding = useIsUnderWay(`end ${sessionId}`);
   const isBusy = isCompleting || isEnding;
-  // Undefined until it is known, and when it can't be found out.
+  // Undefined until we know, or if we can't find out.
   const canLog = rpc.teamwork.isConfigured.useQuery().data?.configured;
   const unlogged = row && row.unloggedMs > 0 ? formatElapsed(row.unloggedMs) : null;
   const discard = () => {
@@ -59,13 +59,14 @@ export function DeleteSessionDialog({ sessionId, row, onClose }: DeleteSessionDi
     );
   }
   const completeThenDelete = async () => {
-    // What its agent works on counts as time to log only from the end.
+    // The time that the agent is working right now can only be logged once it has ended.
     if (row.running && !(await endSession(sessionId))) return;
     const done = await complete();
     if (!done) return;
     onClose();
     await done.time;
-    // The question named the hours that go because nothing can be logged. All others stay with their session.
+    // If nothing can be logged, the dialog has already warned that the time will be lost. Otherwise a session with
+    // unlogged time is kept.
     const isKept = canLog !== false && (await hasHoursLeft(sessionId).catch(() => true));
     if (!isKept) await discardSession(sessionId);
     else showToast(KEPT, "info");

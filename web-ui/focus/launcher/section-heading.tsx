@@ -4,7 +4,7 @@ import { CountBadge } from "../../kit/badge.js";
 interface SectionHeadingProps {
   title: string;
   count?: number;
-  /** At the end of the line. */
+  /** Shown at the end of the line. */
   children?: ReactNode;
 }
 

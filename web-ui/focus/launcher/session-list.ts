@@ -3,7 +3,7 @@ import { pageCache } from "../../shell/page-cache.js";
 
 const POLL_MS = 5_000;
 const STATES_POLL_MS = 30_000;
-/** Each costs the server a look into a folder and a question to GitHub. */
+/** For each of them, the server reads a folder and asks GitHub. */
 const MAX_STATES = 12;
 const PROJECTS_FRESH_MS = 60_000;
 const TEMPLATES_FRESH_MS = 30_000;
@@ -12,7 +12,7 @@ export function useSessionRows() {
   return rpc.focus.list.useQuery(undefined, { refetchInterval: POLL_MS });
 }
 
-/** Why sessions are missing in the list; null where none is. */
+/** Explains why sessions are missing in the list. Null if none are. */
 export function useDamagedSessions(): string | null {
   const paths = rpc.focus.damaged.useQuery(undefined, { refetchInterval: STATES_POLL_MS }).data ?? [];
   if (paths.length === 0) return null;

@@ -25,11 +25,11 @@ export interface TileAction {
 
 interface SessionTileProps {
   row: SessionRow;
-  /** Known only of the first sessions. */
+  /** Only known for the first sessions of the list. */
   state: RpcOutputs["focus"]["cardStates"][number] | undefined;
   actions: readonly TileAction[];
   onOpen: () => void;
-  /** For a template. */
+  /** The play button of a template. */
   play?: ReactNode;
 }
 
@@ -78,7 +78,7 @@ export function SessionTile({ row, state, actions, onOpen, play }: SessionTilePr
           </span>
           {play}
         </div>
-        {/* In a narrow tile they would lie over the name. */}
+        {/* In a narrow tile they would cover the name. */}
         <div className="pointer-events-none absolute inset-0 flex flex-wrap content-between items-end justify-between gap-1 p-2 @max-[10rem]:static @max-[10rem]:p-0">
           <span className="flex min-h-5 w-full flex-wrap gap-1 @max-[10rem]:min-h-0">
             {badge && (
@@ -168,14 +168,14 @@ function PullRequestLine({ pr }: { pr: Parameters<typeof pullRequestBadge>[0] })
 
 interface PlayButtonProps {
   name: string;
-  /** A session is being made of this template. */
+  /** Whether a session is being created from this template. */
   isSpawning: boolean;
-  /** Of any template. */
+  /** Whether a session is being created from any template. */
   isBusy: boolean;
   onPlay: () => void;
 }
 
-/** Makes a session of a template and starts it. */
+/** Creates a session from a template and starts it. */
 export function PlayButton({ name, isSpawning, isBusy, onPlay }: PlayButtonProps) {
   return (
     <button

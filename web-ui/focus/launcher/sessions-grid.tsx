@@ -29,7 +29,7 @@ import { TeamTemplatesSection } from "./team-templates-section.js";
 
 const GROUP_KEY = "voxbury:focusGroupBy";
 
-/** At least 250 px wide each, but never fewer than three nor more than seven in a row. */
+/** Tiles are at least 250 px wide, but each row has at least two and at most seven. */
 const COLUMNS =
   "grid grid-cols-[repeat(auto-fill,minmax(max(min(250px,(100%-1rem)/2),(100%-6rem)/7),1fr))] gap-x-4 gap-y-6";
 
@@ -37,11 +37,11 @@ interface SessionsGridProps {
   onOpen: (sessionId: string) => void;
   onNew: () => void;
   isCreating: boolean;
-  /** The session that was left for this list; null when none was. */
+  /** The session that the user has just left. Null if there is none. */
   cameFrom: string | null;
 }
 
-/** Everything that can be gone on with: sessions, own templates and the team's. */
+/** Everything that the user can continue with: sessions, their own templates and the team's. */
 export function SessionsGrid({ onOpen, onNew, isCreating, cameFrom }: SessionsGridProps) {
   const list = useSessionRows();
   const failure = useReadFailure(list);
@@ -68,7 +68,7 @@ export function SessionsGrid({ onOpen, onNew, isCreating, cameFrom }: SessionsGr
   };
   const share = async (row: SessionRow) => {
     try {
-      // The dialog tells what the server would send.
+      // Store the setup first, because the dialog shows what the server would share.
       await storeSetup(row.id);
       setShared(row);
     } catch (error) {

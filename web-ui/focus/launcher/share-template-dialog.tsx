@@ -15,7 +15,7 @@ interface ShareTemplateDialogProps {
 }
 
 export function ShareTemplateDialog({ sessionId, name, onClose }: ShareTemplateDialogProps) {
-  // Always a fresh look: it tells what would leave this machine.
+  // Never from the cache, because it shows what would leave this computer.
   const preview = rpc.focus.sharedTemplates.preview.useQuery({ sessionId }, { gcTime: 0 });
   const { data } = preview;
   const share = useAction(rpc.focus.sharedTemplates.share, {

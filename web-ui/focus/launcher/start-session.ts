@@ -7,7 +7,7 @@ import { storeSetup } from "../session/setup-changes.js";
 
 const SPAWNING = "spawn from template ";
 
-/** The template that a session is made of at the moment. */
+/** Returns the template from which a session is being created. Null if there is none. */
 export function useSpawningTemplate(): string | null {
   return useUnderWay(SPAWNING)[0] ?? null;
 }
@@ -26,7 +26,7 @@ export async function duplicateSession(sessionId: string): Promise<string | null
   }
 }
 
-/** Gives the new session's id, also when its agent could not be started: its page says more. */
+/** Returns the id of the new session, even if its agent could not be started. The session's page explains that. */
 export function spawnFromTemplate(templateId: string): Promise<string | null> {
   return onceAtATime(SPAWNING + templateId, async () => {
     const id = await duplicateSession(templateId);

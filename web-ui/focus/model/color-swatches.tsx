@@ -4,7 +4,7 @@ import { colorFill, sessionColors } from "./colors.js";
 
 interface ColorSwatchesProps {
   value: FocusColor | undefined;
-  /** Null when the chosen one is pressed again. */
+  /** Null if the user clicks the selected colour again. */
   onChange: (color: FocusColor | null) => void;
 }
 

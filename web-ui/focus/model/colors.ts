@@ -1,6 +1,6 @@
 import type { FocusColor } from "../../../common/records/focus-session.js";
 
-/** As a session's user picks them, each light enough for dark letters. */
+/** The colours that users can give a session. All are light enough for dark text. */
 const fills: Record<FocusColor, string> = {
   red: "bg-[#f07682]",
   blue: "bg-[#6ea3f5]",

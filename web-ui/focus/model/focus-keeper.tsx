@@ -2,7 +2,10 @@ import { type HTMLAttributes, useRef } from "react";
 import { classNames } from "../../kit/class-names.js";
 import { useKeptFocus } from "../../kit/kept-focus.js";
 
-/** A part of the screen that keeps the keyboard when the control that had it goes, as with a row that it has deleted. */
+/**
+ * A part of the screen that takes the focus when its focused control disappears, for example because the user has
+ * deleted that row.
+ */
 export function FocusKeeper({ className, ...rest }: HTMLAttributes<HTMLDivElement>) {
   const part = useRef<HTMLDivElement>(null);
   useKeptFocus(part);

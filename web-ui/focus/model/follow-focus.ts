@@ -2,12 +2,12 @@ import { flushSync } from "react-dom";
 import { isFocusFree } from "../../kit/focus-free.js";
 
 /**
- * For a button that another one takes the place of once it is pressed, as when a panel is folded away: the focus goes
- * along to that one, or the next Tab would begin at the top of the page.
+ * Runs a change that replaces the clicked button with another one, for example when a panel is collapsed. Moves the
+ * focus to the new button, otherwise the next Tab would start at the top of the page.
  */
 export function followFocus(change: () => void, successor: string): void {
   flushSync(change);
-  // One that is only hidden has it until the next drawing.
+  // A button that is only hidden keeps the focus until the next frame.
   const isLost = isFocusFree() || !document.activeElement?.checkVisibility();
   if (isLost) document.querySelector<HTMLElement>(successor)?.focus({ preventScroll: true });
 }

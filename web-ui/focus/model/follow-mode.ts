@@ -1,6 +1,6 @@
 import { readStored, writeStored } from "../../shell/stored.js";
 
-/** Whether each file that the agent changes opens by itself. "paused": until the turn ends. */
+/** Whether each file that the agent changes opens by itself. "paused" lasts until the turn ends. */
 export type FollowMode = "on" | "paused" | "off";
 
 const FOLLOW_KEY = "voxbury:focusFollow";

@@ -1,14 +1,14 @@
 import { readOwnStored, recordOf, writeOwnStored } from "../../shell/stored.js";
 
-/** How the user arranges the session's page, the same for all sessions. */
+/** How the user has arranged the session's page. It is the same for all sessions. */
 export interface FocusLayout {
-  /** "stacked": the console below the editor; "side": beside it. */
+  /** "stacked" puts the console below the editor, "side" puts it next to the editor. */
   orientation: "stacked" | "side";
-  /** The editor's share. */
+  /** The editor's share of the space. */
   ratio: number;
   explorerWidth: number;
   explorerCollapsed: boolean;
-  /** The agent and a shell show together. */
+  /** Whether the agent and a shell are both visible. */
   consoleSplit: boolean;
   /** The agent's share of a split console. */
   consoleRatio: number;
@@ -48,13 +48,19 @@ export function readFocusLayout(): FocusLayout {
   };
 }
 
-/** Where a page begins. On a narrow one the terminal needs the explorer's room; what is stored stays. */
+/**
+ * Returns the layout of a new page. In a narrow window, the explorer starts collapsed because the terminal needs the
+ * room. This doesn't change the stored layout.
+ */
 export function firstFocusLayout(windowWidth: number): FocusLayout {
   const stored = readFocusLayout();
   return windowWidth < NARROW_PX ? { ...stored, explorerCollapsed: true } : stored;
 }
 
-/** Calls when the window becomes narrow or wide, with how the explorer then begins. */
+/**
+ * Calls `change` when the window becomes narrow or wide, with the explorer's state for that width. Returns the function
+ * that ends this.
+ */
 export function onFocusWidth(change: (layout: Pick<FocusLayout, "explorerCollapsed">) => void): () => void {
   const narrow = matchMedia(`(width < ${NARROW_PX}px)`);
   const tell = () => {

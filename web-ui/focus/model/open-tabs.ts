@@ -3,7 +3,7 @@ import { readStoredJson, writeStored } from "../../shell/stored.js";
 import { isUnder } from "./tab-keys.js";
 
 export interface OpenTabs {
-  /** Their keys, in the order of the strip. */
+  /** The keys of the tabs, from left to right. */
   open: readonly string[];
   active: string | null;
 }
@@ -14,7 +14,7 @@ export function openTab({ open }: OpenTabs, key: string): OpenTabs {
   return { open: open.includes(key) ? open : [...open, key], active: key };
 }
 
-/** The tab that takes its place comes up, or the one before it. */
+/** Closes a tab. If it was active, the next tab becomes active, or else the previous one. */
 export function closeTab(tabs: OpenTabs, key: string): OpenTabs {
   const at = tabs.open.indexOf(key);
   if (at === -1) return tabs;
@@ -27,7 +27,7 @@ export function closeTabs(tabs: OpenTabs, keys: readonly string[], activate: str
   return activate !== null && left.open.includes(activate) ? { ...left, active: activate } : left;
 }
 
-/** After a file or a folder has another name. */
+/** Updates the tabs after a file or folder was renamed. */
 export function renameTabs({ open, active }: OpenTabs, from: string, to: string): OpenTabs {
   const renamed = (key: string) => (isUnder(key, from) ? to + key.slice(from.length) : key);
   return { open: [...new Set(open.map(renamed))], active: active === null ? null : renamed(active) };
@@ -35,7 +35,7 @@ export function renameTabs({ open, active }: OpenTabs, from: string, to: string)
 
 const keyOf = (sessionId: string) => `voxbury:focusTabs:${sessionId}`;
 
-/** Those of another folder mean other files. */
+/** Ignores tabs that were stored for another folder, because they belong to other files. */
 export function readTabs(sessionId: string, dir: string): OpenTabs {
   const stored = readStoredJson(keyOf(sessionId));
   if (!isObject(stored) || stored.dir !== dir || !Array.isArray(stored.open)) return NO_TABS;

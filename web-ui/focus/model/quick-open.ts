@@ -7,7 +7,7 @@ interface Scored {
   score: number;
 }
 
-/** The best first. `recent` begins with the file that was opened last. */
+/** Returns the best matches first. `recent` starts with the file that was opened last. */
 export function rankQuickOpen(
   query: string,
   paths: readonly string[],
@@ -32,7 +32,7 @@ export function rankQuickOpen(
   return best(hits, limit).map(({ path }) => path);
 }
 
-/** Sorting all hits by name takes longer than finding them. */
+/** Filters by score first, because sorting all hits by name takes longer than finding them. */
 function best(hits: readonly Scored[], limit: number): Scored[] {
   const scores = hits.map(({ score }) => score).sort((a, b) => b - a);
   const least = scores[limit - 1] ?? Number.NEGATIVE_INFINITY;
@@ -42,7 +42,7 @@ function best(hits: readonly Scored[], limit: number): Scored[] {
     .slice(0, limit);
 }
 
-/** Null when the path doesn't hold the characters in their order. The query is in lower case. */
+/** Returns null if the path doesn't contain the characters in this order. The query must be in lower case. */
 export function scoreOf(query: string, path: string): number | null {
   const text = path.toLowerCase();
   const inName = matchScore(query, text, text.lastIndexOf("/") + 1);

@@ -8,7 +8,7 @@ export interface BoardProject {
   repoPath: string;
 }
 
-/** Only a blank session, which nobody would miss, is in neither list. */
+/** Sorts the rows into two lists. Leaves out blank sessions, because nobody would miss them. */
 export function splitSessionsAndTemplates(rows: readonly SessionRow[]): {
   sessions: SessionRow[];
   templates: SessionRow[];
@@ -34,7 +34,7 @@ export function projectOfFolder(folder: string, projects: readonly BoardProject[
   return (wanted && projects.find(({ repoPath }) => withoutSlash(repoPath) === wanted)) || null;
 }
 
-/** In the order in which each group's first session comes. */
+/** Returns the groups in the order of their first sessions. */
 export function groupByProject(
   rows: readonly SessionRow[],
   projects: readonly BoardProject[],

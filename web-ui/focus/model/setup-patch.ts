@@ -1,8 +1,8 @@
 import type { FocusSession, FocusSetupPatch } from "../../../common/records/focus-session.js";
 
 /**
- * The record as it will be; null removes a field. Its folder is that of the server until the change is stored, since
- * all that the page asks about it would be answered for the old one.
+ * Returns the record with changes that are still being saved. Null removes a field. The working folder stays the old
+ * one until the change is stored, because the server still answers requests for that one.
  */
 export function withChanges(session: FocusSession, patches: readonly FocusSetupPatch[]): FocusSession {
   if (patches.length === 0) return session;

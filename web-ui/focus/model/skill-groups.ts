@@ -1,4 +1,4 @@
-/** As much of a skill as its place in a list needs. */
+/** The fields of a skill that decide where it is listed. */
 export interface GroupedSkill {
   id: string;
   source: string;
@@ -12,7 +12,7 @@ const labels = new Map([
   ["bundled", "Bundled"],
 ]);
 
-/** By where they come from, in the order of the alphabet. */
+/** Groups skills by where they come from, in alphabetical order. */
 export function groupSkillsBySource<Skill extends GroupedSkill>(
   skills: readonly Skill[],
 ): { label: string; skills: Skill[] }[] {

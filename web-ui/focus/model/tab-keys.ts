@@ -7,11 +7,11 @@ export type EditorTab =
   | { kind: "commit"; hash: string }
   | { kind: "preview"; url: string };
 
-/** No path holds it. */
+/** No path contains this character. */
 const SEPARATOR = "\0";
 const DIFF_KINDS: readonly DiffKind[] = ["unstaged", "staged", "turn", "session", "branch", "turnAt"];
 
-/** A file's key is its path. */
+/** Returns the key of a tab. For a file, it is the path. */
 export function tabKeyOf(tab: EditorTab): string {
   const join = (...parts: string[]) => ["", ...parts].join(SEPARATOR);
   switch (tab.kind) {
@@ -65,7 +65,7 @@ export function fileNameOf(path: string): string {
   return path.slice(path.lastIndexOf("/") + 1);
 }
 
-/** Empty for a file that lies at the top. */
+/** Returns an empty text for a file in the top folder. */
 export function folderOf(path: string): string {
   return path.slice(0, Math.max(0, path.lastIndexOf("/")));
 }

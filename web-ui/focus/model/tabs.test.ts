@@ -36,6 +36,6 @@ it.each([
   ["zz", ["a.ts"], [], []],
   ["", ["a", "b", "c"], ["c", "gone"], ["c", "a", "b"]],
   ["a", ["x/a1", "x/a2"], ["x/a2"], ["x/a2", "x/a1"]],
-])("ranks for %j", (query, paths, recent, expected) => {
+])("ranks files for %j", (query, paths, recent, expected) => {
   expect(rankQuickOpen(query, paths, recent)).toEqual(expected);
 });

@@ -6,7 +6,7 @@ export interface BadgeText {
   tone: Tone;
 }
 
-/** What a session's agent does; null when it doesn't run. */
+/** Says what a session's agent is doing. Null if it isn't running. */
 export function turnBadge(running: boolean, turn: FocusTurnState): BadgeText | null {
   if (!running) return null;
   if (turn === "working") return { label: "Claude working", tone: "running" };
@@ -16,7 +16,7 @@ export function turnBadge(running: boolean, turn: FocusTurnState): BadgeText | n
 
 const MINUTE_MS = 60_000;
 
-/** Empty when nothing was tracked. */
+/** Returns an empty text if no time was tracked. */
 export function trackedTimeText(ms: number): string {
   if (ms <= 0) return "";
   const minutes = Math.floor(ms / MINUTE_MS);
@@ -25,12 +25,12 @@ export function trackedTimeText(ms: number): string {
   return hours > 0 ? `${hours}h ${minutes % 60}m` : `${minutes}m`;
 }
 
-/** A model's id without its maker and its day. */
+/** Returns a model's id without its maker and date. */
 export function shortModelLabel(model: string): string {
   return model.replace(/^claude-/, "").replace(/-\d{8}$/, "");
 }
 
-/** With one decimal, unless that is a nought. */
+/** Rounds to one decimal, and leaves out ".0". */
 const shortNumber = (value: number) => value.toFixed(1).replace(/\.0$/, "");
 
 export function compactCount(count: number): string {
@@ -44,7 +44,7 @@ export function costText(dollars: number): string {
   return dollars > 0 && dollars < 0.005 ? "<$0.01" : `$${dollars.toFixed(2)}`;
 }
 
-/** With the port. An address that is none shows as it is. */
+/** Returns the host with its port. An invalid URL is returned as it is. */
 export function hostOfUrl(url: string): string {
   try {
     return new URL(url).host;

@@ -1,12 +1,12 @@
 import { type RefObject, useEffect } from "react";
 
-/** Scrolls a strip of tabs so that the chosen one can be seen, also when the strip gets narrower. */
+/** Scrolls a strip of tabs so that the selected one is visible, also after the strip becomes narrower. */
 export function useChosenInSight(strip: RefObject<HTMLElement | null>, chosen: unknown): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another tab is to be seen.
   useEffect(() => {
     const element = strip.current;
     if (!element) return;
-    // Calls back at once as well.
+    // Also runs right away.
     const observer = new ResizeObserver(() => {
       const tabs = [...element.querySelectorAll('[aria-selected="true"], [aria-pressed="true"]')];
       tabs.at(-1)?.parentElement?.scrollIntoView({ block: "nearest", inline: "nearest" });

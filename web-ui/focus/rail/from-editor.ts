@@ -2,7 +2,7 @@ import { showToast } from "../../kit/toast-store.js";
 import type { EditorAccess } from "../editor/editor-access.js";
 import { editorSelectionText } from "../editor/editor-selection.js";
 
-/** Null, and a word to the user, when nothing is selected. */
+/** Returns the selected text. If nothing is selected, tells the user and returns null. */
 export function takeSelection(editor: EditorAccess): string | null {
   const text = editorSelectionText(editor.view());
   if (text) return text;

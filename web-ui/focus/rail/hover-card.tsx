@@ -8,29 +8,32 @@ import { useLayer } from "../../kit/layer.js";
 const MARGIN_PX = 8;
 const CLOSE_DELAY_MS = 160;
 
-/** Of a card, and of what is left free beside it. */
+/** The minimum width of a card, plus the margin next to it. */
 const LEAST_ROOM_REM = 16 + 2;
 
-/** In a narrow window a card could not be read beside the panel, and lies over it. */
+/**
+ * Whether there is enough room for a card next to the panel. In a narrow window it covers the panel, because it would
+ * be unreadable.
+ */
 function hasRoomBeside(): boolean {
   const rem = Number.parseFloat(getComputedStyle(document.documentElement).fontSize);
   const panel = document.querySelector("[data-rail-panel]");
   return !panel || panel.getBoundingClientRect().left >= LEAST_ROOM_REM * rem;
 }
 
-/** Beside the row that it belongs to, and always inside the window. */
+/** Returns the top position of a card. It is next to its row, but always inside the window. */
 export function cardTop(rowTop: number, cardHeight: number, windowHeight: number): number {
   const room = windowHeight - cardHeight - MARGIN_PX;
   return room <= MARGIN_PX ? MARGIN_PX : Math.min(Math.max(rowTop, MARGIN_PX), room);
 }
 
-/** Which row's card is open, and how: one that the pointer opened goes with the pointer. */
+/** Manages which row's card is open. A card that opens on hover closes when the pointer leaves it. */
 export function useHoverCard() {
   const [open, setOpen] = useState<{ id: string; isHeld: boolean } | null>(null);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(timer.current), []);
   const keep = () => clearTimeout(timer.current);
-  /** Another row's card may be open by the time that one's work is done. */
+  /** Closes the card of this row only, because another row's card may be open by now. */
   const close = (id: string) => setOpen((card) => (card?.id === id ? null : card));
   const leave = () => {
     keep();
@@ -38,25 +41,25 @@ export function useHoverCard() {
   };
   return {
     openId: open?.id ?? null,
-    /** Opened by a key, it takes the focus and stays until it is closed. */
+    /** Whether the card has the focus and stays until it is closed, for example after it was opened with a key. */
     isHeld: open?.isHeld ?? false,
     close,
     card: { onMouseEnter: keep, onMouseLeave: leave },
-    /** For the row's button. */
+    /** Returns the props for the row's button. */
     rowProps: (id: string) => ({
       "aria-haspopup": "dialog" as const,
       "aria-expanded": open?.id === id,
       "data-card-row": id,
       onMouseEnter: () => {
         keep();
-        // It would cover the rows that the pointer passes.
+        // The card would cover the other rows under the pointer.
         if (!hasRoomBeside()) return;
         setOpen((card) => (card?.isHeld ? card : { id, isHeld: false }));
       },
       onMouseLeave: leave,
       onClick: (event: { detail: number }) => {
         keep();
-        // A press of a key counts no clicks.
+        // `detail` is 0 if a key caused the click.
         setOpen({ id, isHeld: event.detail === 0 || !hasRoomBeside() });
       },
     }),
@@ -64,9 +67,9 @@ export function useHoverCard() {
 }
 
 interface HoverCardProps {
-  /** As the row was marked. */
+  /** The id that was passed to `rowProps`. */
   rowId: string;
-  /** Took the focus from its row, and gives it back. */
+  /** Whether the card takes the focus from its row, and returns it later. */
   isHeld: boolean;
   title: ReactNode;
   subtitle?: ReactNode;
@@ -77,7 +80,7 @@ interface HoverCardProps {
   children: ReactNode;
 }
 
-/** Shows the whole of what a row of the rail stands for, left of it where there is room. */
+/** Shows the full content of a row. The card is to the left of the row if there is enough room. */
 export function HoverCard(props: HoverCardProps) {
   const { rowId, isHeld, title, subtitle, onClose, footer, children } = props;
   const card = useRef<HTMLDivElement>(null);
@@ -120,7 +123,7 @@ export function HoverCard(props: HoverCardProps) {
   );
 }
 
-/** Lists change under an open card, and its text can grow. */
+/** Keeps the card next to its row while the list changes or the card grows. */
 function usePlace(rowId: string, card: RefObject<HTMLElement | null>): { top: number; isBeside: boolean } {
   const [top, setTop] = useState(0);
   const [isBeside, setBeside] = useState(hasRoomBeside);
@@ -149,7 +152,7 @@ function usePlace(rowId: string, card: RefObject<HTMLElement | null>): { top: nu
   return { top, isBeside };
 }
 
-/** A text as it was written. */
+/** Shows a text exactly as it was written. */
 export function WrittenText({ children }: { children: string }) {
   return (
     <pre className="max-h-72 overflow-auto rounded-control border border-hairline bg-surface-1 p-2.5 font-mono text-label whitespace-pre-wrap wrap-anywhere">

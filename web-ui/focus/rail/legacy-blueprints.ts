@@ -6,7 +6,7 @@ import { pageCache } from "../../shell/page-cache.js";
 
 type Conversion = RpcOutputs["blueprint"]["convertLegacy"];
 
-/** Null when there is nothing to tell. */
+/** Describes what was converted. Null if nothing was. */
 export function blueprintConversionSummary({ converted, skipped }: Conversion): string | null {
   if (converted.length === 0) return null;
   const imported = converted.filter((blueprint) => blueprint.imported);
@@ -22,7 +22,7 @@ export function blueprintConversionSummary({ converted, skipped }: Conversion): 
   return sentences.filter(Boolean).join(". ");
 }
 
-/** Brings a folder's blueprints of the older layout along, once for each folder that the session turns to. */
+/** Converts a folder's blueprints from the older layout, once for each folder that the session uses. */
 export function useLegacyBlueprintConversion(folder: string): void {
   const dir = folder.trim();
   useEffect(() => {
@@ -33,7 +33,7 @@ export function useLegacyBlueprintConversion(folder: string): void {
       await pageCache.blueprint.listAll.invalidate();
       showToast(summary, "success");
     };
-    // Nobody asked for it, so nobody hears of a failure.
+    // The user didn't ask for this, so errors aren't shown.
     server.blueprint.convertLegacy.mutate({ dir }, byItself).then(tell, () => {});
   }, [dir]);
 }

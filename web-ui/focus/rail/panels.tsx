@@ -37,13 +37,13 @@ interface RailSurroundings {
   session: FocusSession;
   running: boolean;
   turn: FocusTurnState;
-  /** Where a saved prompt goes. */
+  /** The part of the console that receives saved prompts. */
   target: ConsoleTarget;
   editor: EditorAccess;
   onOpenDiff: (path: string, turn: number) => void;
 }
 
-/** The tools of a session in their own order. Only the open one's content is drawn. */
+/** Returns a session's tools in their default order. Only the content of the open one is rendered. */
 export function railPanels(around: RailSurroundings): RailPanel[] {
   const { session, running, turn, target, editor, onOpenDiff } = around;
   const onSend = (text: string) => void sendText(session.id, text);
@@ -93,7 +93,7 @@ export function railPanels(around: RailSurroundings): RailPanel[] {
   ];
 }
 
-/** The shells take no prompts: those go to the agent beside them. */
+/** Prompts can't be sent to a shell, so they go to the agent instead. */
 function targetOf({ children }: FocusSession, target: ConsoleTarget): InjectionTarget {
   const child = children.find(({ id }) => id === target);
   return child ? { kind: "child", childId: child.id } : { kind: "main" };

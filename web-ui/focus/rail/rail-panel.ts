@@ -1,12 +1,12 @@
 import type { ReactNode } from "react";
 
-/** A tool beside the session's console. */
+/** A tool next to the session's console. */
 export interface RailPanel {
-  /** Kept in the browser's storage. */
+  /** Stored in the browser, so it must not change. */
   key: string;
   title: string;
   icon: ReactNode;
   content: ReactNode;
-  /** Whoever opens it types first. */
+  /** Whether its search field gets the focus when it opens. */
   isSearch?: true;
 }

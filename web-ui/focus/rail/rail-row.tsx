@@ -2,14 +2,14 @@ import type { ButtonHTMLAttributes, ReactNode } from "react";
 import { classNames } from "../../kit/class-names.js";
 
 interface RailRowProps {
-  /** For the button that the row is. */
+  /** The props of the button that fills the row. */
   main: ButtonHTMLAttributes<HTMLButtonElement> & { "data-card-row"?: string };
-  /** Small buttons that show with the pointer or the focus. */
+  /** Small buttons that appear on hover or focus. */
   actions?: ReactNode;
-  /** One that always shows. */
+  /** A small element that is always visible. */
   mark?: ReactNode;
   children: ReactNode;
-  /** What folds out below it. */
+  /** Content that expands below the row. */
   below?: ReactNode;
 }
 

@@ -3,7 +3,7 @@ import { readOwnStored, readStored, writeOwnStored, writeStored } from "../../sh
 const OPEN_KEY = "voxbury:focusRailOpen";
 const ORDER_KEY = "voxbury:focusRailOrder";
 const WIDTH_KEY = "voxbury:focusRailWidth";
-/** Written when the saved prompts were the only panel: "0" while it was open. */
+/** Stored by an older version, which only had the panel for saved prompts. "0" means that it was open. */
 const OLD_COLLAPSED_KEY = "voxbury:focusInjectoryCollapsed";
 
 export const MIN_RAIL_PX = 320;
@@ -24,7 +24,7 @@ export function writeRailWidth(width: number): void {
   writeStored(WIDTH_KEY, String(width));
 }
 
-/** The open panel's key; empty while the rail is collapsed. */
+/** Returns the key of the open panel. Empty while the rail is collapsed. */
 export function readOpenPanel(): string {
   return readOwnStored(OPEN_KEY) ?? (readStored(OLD_COLLAPSED_KEY) === "0" ? "injectory" : "");
 }
@@ -46,7 +46,7 @@ export function writeRailOrder(order: readonly string[]): void {
   writeStored(ORDER_KEY, JSON.stringify(order));
 }
 
-/** The user's order; panels that came later stand behind. */
+/** Returns the panels in the user's order. New panels come last. */
 export function railOrder(given: readonly string[], stored: readonly string[]): string[] {
   const known = stored.filter((key) => given.includes(key));
   return [...new Set([...known, ...given])];

@@ -27,7 +27,7 @@ import {
 const WIDTH_VARIABLE = "--focus-rail-width";
 const KEY_STEPS = { plain: 16, withShift: 64 };
 
-/** The tools beside a session: a strip of icons, of which one at a time opens its panel. */
+/** The tools next to a session: a strip of icons that open their panels. Only one panel is open at a time. */
 export function ToolRail({ panels }: { panels: readonly RailPanel[] }) {
   const [openKey, setOpenKey] = useState(readOpenPanel);
   const [stored, setStored] = useState(readRailOrder);
@@ -35,7 +35,7 @@ export function ToolRail({ panels }: { panels: readonly RailPanel[] }) {
   const open = panels.find(({ key }) => key === openKey);
   const isOpen = open !== undefined;
   useEffect(() => writeOpenPanel(openKey), [openKey]);
-  // What floats beside the rail goes by it.
+  // Elements that float next to the rail need its width.
   useLayoutEffect(() => {
     const { style } = document.documentElement;
     if (isOpen) style.setProperty(WIDTH_VARIABLE, `${width}px`);
@@ -44,7 +44,7 @@ export function ToolRail({ panels }: { panels: readonly RailPanel[] }) {
 
   const openPanel = (key: string) => {
     followFocus(() => setOpenKey(key), `[data-tour="rail-${key || openKey}-icon"]`);
-    // Its icon may still be there, and the next words are for its field.
+    // The focus may still be on the icon, but the user wants to type into the search field.
     const isSearch = panels.find((panel) => panel.key === key)?.isSearch;
     if (isSearch) document.querySelector<HTMLElement>("[data-rail-panel] input")?.focus();
   };
@@ -110,7 +110,7 @@ export function ToolRail({ panels }: { panels: readonly RailPanel[] }) {
         </button>
       </header>
       <div className="border-b border-hairline px-2 pb-1">{icons}</div>
-      {/* A panel that fails must not take the terminals with it. */}
+      {/* If a panel fails, the terminals must keep working. */}
       <FocusKeeper key={open.key} data-rail-panel="" className="flex min-h-0 flex-1 flex-col overflow-y-auto">
         <ScreenBoundary>{open.content}</ScreenBoundary>
       </FocusKeeper>
@@ -146,7 +146,7 @@ function PanelIcons({ panels, openKey, onOpen, onDrop }: PanelIconsProps) {
               title={title}
               aria-label={isRow ? title : `Expand ${title}`}
               aria-current={key === openKey || undefined}
-              // The tools move when their panel opens.
+              // The icons move when a panel opens, so a double-click would press another one.
               onClick={onePress(() => onOpen(key))}
               className={classNames(
                 "focus-inset flex size-8 items-center justify-center rounded-control transition-colors hover:text-ink",

@@ -4,7 +4,7 @@ import { callFromTitle } from "../../shell/window-title.js";
 
 type Attention = "finished" | "needs-you";
 
-/** What a change of the agent's state means for a user who looks elsewhere. */
+/** Returns why the agent's new state concerns a user who is looking elsewhere. Null if it doesn't. */
 export function turnAttention(previous: FocusTurnState, next: FocusTurnState): Attention | null {
   if (next === previous) return null;
   if (next === "waiting") return "needs-you";
@@ -39,13 +39,13 @@ export function notifyTurnChange(kind: Attention, name: string, onNeedsYou: () =
       if (kind === "needs-you") onNeedsYou();
     };
   } catch {
-    // Some browsers offer them and then refuse; the title tells all the same.
+    // Some browsers offer notifications and then refuse them. The window's title changes anyway.
   }
 }
 
 const isInSight = () => !document.hidden && document.hasFocus();
 
-/** Calls back a user who looks elsewhere, by a notification and the window's title. */
+/** Notifies a user who is looking elsewhere, with a notification and the window's title. */
 export function useTurnNotifications(
   name: string,
   turn: FocusTurnState,

@@ -9,7 +9,7 @@ import {
 import { focusAgentId, focusShellId } from "../../shell/terminal/terminal-id.js";
 import { keepSession } from "./session-cache.js";
 
-/** Keeps what is copied on the session's page, or selected in its terminals, among its clips. */
+/** Adds what the user copies on the session's page, or selects in its terminals, to the session's clips. */
 export function useClipCapture(sessionId: string): void {
   useEffect(() => {
     let last: string | null = null;
@@ -17,7 +17,7 @@ export function useClipCapture(sessionId: string): void {
       if (!isCopyableText(text) || text === last) return;
       last = text;
       server.focus.addClip.mutate({ sessionId, label: "", text }, byItself).then(keepSession, () => {
-        // A clip is a by-product: whoever copied has the text all the same.
+        // The user has copied the text anyway, so the missing clip doesn't matter.
       });
     };
     const onCopy = ({ clipboardData }: ClipboardEvent) =>

@@ -58,7 +58,7 @@ interface FocusSessionPageProps {
 export function FocusSessionPage({ sessionId, onExit }: FocusSessionPageProps) {
   const state = useFocusSession(sessionId);
   const { session, isGone, failure } = state;
-  // What is typed and not saved can still be copied.
+  // If there are unsaved files, keep showing them, so that the user can copy their text.
   if (isGone && !(session && hasUnsavedFiles())) {
     return (
       <div className="m-auto flex flex-col items-center gap-3 p-6">
@@ -81,7 +81,7 @@ interface OpenSessionProps {
 
 const isUnstarted = ({ isTemplate, lastSpawnedAt }: FocusSession) => !isTemplate && lastSpawnedAt === null;
 
-/** Nobody has set it up yet. */
+/** Whether nobody has set up the session yet. */
 const isNew = (session: FocusSession) => isUnstarted(session) && session.workingProjectDir === "";
 
 function OpenSession({ session, state, onExit }: OpenSessionProps) {
@@ -93,7 +93,8 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
   const [layout, setLayout] = useState(() => firstFocusLayout(window.innerWidth));
   useEffect(() => onFocusWidth((change) => setLayout((before) => ({ ...before, ...change }))), []);
   const [isSetupOpen, setSetupOpen] = useState(() => isNew(session));
-  // The drawer asks for all that a first start needs; what asks the same beside it would lie half under it.
+  // The setup drawer has everything for a first start. It would half cover the same controls on the page, so they are
+  // hidden.
   const isFirstSetup = isSetupOpen && isUnstarted(session) && state.startFailure === null;
   const [isPromptOpen, setPromptOpen] = useState(false);
   const [hasEnded, setEnded] = useState(false);
@@ -127,12 +128,12 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
     if (!layout.consoleSplit) setTarget("__shell__");
     shells.select(shells.get().selected);
   });
-  // Started from another window, the setup stays, since somebody may be typing there.
+  // If the agent was started from another window, the setup stays open, because the user may be typing in it.
   useAgentStarts(sessionId, () => setSetupOpen(false));
   const end = async () => {
     if (!(await shells.confirmEnd())) return;
     if (!(await endSession(sessionId)) || !cardLink) return;
-    // The card stays with whoever works on it now.
+    // If a colleague is working on the card now, don't ask what to do with it.
     if ((await whoWentOn(cardLink.projectSlug, cardLink.cardId)) === null) setEnded(true);
   };
   const start = {
@@ -182,7 +183,7 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
           reviewTarget={reviewTargetOf(session, target)}
           console={
             <SessionConsole
-              // Its shells are in the folder.
+              // Shells run in the folder, so another folder needs a new console.
               key={folder}
               session={session}
               shells={shells}
@@ -236,7 +237,7 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
   );
 }
 
-/** F11 marks the line with the caret. */
+/** F11 bookmarks the line with the caret. */
 function useBookmarkKey(sessionId: string, editor: EditorAccess): void {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
@@ -258,7 +259,7 @@ function Strip({ children }: { children: string }) {
   );
 }
 
-/** The figures change all the time, and only the header shows them. */
+/** A separate component, because the usage changes all the time and only the header shows it. */
 function HeaderWithUsage(props: Omit<SessionHeaderProps, "usage">) {
   return <SessionHeader {...props} usage={useSessionUsage(props.session.id)} />;
 }
@@ -269,7 +270,7 @@ function reviewTargetOf({ children }: FocusSession, target: ConsoleTarget): Revi
   return child ? { kind: "child", childId: child.id, label: childLabel(child, index) } : { kind: "main" };
 }
 
-/** The session itself becomes the template, and a template's conversation can't be gone on with. */
+/** Asks first, because the session itself becomes the template, and its conversation can't be resumed any more. */
 async function turnIntoTemplate({ id, claudeSessionId }: FocusSession): Promise<void> {
   const isSure =
     !claudeSessionId ||

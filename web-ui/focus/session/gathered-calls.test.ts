@@ -4,7 +4,7 @@ import { GatheredCalls } from "./gathered-calls.js";
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-it("runs once for a burst, and each second while calls never pause", async () => {
+it("runs once for a burst of calls, and every second if they never pause", async () => {
   const run = vi.fn(async () => {});
   const { call } = new GatheredCalls(run);
   for (let count = 0; count < 3; count += 1) call();
@@ -19,7 +19,7 @@ it("runs once for a burst, and each second while calls never pause", async () =>
   expect(run).toHaveBeenCalledTimes(4);
 });
 
-it("waits for the run before, and then runs for what was called meanwhile", async () => {
+it("waits for the previous run, and then runs again for the calls in the meantime", async () => {
   let finish = () => {};
   const run = vi.fn(() => new Promise<void>((resolve) => (finish = resolve)));
   const { call } = new GatheredCalls(run);

@@ -2,8 +2,8 @@ const QUIET_MS = 200;
 const LATEST_MS = 1_000;
 
 /**
- * Makes one run of many calls: it begins when they pause, and soon even if they never do. A run under way is waited
- * for, so that a slow one is not begun again and again.
+ * Combines many calls into one run. It starts when the calls pause, or after a second if they don't. A new run waits
+ * for the previous one, so that slow runs don't pile up.
  */
 export class GatheredCalls {
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -32,7 +32,7 @@ export class GatheredCalls {
       await this.run();
     } finally {
       this.isRunning = false;
-      // Called meanwhile.
+      // There were more calls during the run.
       if (this.firstAt !== null) this.call();
     }
   }

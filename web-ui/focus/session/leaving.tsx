@@ -15,8 +15,8 @@ import { discardSession, saveSession } from "./session-actions.js";
 import { wayOut } from "./unsaved-session.js";
 
 /**
- * The way back to the list. A blank session leaves no trace; one that holds something and isn't saved needs a decision
- * first, which is `question`.
+ * Returns to the list of sessions. A blank session is deleted. If there are unsaved files, or the session isn't saved,
+ * the user has to decide first: `question` is the dialog for that.
  */
 export function useLeaving(
   session: FocusSession | null,

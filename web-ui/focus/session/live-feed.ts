@@ -8,17 +8,20 @@ import { refusalCode } from "../../shell/refusal.js";
 
 export interface LiveState {
   turn: FocusTurnState;
-  /** The agent works in the folder. */
+  /** Whether the agent is working in the folder. */
   locked: boolean;
-  /** The files that it works on, relative to the folder. */
+  /** The files that the agent is working on, relative to the folder. */
   paths: ReadonlySet<string>;
 }
 
-/** The server refuses the feed as long as the folder is missing. A cut connection comes back by itself. */
+/**
+ * The server refuses the feed while the folder is missing, so we have to try again. An interrupted connection is
+ * restored automatically.
+ */
 const RETRY_MS = 5_000;
 const AT_REST: LiveState = { turn: "none", locked: false, paths: new Set() };
 
-/** What the server tells of one session, by one subscription for all who listen. */
+/** The events that the server sends for one session. All listeners share one subscription. */
 class LiveFeed extends KeptState<LiveState> {
   private readonly hearers = new Set<(event: FocusLiveEvent) => void>();
   private subscription: { unsubscribe(): void } | null = null;
@@ -41,7 +44,9 @@ class LiveFeed extends KeptState<LiveState> {
     };
   }
 
-  /** A subscription follows the folder that the session had when it began. */
+  /**
+   * Subscribes again if the session has another folder, because a subscription keeps the folder with which it started.
+   */
   follow(folder: string): void {
     const isNew = this.folder !== null && this.folder !== folder;
     this.folder = folder;
@@ -54,7 +59,7 @@ class LiveFeed extends KeptState<LiveState> {
   private start(): void {
     this.count += 1;
     const { sessionId, count } = this;
-    // An answer can still come after its subscription has been given up.
+    // Events can still arrive after their subscription was cancelled.
     const isCurrent = () => count === this.count;
     this.subscription = server.focus.events.subscribe(
       { sessionId },
@@ -73,7 +78,7 @@ class LiveFeed extends KeptState<LiveState> {
 
   private fail(error: unknown): void {
     console.warn("Plenara: Focus live feed error", error);
-    // Whoever lists the files says that their folder is gone.
+    // The list of files already says that the folder is missing.
     if (!this.isFailureTold && refusalCode(error) !== "NOT_FOUND") {
       this.isFailureTold = true;
       showToast(`The live view stopped (${errorSentence(error)}); it reconnects on its own.`, "error");
@@ -102,7 +107,10 @@ class LiveFeed extends KeptState<LiveState> {
     for (const hear of this.hearers) hear(event);
   }
 
-  /** Each turn has a number, so a working agent that idles without one is gone. Before the first, it can only ask. */
+  /**
+   * Whether the agent has ended. Each turn has a number, so a working agent can only become idle without one if it has
+   * ended. Before its first turn, it may ask something but not work.
+   */
   private hasEnded({ state, turnId }: Extract<FocusLiveEvent, { kind: "turn" }>): boolean {
     return state === "idle" && turnId === 0 && this.get().turn === "working";
   }
@@ -120,7 +128,7 @@ class LiveFeed extends KeptState<LiveState> {
   }
 }
 
-/** Of the sessions that were opened since the page loaded. */
+/** By session id. They are kept until the page is reloaded. */
 const feeds = new Map<string, LiveFeed>();
 
 function feedOf(sessionId: string): LiveFeed {
@@ -135,12 +143,12 @@ export function useLiveState(sessionId: string): LiveState {
   return useKeptState(feed, (state) => state);
 }
 
-/** Returns the function that ends it. */
+/** Calls the listener for each event. Returns the function that ends this. */
 export function onLiveEvent(sessionId: string, listener: (event: FocusLiveEvent) => void): () => void {
   return feedOf(sessionId).listen(listener);
 }
 
-/** For the session's page, with the folder that it shows. */
+/** Must be called by the session's page, with the folder that it shows. */
 export function useLiveFolder(sessionId: string, folder: string): void {
   useEffect(() => feedOf(sessionId).follow(folder), [sessionId, folder]);
 }

@@ -10,8 +10,8 @@ import { keepSession } from "./session-cache.js";
 import { storeSetup } from "./setup-changes.js";
 
 /**
- * What is done with a session as a whole. It goes on when its page has gone, and nobody begins it twice. False when it
- * failed, which the user was told, and when they have left it (`null`).
+ * Runs an action on a whole session. It continues if the user leaves the page, and never runs twice at the same time.
+ * Returns false if it failed and the user has seen why, or if `work` returned null because the user cancelled.
  */
 async function act(name: string, work: () => Promise<unknown>): Promise<boolean> {
   let isDone = false;
@@ -27,7 +27,7 @@ async function act(name: string, work: () => Promise<unknown>): Promise<boolean>
 
 const refresh = (sessionId: string) =>
   Promise.all([
-    // A start brings it back.
+    // A start recreates a lost worktree.
     pageCache.focus.lostWorktree.invalidate({ sessionId }),
     pageCache.focus.get.invalidate({ sessionId }),
     pageCache.focus.conversations.invalidate({ sessionId }),
@@ -36,13 +36,13 @@ const refresh = (sessionId: string) =>
 
 const starts = new Listeners<[sessionId: string]>();
 
-/** For the session's page: its agent was started from this window, whichever button did it. */
+/** Calls `onStarted` when the session's agent was started from this window, whichever button was used. */
 export function useAgentStarts(sessionId: string, onStarted: () => void): void {
   const tell = useEffectEvent((started: string) => started === sessionId && onStarted());
   useEffect(() => starts.add((started) => tell(started)), []);
 }
 
-/** `conversation` is the one to resume; without it, the last. */
+/** `conversation` is the one to resume. Defaults to the last one. */
 export function spawnAgent(
   sessionId: string,
   mode: "fresh" | "resume",
@@ -85,7 +85,6 @@ export function saveAsTemplate(sessionId: string): Promise<boolean> {
   });
 }
 
-/** "save" or "template". */
 export function useIsSaving(sessionId: string, what: "save" | "template"): boolean {
   return useIsUnderWay(`${what} ${sessionId}`);
 }

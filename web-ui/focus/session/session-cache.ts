@@ -2,22 +2,22 @@ import { getQueryKey } from "@trpc/react-query";
 import type { FocusSession } from "../../../common/records/focus-session.js";
 import { queryClient, type RpcOutputs, rpc } from "../../kit/rpc.js";
 
-/** What the page keeps: an answer without a record means that the record is still the one before. */
+/** What the page keeps of a session. If a response contains no record, the record hasn't changed. */
 export interface SessionState extends Omit<RpcOutputs["focus"]["get"], "session"> {
   session: FocusSession;
 }
 
-/** The same as a plain query's, so that `pageCache.focus.get.invalidate({ sessionId })` means this one. */
+/** The same key as for a plain query, so that `pageCache.focus.get.invalidate({ sessionId })` reloads this one. */
 export function sessionKey(sessionId: string) {
   return getQueryKey(rpc.focus.get, { sessionId }, "query");
 }
 
-/** The record as it was read last, for what follows a click. */
+/** Returns the record that was read last, for use in event handlers. Null if there is none. */
 export function lastReadSession(sessionId: string): FocusSession | null {
   return queryClient.getQueryData<SessionState>(sessionKey(sessionId))?.session ?? null;
 }
 
-/** After a change whose answer is the record. */
+/** Stores the record that the server returned after a change. */
 export function keepSession(session: FocusSession): void {
   const key = sessionKey(session.id);
   queryClient.setQueryData<SessionState>(
@@ -26,7 +26,7 @@ export function keepSession(session: FocusSession): void {
   );
 }
 
-/** Answers overtake one another, and every change gives its record a later time. */
+/** Returns the newer record, because responses can arrive in the wrong order. Each change increases `updatedAt`. */
 export function newerSession(one: FocusSession, other: FocusSession | null): FocusSession {
   return other && other.updatedAt > one.updatedAt ? other : one;
 }

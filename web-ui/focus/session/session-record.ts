@@ -10,14 +10,14 @@ import { useSetupChanges } from "./setup-changes.js";
 
 const POLL_MS = 2000;
 
-/** A record can be as large as fifty long clips, so an unchanged one is not sent again. */
+/** Only loads a record that has changed, because it can be as large as fifty long clips. */
 async function readSession(sessionId: string, signal: AbortSignal): Promise<SessionState> {
   const last = lastReadSession(sessionId);
   const answer = await server.focus.get.query(
     { sessionId, known: last?.updatedAt },
     { ...largeAnswer, signal },
   );
-  // Changed by this page meanwhile, the record that it has may be the newer one.
+  // If this page has changed the record in the meantime, the stored one may be newer.
   const kept = lastReadSession(sessionId);
   const session = answer.session ? newerSession(answer.session, kept) : kept;
   if (session) return { ...answer, session };
@@ -32,7 +32,7 @@ function useSessionQuery<Part>(
   return useQuery({
     queryKey: sessionKey(sessionId ?? ""),
     queryFn: sessionId === null ? skipToken : ({ signal }) => readSession(sessionId, signal),
-    // A deleted session does not come back.
+    // A deleted session never comes back.
     refetchInterval: ({ state }) => (isGone(state.error) ? false : pollMs),
     select,
   });
@@ -41,9 +41,9 @@ function useSessionQuery<Part>(
 export interface FocusSessionState extends Omit<SessionState, "session" | "usage"> {
   /** Null until it has been read for the first time. */
   session: FocusSession | null;
-  /** Deleted, perhaps in another window. */
+  /** Whether the session was deleted, perhaps in another window. */
   isGone: boolean;
-  /** Why there is nothing newer. */
+  /** Why the record can't be refreshed. Null if it can. */
   failure: string | null;
 }
 
@@ -56,7 +56,7 @@ const unknown = {
   worktree: null,
 };
 
-/** The record as the user sees it: the stored one, with the changes under way over it. */
+/** Returns the record as the user sees it, which includes changes that are still being saved. */
 export function useFocusSession(sessionId: string): FocusSessionState {
   const query = useSessionQuery(sessionId, withoutUsage, POLL_MS);
   const changes = useSetupChanges(sessionId);
@@ -66,12 +66,12 @@ export function useFocusSession(sessionId: string): FocusSessionState {
   return { ...(query.data ?? unknown), session, isGone: isGone(query.error), failure };
 }
 
-/** The server's silence does not mean that. */
+/** If the server doesn't respond, the session may still exist. */
 function isGone(error: unknown): boolean {
   return refusalCode(error) === "NOT_FOUND";
 }
 
-/** Apart from the rest, since it changes all the time while the agent works. */
+/** Separate from the rest, because the usage changes all the time while the agent is working. */
 export function useSessionUsage(sessionId: string): SessionState["usage"] {
   return useSessionQuery(sessionId, usageOf).data ?? null;
 }

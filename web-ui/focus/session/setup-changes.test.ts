@@ -18,7 +18,7 @@ beforeEach(() => {
   answerCalls({
     "focus.updateSetup": async ({ sessionId, patch }: Update) => {
       sent.push(patch);
-      // The first would be overtaken if the others did not wait for it.
+      // If the other changes didn't wait for the first one, they would overtake it.
       await new Promise((done) => setTimeout(done, sent.length === 1 ? 20 : 0));
       const reason = refuse(patch);
       if (reason) throw new Error(reason);
@@ -31,18 +31,18 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it("stores one change after the other, and a refused one takes back only itself", async () => {
+it("stores one change after the other, and reverts only the refused one", async () => {
   refuse = ({ name }) => (name ? "That name is taken." : null);
   const skills = [["a"], ["a", "b"], ["a", "b", "c"]];
   const changes = [{ skills: skills[0] }, { name: "x" }, { skills: skills[1] }, { skills: skills[2] }];
   const answers = await Promise.allSettled(changes.map((patch) => changeSetup("one", patch)));
   expect(sent).toEqual(changes);
   expect(answers.map(({ status }) => status)).toEqual(["fulfilled", "rejected", "fulfilled", "fulfilled"]);
-  // What was refused is no longer wanted.
+  // The refused change must not be sent again.
   await storeSetup("one");
 });
 
-it("is stored once everything typed and chosen is, and says why when it can't be", async () => {
+it("waits until everything typed and chosen is stored, and reports why it can't be", async () => {
   let typed: string | null = "typed";
   registerTypedText("two", {
     leave: () => {},

@@ -8,18 +8,18 @@ import { sendLastWords } from "../../shell/last-words.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { keepSession, lastReadSession } from "./session-cache.js";
 
-/** What somebody types into the setup. It is sent when its field is left, or goes. */
+/** The text in a field of the setup. It is sent when the field loses the focus or disappears. */
 export interface TypedText {
   leave(): void;
-  /** Ends when all that is typed is stored. Throws the server's sentence when it is refused, each time anew. */
+  /** Resolves when everything typed is stored. Throws the server's message if the text is refused, on each call. */
   store(): Promise<void>;
-  /** The page closes at this moment, and no answer will reach it. */
+  /** Called while the page closes, so no response will arrive. */
   sendLastWords(): void;
 }
 
 /**
- * The changes of one session's setup until the server has them. Lists are sent whole and are made from what the page
- * shows, so the changes go one after another, and lie over the record meanwhile.
+ * The changes to a session's setup that the server hasn't stored yet. A list is sent as a whole, and is based on what
+ * the page shows. So changes are sent one after the other, and the page already shows them.
  */
 class SetupChanges extends KeptState<{ patches: readonly FocusSetupPatch[] }> {
   readonly typed = new Set<TypedText>();
@@ -39,7 +39,10 @@ class SetupChanges extends KeptState<{ patches: readonly FocusSetupPatch[] }> {
     return sent;
   }
 
-  /** Lists as they were shown when they were changed: what another window has added to one stays. */
+  /**
+   * Returns the lists as they were shown when the user changed them. With them, the server can keep what another window
+   * has added.
+   */
   private listsOf(patch: FocusSetupPatch): FocusSetupPatch {
     const shown = Object.assign({}, lastReadSession(this.sessionId), ...this.get().patches);
     const lists = Object.keys(patch).filter((field) => Array.isArray(shown[field]));
@@ -48,7 +51,7 @@ class SetupChanges extends KeptState<{ patches: readonly FocusSetupPatch[] }> {
 
   async store(): Promise<void> {
     await Promise.all([...this.typed].map((text) => text.store()));
-    // What is changed meanwhile counts too.
+    // Also waits for changes that are made in the meantime.
     while (this.unanswered.size > 0) await Promise.all(this.unanswered);
   }
 
@@ -56,7 +59,7 @@ class SetupChanges extends KeptState<{ patches: readonly FocusSetupPatch[] }> {
     const { sessionId } = this;
     try {
       keepSession(await server.focus.updateSetup.mutate({ sessionId, patch, began }));
-      // The tour, which waits for a name and a folder, sees the sessions as their list does.
+      // The tour waits for a name and a folder, which it reads from the list of sessions.
       void pageCache.focus.list.invalidate();
     } finally {
       this.change({ patches: this.get().patches.filter((each) => each !== patch) });
@@ -64,7 +67,7 @@ class SetupChanges extends KeptState<{ patches: readonly FocusSetupPatch[] }> {
   }
 }
 
-/** Of the sessions that were opened since the page loaded. */
+/** By session id. They are kept until the page is reloaded. */
 const sessions = new Map<string, SetupChanges>();
 
 function changesOf(sessionId: string): SetupChanges {
@@ -77,7 +80,7 @@ export function useSetupChanges(sessionId: string): readonly FocusSetupPatch[] {
   return useKeptState(changesOf(sessionId), ({ patches }) => patches);
 }
 
-/** Shows at once. Throws when the server refuses it, which takes back this change only. */
+/** Changes the setup, which the page shows at once. Throws if the server refuses, which reverts only this change. */
 export function changeSetup(
   sessionId: string,
   patch: FocusSetupPatch,
@@ -86,27 +89,30 @@ export function changeSetup(
   return changesOf(sessionId).add(patch, began);
 }
 
-/** For a control, which goes back when the server refuses. */
+/** The same for a control. If the server refuses, shows the error, and the control returns to its old value. */
 export function chooseSetup(sessionId: string, patch: FocusSetupPatch): void {
   changeSetup(sessionId, patch).catch((error: unknown) => showToast(errorSentence(error), "error"));
 }
 
-/** To be awaited before anything that reads the stored record. Throws the server's sentence. */
+/** Await this before a call that reads the stored record. Throws the server's message if something can't be stored. */
 export function storeSetup(sessionId: string): Promise<void> {
   return changesOf(sessionId).store();
 }
 
-/** For the life of the page: a text can be refused when its field has gone. */
+/**
+ * The text stays registered until the page is reloaded, because the server can still refuse it after its field has
+ * disappeared.
+ */
 export function registerTypedText(sessionId: string, text: TypedText): void {
   changesOf(sessionId).typed.add(text);
 }
 
-/** When the form is locked under the typing hand: browsers tell no field of that. */
+/** Called when the form is locked while the user is typing, because browsers don't fire a blur event then. */
 export function leaveTypedTexts(sessionId: string): void {
   for (const text of changesOf(sessionId).typed) text.leave();
 }
 
-/** A page that closes has no time to wait for answers, and leaves no field. */
+/** A page that closes can't wait for responses, and its fields don't lose the focus. */
 watchPageEnd({
   leave() {
     for (const [sessionId, { typed, get }] of sessions) {
@@ -116,7 +122,7 @@ watchPageEnd({
   },
 });
 
-/** Field by field, so that none is lost with another that the server refuses. */
+/** Sends each field separately, so that none is lost if the server refuses another one. */
 export function sendLastPatch(sessionId: string, patch: FocusSetupPatch, began?: FocusSetupPatch): void {
   for (const [field, value] of Object.entries(patch)) {
     sendLastWords("focus", "updateSetup", { sessionId, patch: { [field]: value }, began });

@@ -6,9 +6,9 @@ import { hasPromptDraft } from "../rail/prompts/prompt-drafts.js";
 import { storeSetup } from "./setup-changes.js";
 
 /**
- * What leaving an unsaved session takes: nothing, a question, or that the blank one goes. The record on the page may be
- * seconds old, and another window may show the same session, so the server is asked anew. Throws when that can't be
- * told.
+ * Returns what has to happen when the user leaves an unsaved session: nothing, a question, or deleting the blank
+ * session. Asks the server, because the record on the page may be seconds old, and another window may show the same
+ * session. Throws if the server doesn't respond.
  */
 export async function wayOut(sessionId: string): Promise<"leave" | "ask" | "discard"> {
   await storeSetup(sessionId);

@@ -3,10 +3,10 @@ import { byItself, server } from "../../kit/rpc.js";
 
 const EVERY_MS = 60_000;
 
-/** What a user does. Not "scroll": a terminal's output scrolls, too. */
+/** Events that only a user causes. "scroll" isn't one of them, because a terminal's output scrolls too. */
 const SIGNS = ["keydown", "pointerdown", "wheel"] as const;
 
-/** Keeps a session's time running while somebody reads or writes in it, also when its agent rests. */
+/** Keeps a session's timer running while the user is reading or typing, even if the agent is idle. */
 export function useWorkSigns(sessionId: string, isCounting: boolean): void {
   useEffect(() => {
     if (!isCounting) return;
@@ -15,7 +15,7 @@ export function useWorkSigns(sessionId: string, isCounting: boolean): void {
       if (performance.now() - toldAt < EVERY_MS) return;
       toldAt = performance.now();
       server.focus.noteUser.mutate({ sessionId }, byItself).catch(() => {
-        // The next sign is told as well, and a short gap counts as work.
+        // The next event is reported again, and a short gap counts as work.
       });
     };
     for (const sign of SIGNS) window.addEventListener(sign, tell, { capture: true, passive: true });

@@ -3,7 +3,7 @@ import { discardUnsavedFiles } from "../../shell/unsaved-files.js";
 import { changeSetup } from "../session/setup-changes.js";
 import { confirmFolderChange } from "./confirm-folder-change.js";
 
-/** Gives a session another working folder. False when the user keeps what is unsaved in the old one. */
+/** Changes a session's working folder. Returns false if the user would rather keep unsaved edits in the old one. */
 export async function changeFolder(sessionId: string, workingProjectDir: string): Promise<boolean> {
   if (!(await confirmFolderChange())) return false;
   await changeSetup(sessionId, { workingProjectDir });

@@ -15,7 +15,7 @@ const familyChoices: readonly Choice[] = [
   { value: "opus", label: "Opus (latest)" },
 ];
 
-/** Somebody may have stored a model that is in no list. */
+/** Adds the stored model if the list doesn't contain it. */
 function withStored(choices: readonly Choice[], stored: string): readonly Choice[] {
   const isListed = choices.some(({ value }) => value === stored);
   return isListed ? choices : [...choices, { value: stored, label: stored }];
@@ -41,11 +41,11 @@ export function effortOf(choice: string): FocusEffort | null {
 export interface TypedMcpServer {
   name: string;
   transport: FocusMcpServer["transport"];
-  /** A command with its arguments, or an address. */
+  /** A command with its arguments, or a URL. */
   target: string;
 }
 
-/** Null for what can't be added: it lacks something, or its name is taken. */
+/** Returns null if something is missing, or if the name is taken. */
 export function customMcpServer(
   typed: TypedMcpServer,
   stored: readonly FocusMcpServer[],

@@ -9,7 +9,7 @@ import { saveConfig } from "../../shell/save-config.js";
 import { chooseSetup } from "../session/setup-changes.js";
 import { keptText, useSetupText } from "./typed-texts.js";
 
-/** Where Claude's own settings come from, and how far it is trusted. */
+/** Where Claude's own settings come from, and whether it asks for permission. */
 export function ClaudeFolders({ session }: { session: FocusSession }) {
   const { id, dangerouslySkipPermissions } = session;
   const global = useGlobalFolder(id);
@@ -40,7 +40,9 @@ export function ClaudeFolders({ session }: { session: FocusSession }) {
   );
 }
 
-/** It belongs to no session, but the one that starts next reads it. */
+/**
+ * This folder belongs to no session, but the next start reads it. So a start of this session waits until it is saved.
+ */
 function useGlobalFolder(sessionId: string) {
   const stored = rpc.config.get.useQuery().data?.claudeBaseDir ?? "";
   const text = keptText(sessionId, "claudeBaseDir", {

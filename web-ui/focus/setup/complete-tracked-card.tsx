@@ -20,15 +20,15 @@ import {
 import { CompletingCardDialog } from "./completing-card-dialog.js";
 
 export interface CompletedCard {
-  /** Resolves once the user was asked for the time that was not logged yet, where it can be logged. */
+  /** Resolves once the dialog for unlogged time is closed, or at once if there is none. */
   time: Promise<void>;
 }
 
 const workName = (sessionId: string) => `complete tracked card ${sessionId}`;
 
 /**
- * Moves the card that a session tracks to Done, and then asks for the time that was not logged yet. All of it is told
- * and asked wherever the user is by then. `complete` answers null when the card is not done.
+ * Moves the card that a session tracks to Done, and then offers to log the unlogged time. Its notices and dialogs
+ * appear wherever the user is by then. `complete` returns null if the card isn't done.
  */
 export function useCompleteTrackedCard(sessionId: string) {
   const isCompleting = useIsUnderWay(workName(sessionId));
@@ -38,7 +38,7 @@ export function useCompleteTrackedCard(sessionId: string) {
 
 async function completeTrackedCard(sessionId: string): Promise<CompletedCard | null> {
   try {
-    // The completion takes the card from the session, and time goes on.
+    // Read this first, because completing removes the card from the session, and its timer continues.
     const time = await timeToLog(sessionId);
     if (!time) {
       showToast("No tracked card to complete — it may already be unlinked.", "error");
@@ -83,7 +83,7 @@ function unloggedMs({ timeEntries, activeTimeEntryId }: FocusSession): number {
   return unloggedTime(timeEntries, activeTimeEntryId).ms;
 }
 
-/** Whether the record holds hours that nobody has logged. Fails when that can't be told. */
+/** Whether the session has unlogged time. Throws if that can't be determined. */
 export async function hasHoursLeft(sessionId: string): Promise<boolean> {
   const { session } = await server.focus.get.query({ sessionId }, largeAnswer);
   return session !== null && unloggedMs(session) > 0;

@@ -5,7 +5,7 @@ interface CompletingCardDialogProps {
   willOfferLog: boolean;
 }
 
-/** Nothing closes it but the answer. */
+/** Stays open until the server has responded. */
 export function CompletingCardDialog({ willOfferLog }: CompletingCardDialogProps) {
   return (
     <Modal open isBusy size="sm" title="Completing card…" onClose={() => {}}>

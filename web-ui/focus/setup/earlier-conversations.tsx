@@ -8,7 +8,7 @@ interface EarlierConversationsProps {
   onResume: (conversation: string) => void;
 }
 
-/** The conversations before the last one, which a fresh start has put aside. */
+/** Lists the conversations before the last one. A fresh start replaced each of them. */
 export function EarlierConversations({ session, onResume }: EarlierConversationsProps) {
   const hasEarlier = session.earlierConversations.length > 0;
   const { data = [] } = rpc.focus.conversations.useQuery({ sessionId: session.id }, { enabled: hasEarlier });

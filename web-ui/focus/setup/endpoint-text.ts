@@ -1,6 +1,6 @@
 import type { LocalLlmEndpoint } from "../../../common/records/focus-session.js";
 
-/** The three texts are stored together, so they are kept as the lines of one. */
+/** The three texts are stored together, so they are kept as the lines of a single text. */
 type Lines = [baseUrl: string, model: string, apiKey: string];
 
 export function linesOf(text: string): Lines {
@@ -8,7 +8,7 @@ export function linesOf(text: string): Lines {
   return [baseUrl, model, apiKey];
 }
 
-/** Null as long as the address or the model is missing. */
+/** Returns null while the address or the model is missing. */
 export function endpointOf(text: string): LocalLlmEndpoint | null {
   const [baseUrl, model, apiKey] = linesOf(text);
   if (!baseUrl.trim() || !model.trim()) return null;

@@ -35,7 +35,7 @@ export function GeneralTab({ session }: { session: FocusSession }) {
           <option value="local">Local LLM</option>
         </Select>
       </Field>
-      {/* The tour asks for both at once. */}
+      {/* The tour highlights these fields together. */}
       <div data-tour="setup-name" className="flex flex-col gap-4">
         {isClaude ? <ModelFields session={session} /> : <LocalEndpoint session={session} />}
         <div data-tour-field="">

@@ -1,12 +1,12 @@
 import { TickRow } from "./tick-row.js";
 
 interface NotFoundRowsProps {
-  /** Chosen earlier, or by the template that the session began with. */
+  /** Selected earlier, or by the template that the session was created from. */
   names: readonly string[];
   onRemove: (name: string) => void;
 }
 
-/** At the top of a list: what is chosen and isn't in it any more can only be taken back. */
+/** Lists selected entries that no longer exist. The user can only remove them. */
 export function NotFoundRows({ names, onRemove }: NotFoundRowsProps) {
   return names.map((name) => (
     <TickRow key={name} title={name} isTicked onToggle={() => onRemove(name)}>

@@ -5,12 +5,12 @@ import { StartButtons, type StartButtonsProps } from "./start-buttons.js";
 import { ToldFirst } from "./told-first.js";
 
 interface NotRunningPanelProps extends StartButtonsProps {
-  /** What Claude said when it ended before anybody could speak with it. */
+  /** What Claude printed when it ended during its start. Null if it didn't. */
   startFailure: string | null;
   onEditSetup: () => void;
 }
 
-/** In place of the agent's terminal. */
+/** Shown instead of the agent's terminal. */
 export function NotRunningPanel(props: NotRunningPanelProps) {
   const { session, canResume, spawning, startFailure, onSpawn, onEditSetup } = props;
   const isClaude = session.runtime === "claude";

@@ -2,7 +2,7 @@ import type { FocusSession } from "../../../common/records/focus-session.js";
 import { counted } from "../../kit/counted.js";
 import { shortModelLabel } from "../model/texts.js";
 
-/** What a session can do that doesn't run. */
+/** How a session that isn't running can be started. */
 export type StartAction = "hidden" | "resume" | "spawn";
 
 export function startAction(
@@ -25,7 +25,7 @@ export interface SetupBadge {
   isWarning?: boolean;
 }
 
-/** What the agent would start with. */
+/** Describes the settings with which the agent would start. */
 export function setupBadges(session: FocusSession): SetupBadge[] {
   if (session.runtime === "local") {
     return [{ label: `local LLM ${session.localLlm?.model ?? "not configured"}` }];

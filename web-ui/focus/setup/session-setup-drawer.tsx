@@ -17,10 +17,10 @@ interface SessionSetupDrawerProps extends StartButtonsProps {
   onClose: () => void;
 }
 
-/** The closed rail's width, unless it tells that of its open panel. */
+/** Leaves the tools visible. If no panel is open, the rail has no width variable and is 2.75rem wide. */
 const BESIDE_TOOLS = "clamp(0px, 100% - 20rem, var(--focus-rail-width, 2.75rem))";
 
-/** Lies over the session's page, beside its tools where there is room for both. */
+/** Covers the session's page, but not its tools if there is enough room. */
 export function SessionSetupDrawer({ running, onClose, ...start }: SessionSetupDrawerProps) {
   const { session, canResume } = start;
   const { id } = session;
@@ -28,19 +28,20 @@ export function SessionSetupDrawer({ running, onClose, ...start }: SessionSetupD
   const drawer = useRef<HTMLElement>(null);
   useLayer({ isOpen: true, element: drawer, onEscape: onClose, isPartOfScreen: true });
   useLayoutEffect(() => {
-    // It also opens by itself, with a new session.
+    // The drawer also opens by itself for a new session, and must not take the focus from a field or dialog.
     const focused = document.activeElement;
     const isBusyElsewhere = isEditableTarget(focused) || !!focused?.closest('[role="dialog"]');
     if (!isBusyElsewhere) drawer.current?.focus({ preventScroll: true });
   }, []);
-  // The agent may be started from another window while somebody types here. It would take the rest of the sentence.
+  // If the agent is started from another window while the user is typing here, the form is locked later. Otherwise the
+  // rest of the sentence would be lost.
   const [isTyping, setTyping] = useState(false);
   const isLocked = running && !isTyping;
   useEffect(() => {
     if (isLocked) leaveTypedTexts(id);
   }, [isLocked, id]);
   const goToFolder = () => {
-    // One that is typed is on its way: this press has left the field.
+    // A typed folder is already being saved, because the click has moved the focus out of its field.
     if (savedTextOf(session, "workingProjectDir").text.state.draft?.trim()) return start.onSpawn("fresh");
     flushSync(() => setTab("general"));
     drawer.current?.querySelector<HTMLElement>('[data-tour="setup-workdir"] input')?.focus();
@@ -73,7 +74,7 @@ export function SessionSetupDrawer({ running, onClose, ...start }: SessionSetupD
       >
         <SessionSetupForm key={id} session={session} chosen={tab} onChoose={setTab} />
       </fieldset>
-      {/* It may lie over the panel that has these buttons too. */}
+      {/* The drawer may cover the panel that also has these buttons. */}
       {!running && startAction(session, canResume) !== "hidden" && (
         <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 border-t border-hairline px-4 py-2.5">
           {session.runtime === "claude" && <ToldFirst session={session} />}

@@ -19,10 +19,10 @@ interface SessionSetupFormProps {
   onChoose: (tab: SetupTab) => void;
 }
 
-/** Every change is stored at once, and takes effect when the agent starts the next time. */
+/** Stores every change at once. Changes take effect when the agent is started the next time. */
 export function SessionSetupForm({ session, chosen, onChoose }: SessionSetupFormProps) {
   const [openGroups, setOpenGroups] = useState<ReadonlySet<string>>(new Set());
-  // A local model has neither skills nor servers.
+  // A local model has neither skills nor MCP servers.
   const isClaude = session.runtime === "claude";
   const tab = isClaude ? chosen : "general";
   return (

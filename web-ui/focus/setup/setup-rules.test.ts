@@ -13,7 +13,7 @@ it.each([
     "a · npx -y server",
   ],
   ["http", "b", " http://host/mcp ", { name: "b", url: "http://host/mcp", args: [] }, "b · http://host/mcp"],
-] as const)("takes a custom server by %s", (transport, name, target, expected, text) => {
+] as const)("accepts a custom server by %s", (transport, name, target, expected, text) => {
   const server = customMcpServer({ name, transport, target }, []);
   expect(server).toMatchObject({ transport, ...expected });
   expect(server && mcpServerText(server)).toBe(text);
@@ -21,7 +21,7 @@ it.each([
   expect(customMcpServer({ name, transport, target: " " }, [])).toBeNull();
 });
 
-it("offers each model once, and the stored one although it is in no list", () => {
+it("offers each model once, including a stored one that isn't in the list", () => {
   for (const choices of [modelChoicesWith("own"), subagentModelChoices("own")]) {
     const values = choices.map(({ value }) => value);
     expect(new Set(values).size).toBe(values.length);
@@ -38,7 +38,7 @@ it.each([
   [" http://host/v1 \n llama\nkey", { baseUrl: "http://host/v1", model: "llama", apiKey: "key" }],
   ["http://host/v1\n \nkey", null],
   ["", null],
-])("reads the endpoint of %j", (text, endpoint) => {
+])("reads the endpoint from %j", (text, endpoint) => {
   expect(endpointOf(text)).toEqual(endpoint);
 });
 
@@ -73,7 +73,7 @@ it.each<[string, Partial<FocusSession>, string[]]>([
   ],
   ["without an endpoint", { runtime: "local", skills: ["a"] }, ["local LLM not configured"]],
   ["with an endpoint", { runtime: "local", localLlm: { baseUrl: "u", model: "llama" } }, ["local LLM llama"]],
-])("sums up a setup %s", (_, fields, labels) => {
+])("describes a setup %s", (_, fields, labels) => {
   expect(setupBadges(aSession(fields)).map(({ label }) => label)).toEqual(labels);
 });
 
@@ -82,6 +82,6 @@ it.each([
   [{}, true, "resume"],
   [{ runtime: "local" }, true, "spawn"],
   [{ isTemplate: true }, true, "hidden"],
-] as const)("starts %o, resumable: %s, by %s", (fields, canResume, action) => {
+] as const)("offers for %o, resumable: %s, the action %s", (fields, canResume, action) => {
   expect(startAction(aSession(fields), canResume)).toBe(action);
 });

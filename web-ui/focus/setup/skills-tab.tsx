@@ -62,7 +62,7 @@ export function SkillsTab({ session, openGroups, onOpenGroups }: SkillsTabProps)
 
 interface SkillGroupRowProps {
   group: { label: string; skills: GroupedSkill[] };
-  /** The ids of all chosen skills, in whatever group. */
+  /** The ids of all selected skills, in any group. */
   chosen: readonly string[];
   isOpen: boolean;
   onToggle: () => void;

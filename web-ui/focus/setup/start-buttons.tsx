@@ -6,7 +6,7 @@ import { startAction } from "./not-running.js";
 export interface StartButtonsProps {
   session: FocusSession;
   canResume: boolean;
-  /** A start is under way. */
+  /** Whether the agent is being started. */
   spawning: boolean;
   onSpawn: (mode: "fresh" | "resume", conversation?: string) => void;
 }
@@ -14,11 +14,11 @@ export interface StartButtonsProps {
 const NO_FOLDER = "Choose a working project directory first";
 
 interface PlacedStartButtonsProps extends StartButtonsProps {
-  /** Leads to the field of the missing folder, where that is near. */
+  /** Moves the focus to the field for the missing folder, if that is nearby. */
   onChooseFolder?: () => void;
 }
 
-/** Each way to start the session's agent, or why there is none. */
+/** The buttons to start the session's agent, or the reason why it can't be started. */
 export function StartButtons(props: PlacedStartButtonsProps) {
   const { session, canResume, spawning, onSpawn, onChooseFolder } = props;
   const isClaude = session.runtime === "claude";

@@ -2,14 +2,14 @@ import type { FocusSession } from "../../../common/records/focus-session.js";
 import { rpc } from "../../kit/rpc.js";
 import { untilRead } from "./until-read.js";
 
-/** The very texts that would be typed into a new Claude: they may come from a colleague's template. */
+/** Shows the exact texts that would be typed into a new Claude, because they may come from a colleague's template. */
 export function ToldFirst({ session: { id, updatedAt } }: { session: FocusSession }) {
   const query = rpc.focus.setUpTexts.useQuery(
     { sessionId: id, asOf: updatedAt },
     { ...untilRead, placeholderData: (earlier) => earlier },
   );
   const texts = query.data ?? [];
-  // A name and a colour are told to Claude's screen alone.
+  // The name and the colour only change Claude's screen.
   if (texts.every((text) => /^\/(?:rename|color) .*$/.test(text))) return null;
   return (
     <section aria-label="What Claude is told first" className="w-full text-left">

@@ -19,7 +19,7 @@ import { useCompleteTrackedCard } from "./complete-tracked-card.js";
 
 interface TrackedCardFieldProps {
   session: FocusSession;
-  /** The board project in whose repository the session works. */
+  /** The board project of the session's folder. Null if there is none. */
   boardProject: { id: string; name: string } | null;
 }
 
@@ -34,7 +34,7 @@ export function TrackedCardField({ session, boardProject }: TrackedCardFieldProp
 
 function TrackedCard({ sessionId, cardLink }: { sessionId: string; cardLink: FocusCardLink }) {
   const { isCompleting, complete } = useCompleteTrackedCard(sessionId);
-  // A card that stays tracked tells the failure.
+  // No error is needed, because the user sees that the card is still tracked.
   const unlink = useAction(rpc.focus.unlinkCard, { onDone: keepSession, onFailed: () => {} });
   return (
     <section className="flex flex-col gap-2">

@@ -4,7 +4,7 @@ import type { SavedText } from "../../kit/forms/saved-text.js";
 import { SavedTexts, type SavedTextsRules } from "../../kit/forms/saved-texts.js";
 import { changeSetup, registerTypedText, sendLastPatch } from "../session/setup-changes.js";
 
-/** By session and field. */
+/** The typed texts, by session and field. */
 const texts = new SavedTexts("setup");
 
 interface KeptTextRules extends SavedTextsRules {
@@ -12,8 +12,8 @@ interface KeptTextRules extends SavedTextsRules {
 }
 
 /**
- * What is typed into a field of a session's setup. It is there again with the field until the server has taken it, and
- * whatever reads the stored record waits for it.
+ * Returns what the user has typed into a field of a session's setup. It is kept until the server has stored it, even if
+ * the field disappears. Calls that read the stored record wait for that.
  */
 export function keptText(sessionId: string, field: string, { sendLast, ...rules }: KeptTextRules): SavedText {
   return texts.textOf(`${sessionId}/${field}`, { isSentLast: true, ...rules }, (text) =>
@@ -28,16 +28,16 @@ export function keptText(sessionId: string, field: string, { sendLast, ...rules 
 type TextField = "name" | "workingProjectDir" | "claudeWorkingBaseDir" | "frontloadedContext";
 
 function patchOf(field: TextField, text: string): FocusSetupPatch {
-  // Without a folder of its own, the session inherits the global one.
+  // Null means that the session inherits the global folder.
   return { [field]: field === "claudeWorkingBaseDir" ? text || null : text };
 }
 
-/** The others are a single line, of which the latest counts. */
+/** Only this long text is merged with the changes of others. For single lines, the latest text wins. */
 function beganOf(field: TextField, began: string): FocusSetupPatch {
   return field === "frontloadedContext" ? { [field]: began } : {};
 }
 
-/** What `SavedField` needs for a text of the record. */
+/** Returns the props that `SavedField` needs for a text of the record. */
 export function savedTextOf(session: FocusSession, field: TextField) {
   const { id } = session;
   const sendLast = (text: string, began: string) =>
@@ -49,7 +49,7 @@ export function savedTextOf(session: FocusSession, field: TextField) {
   };
 }
 
-/** For fields of another kind. */
+/** The same for fields that aren't a `SavedField`. */
 export function useSetupText(session: FocusSession, field: TextField) {
   const { stored, onSave, text } = savedTextOf(session, field);
   return useSavedText(stored, onSave, text);

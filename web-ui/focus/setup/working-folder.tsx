@@ -16,7 +16,7 @@ import { WorktreeDialog } from "./worktree-dialog.js";
 interface WorkingFolderProps {
   session: FocusSession;
   projects: readonly BoardProject[];
-  /** That the folder belongs to. */
+  /** The project that the folder belongs to. Null if there is none. */
   project: BoardProject | null;
 }
 
@@ -66,7 +66,7 @@ async function saveFolder(sessionId: string, path: string): Promise<void> {
     throw new TakenBack("The working project directory was not changed.");
 }
 
-/** Only for a folder in a repository. */
+/** Only shown for a folder in a repository. */
 function WorktreeOffer({ session }: { session: FocusSession }) {
   const { id: sessionId, workingProjectDir } = session;
   const [isOpen, setOpen] = useState(false);

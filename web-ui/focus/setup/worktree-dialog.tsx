@@ -14,7 +14,7 @@ import { storeSetup } from "../session/setup-changes.js";
 
 interface WorktreeDialogProps {
   session: FocusSession;
-  /** The current one, where it is known. */
+  /** The current branch. Null if it is unknown. */
   branch: string | null;
   onClose: () => void;
   onMoved: (worktree: RpcOutputs["focus"]["createWorktree"]) => void;
@@ -32,7 +32,7 @@ export function WorktreeDialog({ session, branch, onClose, onMoved }: WorktreeDi
   const mayCreate = !isCreating && name.trim() !== "" && base !== undefined;
 
   const create = async () => {
-    // What is open and unsaved goes along into the new folder.
+    // There is no need to ask about unsaved files, because they stay open in the new folder.
     if (!mayCreate) return;
     setFailure(null);
     setCreating(true);

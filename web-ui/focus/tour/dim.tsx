@@ -1,6 +1,9 @@
 import type { Box } from "./place-tour-card.js";
 
-/** Darkens all but the lit element, and keeps clicks from the rest. Without one, it lets them through. */
+/**
+ * Darkens everything except the highlighted element, and blocks clicks on the rest. If no element is highlighted,
+ * clicks aren't blocked.
+ */
 export function Dim({ spotlight }: { spotlight: Box | null }) {
   if (!spotlight)
     return <div aria-hidden="true" className="pointer-events-none fixed inset-0 z-tour bg-scrim" />;

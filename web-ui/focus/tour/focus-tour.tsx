@@ -23,14 +23,14 @@ import { walkTour } from "./walk-tour.js";
 interface FocusTourProps {
   isOpen: boolean;
   onClose: () => void;
-  /** All of them; none until they are read. */
+  /** All sessions. Empty until they are loaded. */
   sessions: readonly TouredSession[];
-  /** The one on the screen. */
+  /** The session on the screen. Null if there is none. */
   sessionId: string | null;
   onCreate: () => void;
 }
 
-/** Lights one element of the Focus screens after the other, and says what it is for. */
+/** Highlights one element of the Focus screens after the other, and explains it. */
 export function FocusTour({ isOpen, ...rest }: FocusTourProps) {
   return isOpen ? <OpenTour {...rest} /> : null;
 }
@@ -49,7 +49,7 @@ function OpenTour({ sessions, sessionId, onCreate, ...rest }: Omit<FocusTourProp
 
   const onClose = () => {
     rest.onClose();
-    // The next words are for the agent that the tour has led to.
+    // Move the focus to the agent that the tour has led to.
     if (active?.running) focusTerminalSoon(focusAgentId(active.id));
   };
   useLayer({ isOpen: true, element: card, onEscape: onClose });
@@ -78,7 +78,7 @@ function OpenTour({ sessions, sessionId, onCreate, ...rest }: Omit<FocusTourProp
   useEffect(() => {
     const press = (event: MouseEvent) => onPress(event);
     const tab = (event: KeyboardEvent) => onTab(event);
-    // Before the element itself, which may stop it.
+    // Runs before the element's own handler, which may stop the event.
     document.addEventListener("click", press, true);
     document.addEventListener("keydown", tab);
     return () => {
@@ -87,11 +87,11 @@ function OpenTour({ sessions, sessionId, onCreate, ...rest }: Omit<FocusTourProp
     };
   }, []);
 
-  // Words belong where the step asks for them, which comes a moment later than the step: on "Next" their blanks would
-  // skip it.
+  // If a step asks for a text, its field gets the focus, but it appears a moment later than the step. If the focus
+  // stayed on "Next", typing a space would skip the step.
   const isAsking = step?.gate === "named" || step?.gate === "folder";
   const isAskedFieldThere = isAsking && place.spotlight !== null;
-  // Not out of a field or a dialog: the tour moves on while somebody types.
+  // Don't take the focus from a field or a dialog, because the tour may continue while the user is typing.
   // biome-ignore lint/correctness/useExhaustiveDependencies: at each step.
   useLayoutEffect(() => {
     if (topmostModal() || isEditableTarget(document.activeElement)) return;

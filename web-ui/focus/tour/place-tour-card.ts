@@ -11,7 +11,10 @@ export interface Box extends Size {
 const GAP_PX = 12;
 const EDGE_PX = 8;
 
-/** Beside the lit element, under or over it where neither side has room, and in the middle without one. */
+/**
+ * Places the card next to the highlighted element, or below or above it if there isn't enough room. Without an element,
+ * the card is in the middle.
+ */
 export function placeTourCard(anchor: Box | null, view: Size, card: Size): { top: number; left: number } {
   if (!anchor) return { top: (view.height - card.height) / 2, left: (view.width - card.width) / 2 };
   const clamp = (value: number, most: number) => Math.max(EDGE_PX, Math.min(value, most - EDGE_PX));
@@ -28,7 +31,7 @@ export function placeTourCard(anchor: Box | null, view: Size, card: Size): { top
 
 const HALO_PX = 6;
 
-/** The element with some air around it, cut to the window. */
+/** Returns the area of the element with a margin around it, clipped to the window. */
 export function spotlightOf(anchor: Box, view: Size): Box {
   const top = Math.max(0, anchor.top - HALO_PX);
   const left = Math.max(0, anchor.left - HALO_PX);

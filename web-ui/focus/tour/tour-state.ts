@@ -4,7 +4,7 @@ import { stepsOf, type TourGate, type TourPhase, type TourStep } from "./tour-st
 export interface TourState {
   phase: TourPhase;
   index: number;
-  /** The tour has started the session, which does not run yet. */
+  /** Whether the tour is starting the session's agent. */
   isSpawning: boolean;
 }
 
@@ -14,7 +14,7 @@ export function stepOf({ phase, index }: TourState): TourStep | undefined {
   return stepsOf(phase)[index];
 }
 
-/** Null at the tour's end. */
+/** Returns null at the end of the tour. */
 export function nextState({ phase, index }: TourState): TourState | null {
   const next = { phase, index: index + 1, isSpawning: false };
   return stepOf(next) ? next : null;
@@ -26,14 +26,14 @@ export const summaryStart: TourState = {
   isSpawning: false,
 };
 
-/** As much of a session as the tour looks at. */
+/** The fields of a session that the tour needs. */
 export type TouredSession = Pick<SessionRow, "id" | "name" | "runtime" | "workingProjectDir" | "running">;
 
 export interface TourFacts {
-  /** On the screen; null in the list of sessions. */
+  /** The session on the screen. Null in the list of sessions. */
   active: TouredSession | null;
   sessionId: string | null;
-  /** How many sessions there are, and were when the step began. */
+  /** How many sessions there are. `countBefore` is the number from when the step began. */
   count: number;
   countBefore: number;
 }

@@ -1,17 +1,20 @@
 export type TourPhase = "setup" | "live" | "summary";
 
-/** What has to happen before the tour moves on by itself: the lit element is pressed, or the session has something. */
+/**
+ * What the tour waits for before it continues by itself: a click on the highlighted element, or something that the
+ * session needs.
+ */
 export type TourGate = "click" | "created" | "named" | "folder";
 
 export interface TourStep {
-  /** The `data-tour` mark of the element to light. */
+  /** The `data-tour` attribute of the element to highlight. */
   anchor?: string;
   title: string;
   body: string;
   gate?: TourGate;
-  /** Moving on makes a session where none is open. */
+  /** Whether continuing creates a session if none is open. */
   createsSession?: boolean;
-  /** Here the user chooses how the tour goes on. */
+  /** Whether the user chooses how the tour continues. */
   isDecision?: boolean;
 }
 
@@ -97,7 +100,7 @@ const steps: Record<TourPhase, readonly TourStep[]> = {
   ],
 };
 
-/** The later phases go on where the setup ends. */
+/** The later phases continue after the setup, so they also contain its steps. */
 export function stepsOf(phase: TourPhase): readonly TourStep[] {
   return phase === "setup" ? steps.setup : [...steps.setup, ...steps[phase]];
 }

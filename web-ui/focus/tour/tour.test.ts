@@ -20,7 +20,7 @@ const session = (fields: Partial<TouredSession> = {}): TouredSession => ({
   ...fields,
 });
 
-it("goes from the setup to its choice, and on from there to either end", () => {
+it("goes from the setup to a choice, and from there to either end", () => {
   const walk = (from: TourState | null): TourState[] => (from ? [from, ...walk(nextState(from))] : []);
   const setup = walk(tourStart);
   const choice = setup.at(-1);
@@ -50,7 +50,7 @@ it.each([
   ["folder", session({ workingProjectDir: "/a" }), true],
   ["click", session({ name: "a", workingProjectDir: "/a" }), false],
   [undefined, session({ name: "a" }), false],
-] as const)("at a step that waits for %s, %o: %s", (gate, active, isOpen) => {
+] as const)("checks a step that waits for %s, with %o: %s", (gate, active, isOpen) => {
   const facts = { active, sessionId: active?.id ?? null, count: 3, countBefore: 3 };
   expect(isGateOpen(gate, facts)).toBe(isOpen);
 });
@@ -68,11 +68,11 @@ describe("the tour's card", () => {
     ["under it", box(200, 100, 700, 50), { top: 162, left: 200 }],
     ["over it at the window's end", box(200, 700, 700, 50), { top: 488, left: 200 }],
     ["over a part of what fills the window", box(0, 0, 1000, 800), { top: 592, left: 8 }],
-  ])("stands %s", (_, anchor, expected) => {
+  ])("is placed %s", (_, anchor, expected) => {
     expect(placeTourCard(anchor, view, card)).toEqual(expected);
   });
 
-  it("leaves some air around the element, as far as the window goes", () => {
+  it("leaves a margin around the element, but not beyond the window", () => {
     expect(spotlightOf(box(2, 100, 100, 30), view)).toEqual(box(0, 94, 108, 42));
     expect(spotlightOf(box(900, 790, 200, 30), view)).toEqual(box(894, 784, 106, 16));
   });

@@ -3,7 +3,7 @@ import { type Box, placeTourCard, type Size, spotlightOf } from "./place-tour-ca
 
 export interface TourPlace {
   card: { top: number; left: number };
-  /** Null when nothing is lit. */
+  /** Null if no element is highlighted. */
   spotlight: Box | null;
 }
 
@@ -11,7 +11,10 @@ export function anchorElement(anchor: string | undefined): HTMLElement | null {
   return anchor ? document.querySelector<HTMLElement>(`[data-tour="${anchor}"]`) : null;
 }
 
-/** Follows the lit element at every frame: it comes late, moves with its panel, and goes with its tab. */
+/**
+ * Updates the positions on every frame, because the element may appear late, move with its panel, or disappear with its
+ * tab.
+ */
 export function useTourPlace(anchor: string | undefined, card: RefObject<HTMLElement | null>): TourPlace {
   const [place, setPlace] = useState<TourPlace>({ card: { top: 0, left: 0 }, spotlight: null });
   useLayoutEffect(() => {
@@ -43,7 +46,7 @@ function placeAll(box: Box | null, view: Size, card: Size): TourPlace {
   return { card: placeTourCard(box, view, card), spotlight: box && spotlightOf(box, view) };
 }
 
-/** In whole pixels. Null for what is hidden. */
+/** Returns the element's position in whole pixels. Null if it is hidden. */
 function boxOf(element: Element): Box | null {
   const { top, left, width, height } = element.getBoundingClientRect();
   if (width === 0 || height === 0) return null;
@@ -55,7 +58,10 @@ function boxOf(element: Element): Box | null {
   };
 }
 
-/** Scrolled out of the window, or of a panel in it. Of what is higher than the window, a good part is enough. */
+/**
+ * Whether the element is scrolled out of the window or of a panel. For a tall element, it is enough if a good part is
+ * visible.
+ */
 function isCutOff(element: Element, box: Box): boolean {
   let top = Math.max(0, box.top);
   let bottom = Math.min(window.innerHeight, box.top + box.height);

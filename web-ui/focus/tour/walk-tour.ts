@@ -1,8 +1,9 @@
 import { tabStops } from "../../kit/hold-tab.js";
 
 /**
- * Leads Tab from the tour's card to the element that it lights, and back: they lie far apart in the page, and nothing
- * else can be used meanwhile. Dialogs and lists that the element opens keep their keys.
+ * Moves the focus between the tour's card and the highlighted element when the user presses Tab. They are far apart in
+ * the page, and nothing else can be used during the tour. Dialogs and lists that the element opens handle Tab
+ * themselves.
  */
 export function walkTour(event: KeyboardEvent, card: HTMLElement | null, lit: HTMLElement | null): void {
   if (event.key !== "Tab" || event.defaultPrevented || !card || !lit?.parentElement) return;

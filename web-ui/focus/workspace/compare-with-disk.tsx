@@ -13,7 +13,7 @@ export interface DiskComparison {
   language: string | null;
 }
 
-/** Null when there is nothing to compare, of which the user is told. */
+/** Reads both versions of a file. Returns null if they can't be compared. Shows the error if the file can't be read. */
 export async function readComparison(
   sessionId: string,
   path: string,

@@ -2,13 +2,13 @@ import type { EditorView } from "@codemirror/view";
 import type { RefObject } from "react";
 import type { DiffKind } from "../model/tab-keys.js";
 
-/** What the session's page asks of the workspace in it. */
+/** What the session's page can do with its workspace. */
 export interface WorkspaceController {
-  /** Files whose text in an editor is not saved. */
+  /** Returns the files with unsaved text. */
   dirtyPaths(): string[];
-  /** True when every file could be saved. */
+  /** Returns true if every file could be saved. */
   saveAll(): Promise<boolean>;
-  /** Gives those that could not be saved. */
+  /** Returns the paths that could not be saved. */
   savePaths(paths: readonly string[]): Promise<string[]>;
   /** Closes all files without saving them. */
   closeAll(): void;
@@ -18,9 +18,9 @@ export interface WorkspaceController {
   openFile(path: string): void;
   openAt(path: string, line?: number): void;
   activeFile(): string | null;
-  /** Of the file that shows. */
+  /** Returns the editor of the file that is visible. Null if there is none. */
   activeView(): EditorView | null;
 }
 
-/** Null until there is a workspace. */
+/** Null until the workspace is mounted. */
 export type WorkspaceSlot = RefObject<WorkspaceController | null>;

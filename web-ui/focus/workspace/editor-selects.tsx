@@ -12,7 +12,7 @@ import type { FollowMode } from "../model/follow-mode.js";
 
 const SMALL = "h-6! w-32! text-label";
 
-/** Beside the tabs, or in a menu where those need the room. */
+/** Shown next to the tabs, or in a menu if there isn't enough room. */
 export function EditorSettings() {
   const [isOpen, setOpen] = useState(false);
   const trigger = useRef<HTMLButtonElement>(null);
@@ -119,7 +119,7 @@ const followTexts: Record<FollowMode, { label: string; title: string; dot: strin
   },
 };
 
-/** Who presses it doesn't look around. */
+/** A click on this button doesn't pause following the agent. */
 export const FOLLOW_BUTTON = "[data-follow]";
 
 export function FollowToggle({ mode, onToggle }: { mode: FollowMode; onToggle: () => void }) {

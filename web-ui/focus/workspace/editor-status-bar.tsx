@@ -90,12 +90,12 @@ function rankLanguages(query: string): string[] {
 interface FormatterProps {
   sessionId: string;
   path: string;
-  /** Asked for by the last save. */
+  /** The formatter that the last save wasn't allowed to run. Null if there is none. */
   approval: TextBuffer["formatApproval"];
   onApproved: () => void;
 }
 
-/** What formats the file when it is saved, and whether it may. */
+/** Shows what formats the file when it is saved, and asks the user to allow it. */
 function Formatter({ sessionId, path, approval, onApproved }: FormatterProps) {
   const { data } = rpc.focus.files.formatterFor.useQuery(path ? { sessionId, path } : skipToken, {
     staleTime: FORMATTER_FRESH_MS,

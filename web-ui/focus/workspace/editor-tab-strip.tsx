@@ -33,7 +33,7 @@ export function EditorTabStrip(props: EditorTabStripProps) {
       ref={strip}
       role="tablist"
       aria-label="Open files"
-      // With no file open, the room belongs to the buttons beside it.
+      // If no file is open, the buttons next to the tabs get the room.
       className={classNames("fade-end flex flex-1 overflow-x-auto", open.length > 0 && "min-w-24")}
     >
       {open.map((key, index) => (
@@ -76,13 +76,13 @@ export function EditorTabStrip(props: EditorTabStripProps) {
 interface EditorTabButtonProps {
   tabKey: string;
   isActive: boolean;
-  /** Another tab has the same name. */
+  /** Whether another tab has the same name. */
   showsFolder: boolean;
   buffers: FileBufferSet;
   onActivate: () => void;
   onClose: () => void;
   onMenu: (at: Point) => void;
-  /** To a tab beside it. */
+  /** Moves to a neighbouring tab. */
   onStep: (step: number) => void;
 }
 
@@ -119,7 +119,7 @@ function EditorTabButton(props: EditorTabButtonProps) {
             event.preventDefault();
             onMenu(menuPoint(event.currentTarget));
           }
-          // With Alt, an arrow is the browser's own key for Back.
+          // The browser uses Alt and an arrow key to go back or forward.
           if (event.altKey) return;
           if (event.key === "ArrowRight") onStep(1);
           if (event.key === "ArrowLeft") onStep(-1);
@@ -132,7 +132,7 @@ function EditorTabButton(props: EditorTabButtonProps) {
         {isDirty && <span className="sr-only">, unsaved</span>}
         {folder && <span className="max-w-24 truncate text-label text-faint">{folder}</span>}
       </button>
-      {/* For the mouse: a list of tabs holds nothing else, and the Delete key does the same. */}
+      {/* Only for the mouse, because a tab list may only contain tabs. The Delete key does the same. */}
       <button
         type="button"
         aria-hidden="true"

@@ -21,27 +21,27 @@ import { UnsavedFilesDialog } from "./unsaved-files-dialog.js";
 import { useWorkspaceKeys } from "./use-workspace-keys.js";
 import { Workspace } from "./workspace.js";
 
-/** Where a review of the agent's work is sent. */
+/** The agent or side chat that receives the review comments. */
 export type ReviewTarget = { kind: "main" } | { kind: "child"; childId: string; label: string };
 
 export interface FocusWorkspaceViewProps {
   sessionId: string;
-  /** Empty when none was chosen. */
+  /** Empty if no folder was chosen. */
   folder: string;
-  /** What a new session needs is asked for in another place, and lies over this one. */
+  /** Whether the setup drawer is open for a new session. It covers this view, and already asks for a folder. */
   isSetUpElsewhere: boolean;
   layout: FocusLayout;
   onLayout: (change: Partial<FocusLayout>) => void;
   console: ReactNode;
   slot: WorkspaceSlot;
-  /** An agent runs, and not a local model. */
+  /** Whether Claude is running, and not a local model. */
   claudeRunning: boolean;
   reviewTarget: ReviewTarget;
 }
 
 const minimizedPanes = { none: "none", editor: "first", console: "second" } as const;
 
-/** The folder's files beside the agent that works in it. */
+/** The folder's files, next to the agent that works on them. */
 export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
   const { sessionId, folder, layout, onLayout, slot } = props;
   const { minimized } = layout;
@@ -164,7 +164,9 @@ export function FocusWorkspaceView(props: FocusWorkspaceViewProps) {
   );
 }
 
-/** One for each session's page, also when its folder changes: unsaved text goes along. */
+/**
+ * Returns the workspace of a session's page. It stays the same when the folder changes, so that unsaved text is kept.
+ */
 function useWorkspace({ sessionId, folder, layout, onLayout }: FocusWorkspaceViewProps): Workspace {
   const live = useLiveState(sessionId);
   const turn = useEffectEvent(() => live.turn);
@@ -192,7 +194,7 @@ function useWorkspace({ sessionId, folder, layout, onLayout }: FocusWorkspaceVie
       onLiveEvent(sessionId, workspace.take),
       () => window.removeEventListener("focus", workspace.lookAtAll),
     ];
-    // Of files that git ignores nobody hears.
+    // Nothing reports changes of files that git ignores.
     window.addEventListener("focus", workspace.lookAtAll);
     return () => {
       for (const end of ends) end();
@@ -201,7 +203,10 @@ function useWorkspace({ sessionId, folder, layout, onLayout }: FocusWorkspaceVie
   return workspace;
 }
 
-/** A tab that closes, or one that opens by itself, takes the focus off the page, and nobody's keys may go elsewhere. */
+/**
+ * Returns a function that brings the focus back to the editor pane, if it was there. A tab that closes or opens by
+ * itself may remove the element that had the focus.
+ */
 function keepFocus(): () => void {
   const pane = document.querySelector("[data-editor-pane]");
   if (!pane?.contains(document.activeElement)) return () => {};
@@ -213,7 +218,7 @@ function keepFocus(): () => void {
   };
 }
 
-/** What is on the page of the folder and its repository follows the disk. */
+/** Reloads what the page shows of the folder and its repository when something changes on the disk. */
 function useFolderRefresh(sessionId: string): void {
   useEffect(() => {
     const { files, git, review, bookmarkLines } = pageCache.focus;
@@ -227,7 +232,7 @@ function useFolderRefresh(sessionId: string): void {
     );
     const end = onLiveEvent(sessionId, ({ kind }) => {
       if (kind === "hello" || kind === "resync" || kind === "git" || kind === "fs") readAnew.call();
-      // Another folder has others.
+      // After "hello", the session may have another folder, with other turns.
       if (kind === "turns" || kind === "hello") void pageCache.focus.turns.list.invalidate({ sessionId });
     });
     return () => {

@@ -1,7 +1,7 @@
 const ROW_BYTES = 16;
 const HEX_COLUMNS = 48;
 
-/** Where each row begins, its bytes, and the same as letters. */
+/** Writes each row's offset, its bytes, and the same bytes as characters. */
 export function formatHexDump(bytes: Uint8Array): string {
   const rows: string[] = [];
   for (let at = 0; at < bytes.length; at += ROW_BYTES) rows.push(row(at, bytes.subarray(at, at + ROW_BYTES)));

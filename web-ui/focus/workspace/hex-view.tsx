@@ -10,7 +10,7 @@ import { focusEditorTheme } from "../../shell/editor/theme.js";
 import { formatHexDump } from "./hex-dump.js";
 
 interface HexViewProps {
-  /** The beginning of the file in Base64. */
+  /** The start of the file, in Base64. */
   head: string;
   size: number;
   sizeLabel: string;

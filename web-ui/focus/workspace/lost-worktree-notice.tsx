@@ -8,12 +8,12 @@ import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { changeFolder } from "../setup/change-folder.js";
 
 const POLL_MS = 10_000;
-/** A shell or a side chat brings it back as well. */
+/** A shell or a side chat can also recreate the worktree. */
 const LOST_POLL_MS = 2_000;
 
 export type LostWorktree = NonNullable<RpcOutputs["focus"]["lostWorktree"]>;
 
-/** A session's worktree that somebody has removed; null while it is there. */
+/** Describes a session's worktree if it was deleted. Null if it exists. */
 export function useLostWorktree(sessionId: string, folder: string): LostWorktree | null {
   const { data } = rpc.focus.lostWorktree.useQuery(
     { sessionId },
@@ -31,7 +31,7 @@ const workOf = (sessionId: string) => `bring back ${sessionId}`;
 interface LostWorktreeNoticeProps {
   sessionId: string;
   lost: LostWorktree;
-  /** A running agent keeps the folder that it began in. */
+  /** While an agent is running, it keeps the folder in which it was started. */
   claudeRunning: boolean;
 }
 

@@ -9,7 +9,7 @@ const FRESH_MS = 5_000;
 
 interface OpenFileDialogProps {
   sessionId: string;
-  /** Opened last comes first. */
+  /** The file that was opened last comes first. */
   recent: readonly string[];
   onPick: (path: string) => void;
   onClose: () => void;

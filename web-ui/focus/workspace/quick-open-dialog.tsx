@@ -6,16 +6,16 @@ import { Modal } from "../../kit/modal.js";
 interface QuickOpenDialogProps {
   placeholder: string;
   rank: (query: string) => readonly string[];
-  /** How an item is drawn; its text when not given. */
+  /** Renders an item. Defaults to its text. */
   render?: (item: string) => ReactNode;
   onPick: (item: string) => void;
   onClose: () => void;
   footer?: string;
-  /** Takes the place of "No matches." while nobody knows what there is. */
+  /** Shown instead of "No matches." while the items are unknown. */
   obstacle?: string | null;
 }
 
-/** A list that is found in by typing. */
+/** A list that the user searches by typing. */
 export function QuickOpenDialog(props: QuickOpenDialogProps) {
   const { placeholder, rank, render, onPick, onClose, footer, obstacle } = props;
   const [query, setQuery] = useState("");

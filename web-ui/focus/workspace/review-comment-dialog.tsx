@@ -11,9 +11,9 @@ export interface CommentDraft {
   path: string;
   startLine: number;
   endLine: number;
-  /** Of the lines. */
+  /** The text of these lines. */
   text: string;
-  /** For one that is there already. */
+  /** Only given for an existing comment. */
   id?: string;
   body?: string;
   suggestion?: string;
@@ -21,12 +21,12 @@ export interface CommentDraft {
 
 const typedComments = new DraftKind<{ body: string; suggests: boolean; suggestion: string }>("focus-comment");
 
-/** A new comment belongs to its lines. */
+/** Returns the name of the unsaved comment. A new comment is named after its lines. */
 function placeOf(sessionId: string, { id, path, startLine, endLine }: CommentDraft): string {
   return `${sessionId} ${id ?? `${path}:${startLine}-${endLine}`}`;
 }
 
-/** Once it is sent. */
+/** Must be called once the comment is stored. */
 export function forgetTypedComment(sessionId: string, draft: CommentDraft): void {
   typedComments.entryOf(placeOf(sessionId, draft)).discard();
 }
@@ -35,7 +35,7 @@ interface ReviewCommentDialogProps {
   sessionId: string;
   draft: CommentDraft;
   isSaving: boolean;
-  /** The suggestion is null without one. */
+  /** `suggestion` is null if there is none. */
   onSave: (body: string, suggestion: string | null) => void;
   onClose: () => void;
 }

@@ -15,7 +15,7 @@ type Comments = RpcOutputs["focus"]["review"]["list"];
 
 const NONE: ReviewBundle["comments"] = [];
 
-/** What the user and other reviewers say about lines of files, and the dialog in which that is written. */
+/** Returns the review comments for the lines of each file, and the dialog for writing them. */
 export function useReviews(
   sessionId: string,
   folder: string,
@@ -30,7 +30,7 @@ export function useReviews(
     showToast(`Could not save the comment: ${errorSentence(error)}`, "error");
     void refresh();
   };
-  /** Its dialog can't be closed until it is stored, but the screen can be left. */
+  /** The comment that is being saved. Its dialog stays open until that is done, but the user can leave the screen. */
   const saved = useRef<CommentDraft>(null);
   const onDone = () => {
     if (saved.current) forgetTypedComment(sessionId, saved.current);
@@ -109,7 +109,7 @@ export function useReviews(
   };
 }
 
-/** Those whose lines are gone show only where all comments are listed. */
+/** Leaves out comments whose lines no longer exist. They are only shown in the list of all comments. */
 function groupByPath(comments: Comments): ReadonlyMap<string, Comments> {
   const groups = new Map<string, Comments>();
   for (const comment of comments) {

@@ -4,7 +4,7 @@ import { Modal } from "../../kit/modal.js";
 
 interface UnsavedFilesDialogProps {
   paths: readonly string[];
-  /** Tells whether every file could be saved. */
+  /** Resolves to true if every file could be saved. */
   onSave: () => Promise<boolean>;
   onDiscard: () => void;
   onCancel: () => void;

@@ -8,14 +8,14 @@ interface WorkspaceKeys {
   quickOpen: () => void;
   search: () => void;
   save: () => void;
-  /** False when there is nothing to close. */
+  /** Returns false if there is nothing to close. */
   closeTab: () => boolean;
   format: () => boolean;
 }
 
 /**
- * The keys of the workspace, wherever the focus is. They go by their place on the keyboard, since a Mac's Option key
- * changes the letter; what AltGr types is left alone.
+ * Handles the workspace's keys, wherever the focus is. Compares the keys by their position on the keyboard, because the
+ * Option key of a Mac changes the letter. Ignores what is typed with AltGr.
  */
 export function useWorkspaceKeys(keys: WorkspaceKeys): void {
   const scheme = useEditorKeymap().keys;

@@ -24,7 +24,7 @@ const openWorkspace = (isInPreview = false) => {
   return workspace;
 };
 
-it("takes a burst of the agent's files in at once, follows the last one, and forgets them with the turn", () => {
+it("handles a burst of changed files at once, follows the last one, and forgets them when the turn ends", () => {
   const workspace = openWorkspace();
   let changes = 0;
   workspace.subscribe(() => changes++);
@@ -40,7 +40,7 @@ it("takes a burst of the agent's files in at once, follows the last one, and for
   expect(workspace.get().livePaths.size).toBe(0);
 });
 
-it("follows nobody away from a preview, where somebody may be typing", () => {
+it("doesn't follow the agent while a preview has the focus, because the user may be typing there", () => {
   const workspace = openWorkspace(true);
   workspace.take(turnFile("new.php"));
   vi.runAllTimers();

@@ -12,25 +12,25 @@ import { FileBufferSet } from "./buffers/file-buffer-set.js";
 import type { WorkspaceController } from "./controller.js";
 
 const MAX_RECENT = 20;
-/** Of the files that opened by themselves. */
+/** How many files that opened by themselves stay open. */
 const MAX_FOLLOWED = 5;
 const RECENT_CHANGE_MS = 2_000;
-/** An archive that the agent unpacks has thousands of files. */
+/** Changed files are handled in batches, because an archive that the agent unpacks can have thousands. */
 const GATHER_FILES_MS = 200;
 
 export interface WorkspaceState {
   tabs: OpenTabs;
   cursor: Caret | null;
-  /** Files with unsaved text that are about to be closed, and what shows then. */
+  /** Files with unsaved text that the user wants to close, and the tab that becomes active then. */
   closing: { paths: readonly string[]; activate: string | null } | null;
   follow: FollowMode;
-  /** What the agent has changed in this turn. */
+  /** The files that the agent has changed in this turn. */
   livePaths: ReadonlySet<string>;
 }
 
 interface Wish {
   line?: number;
-  /** To be selected in the line. */
+  /** The columns to select in the line. */
   columns?: Columns;
   flashFrom?: string;
   isAsked: boolean;
@@ -39,28 +39,31 @@ interface Wish {
 interface Surroundings {
   turn(): FocusTurnState;
   lockedPaths(): ReadonlySet<string>;
-  /** The editors come up again if they were minimized. */
+  /** Restores the editors if they are minimized. */
   showEditors(): void;
-  /** The user is in a preview's page, of whose keys and presses this one hears nothing. */
+  /** Whether the focus is in a preview. We get no events for keys and clicks in there. */
   isInPreview(): boolean;
-  /** For a change of tabs that may take the focused one, or its editor, away. */
+  /**
+   * Call this before a change of tabs that may remove the element with the focus. Returns the function that restores
+   * the focus.
+   */
   keepFocus(): () => void;
 }
 
-/** The open files, diffs and pages of a session, and what the agent's work does to them. */
+/** The open files, diffs and previews of a session, and how they change while the agent works. */
 export class Workspace extends KeptState<WorkspaceState> implements WorkspaceController {
   readonly buffers: FileBufferSet;
-  /** Opened last comes first. */
+  /** The file that was opened last comes first. */
   recent: readonly string[] = [];
-  /** What is to be done once a file's editor shows. */
+  /** What to do with a file once its editor is visible, by path. */
   private readonly wishes = new Map<string, Wish>();
   private readonly lastChanges = new Map<string, { line: number; at: number }>();
-  /** Shows its next change, wherever that is. */
+  /** A file whose next change will be scrolled into view. Null if there is none. */
   private awaited: string | null = null;
   private followed: readonly string[] = [];
-  /** When the agent last changed a file in this turn. */
+  /** When the agent last changed each file in this turn. */
   private readonly changedAt = new Map<string, number>();
-  /** What the agent has changed a moment ago, the last one at the end. */
+  /** The files that the agent has just changed. The latest one is at the end. */
   private readonly gathered = new Set<string>();
   private gathering: ReturnType<typeof setTimeout> | undefined;
 
@@ -89,7 +92,7 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
     if (isOther) this.loadActive();
   }
 
-  /** What lay in the background may be old: of files that git ignores nobody hears. */
+  /** Also reads a file that is already open, because nothing reports changes of files that git ignores. */
   private loadActive(): void {
     const path = this.activeFile();
     if (path === null) return;
@@ -131,7 +134,7 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
       isAsked: true,
     });
     this.show({ kind: "file", path });
-    // An editor that is still hidden takes no focus.
+    // An editor that is still hidden can't get the focus.
     setTimeout(() => this.fulfil(path));
   }
 
@@ -146,7 +149,7 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
     return path === null ? null : (this.buffers.editorOf(path)?.view ?? null);
   }
 
-  /** Called whenever an editor comes up. */
+  /** Must be called whenever an editor becomes visible. Does what was requested for its file. */
   readonly fulfil = (path: string): void => {
     const wish = this.wishes.get(path);
     const editor = this.buffers.editorOf(path);
@@ -156,19 +159,20 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
     this.wishes.delete(path);
     const { line, columns, flashFrom, isAsked } = wish;
     if (flashFrom !== undefined) {
-      // It may have been opened for its changes long before somebody looks at it.
+      // The file may have been opened for its changes long before the user looks at it, so the marks need the time of
+      // the change.
       const changed = editor.flashFrom(flashFrom, true, this.changedAt.get(path))?.firstLine;
       if (changed) editor.showLine(changed);
     }
     if (!isAsked) return;
     if (line !== undefined) editor.revealLine(line, columns);
-    // Somebody may look for the next file already, and would go on in this one.
+    // If a dialog is open, the user may already be searching for the next file, and would continue typing in this one.
     if (!document.activeElement?.closest('[role="dialog"]')) editor.focus();
   };
 
   // Closing
 
-  /** Asks first where something is unsaved. */
+  /** Closes tabs. Asks first if there is unsaved text. */
   close(keys: readonly string[], activate: string | null = null): void {
     const dirty = new Set(this.buffers.dirtyPaths());
     const unsaved = keys.filter((key) => dirty.has(key));
@@ -242,7 +246,10 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
     this.buffers.drop(path);
   }
 
-  /** Unsaved text goes along, and is compared with what the new folder has under the same name. */
+  /**
+   * Changes the folder. Files with unsaved text stay open, and are compared with the file of the same name in the new
+   * folder.
+   */
   turnTo(dir: string): void {
     if (dir === this.dir) return;
     this.dir = dir;
@@ -299,7 +306,7 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
   }
 
   private takeTurn(state: FocusTurnState): void {
-    // Else the marks of a turn that is over would come back.
+    // Otherwise the marks of the previous turn would come back.
     this.dropGathered();
     this.changedAt.clear();
     for (const [path, { isAsked }] of this.wishes) if (!isAsked) this.wishes.delete(path);
@@ -316,7 +323,7 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
     this.change({ follow });
   };
 
-  /** The user looks around by themselves. */
+  /** Pauses following the agent, because the user is looking around on their own. */
   readonly noteMove = (): void => {
     const { follow } = this.get();
     if (follow === "on" && this.around.turn() === "working") {
@@ -343,12 +350,12 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
     try {
       const { sessionId } = this;
       const before = await server.focus.files.readSnapshot.query({ sessionId, path, ref: "turn" });
-      // The turn may be over by now.
+      // The turn may have ended in the meantime.
       if (!this.wishes.has(path) && this.changedAt.has(path))
         this.wishes.set(path, { flashFrom: before.content ?? "", isAsked: false });
       this.fulfil(path);
     } catch {
-      // The file shows all the same.
+      // The file is shown anyway, but without marks.
     }
   }
 

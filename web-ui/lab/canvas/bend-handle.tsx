@@ -5,7 +5,7 @@ import { type Bend, bendPoint, type Point } from "../model/edge-path.js";
 
 type Bending = Pick<BoardDrawing, "onBend" | "letGo">;
 
-/** For all connections of a canvas. Without it they can't be bent. */
+/** For all connections of a canvas. Null if they can't be bent. */
 export const BendContext = createContext<Bending | null>(null);
 
 interface BendHandleProps {
@@ -24,7 +24,7 @@ const NUDGES = new Map<string, Bend>([
   ["ArrowDown", { dx: 0, dy: NUDGE }],
 ]);
 
-/** Where a connection is bent by pointer and keys. */
+/** The handle that bends a connection, with the pointer or the arrow keys. */
 export function BendHandle({ bending, edgeId, source, target, bend }: BendHandleProps) {
   const { screenToFlowPosition } = useReactFlow();
   const place = bendPoint(source, target, bend);
@@ -32,7 +32,7 @@ export function BendHandle({ bending, edgeId, source, target, bend }: BendHandle
   const onPointerMove = (event: PointerEvent) => {
     if (!event.currentTarget.hasPointerCapture(event.pointerId)) return;
     const middle = bendPoint(source, target, null);
-    // Only nodes keep to the grid.
+    // Only nodes snap to the grid.
     const { x, y } = screenToFlowPosition({ x: event.clientX, y: event.clientY }, { snapToGrid: false });
     bending.onBend(edgeId, { dx: x - middle.x, dy: y - middle.y });
   };

@@ -33,23 +33,23 @@ import { useTextColors } from "./text-colors.js";
 export type { BoardSelection };
 
 export interface BoardCanvasHandle {
-  /** Where a new node stands in the middle of what is visible, in canvas pixels. */
+  /** Returns the position for a new node in the middle of the visible area, in canvas pixels. */
   centre(): Point;
-  /** Shows the whole board, or these nodes, no larger than now. */
+  /** Shows the whole board, or the given nodes in a readable size. */
   fit(nodeIds?: readonly string[]): void;
 }
 
 export interface BoardCanvasProps {
   blueprint: Blueprint;
   boardKey: string;
-  /** For as long as nothing may be changed. The focus stays where it is. */
+  /** Whether nothing can be changed at the moment. The focus stays where it is. */
   readOnly?: boolean;
   selected?: BoardSelection;
   onSelect?: (selection: BoardSelection) => void;
-  /** After each edit that the user makes on the canvas: once the mouse button is up, or a key was pressed. */
+  /** Called after each edit on the canvas, once the mouse button is released or a key was pressed. */
   onChange?: DrawingOwner["onChange"];
   onOpenNode?: (nodeId: string) => void;
-  /** The id is that of one of the user's own types. */
+  /** `customTypeId` is only given for one of the user's own types. */
   onDropType?: (type: BlueprintNodeType, position: Point, customTypeId?: string) => void;
   ref?: Ref<BoardCanvasHandle>;
 }
@@ -57,15 +57,15 @@ export interface BoardCanvasProps {
 const GRID: SnapGrid = [16, 16];
 const EMPTY_BOARD: BlueprintBoard = { nodes: [], edges: [] };
 const NOTHING: BoardSelection = { nodes: [], edges: [] };
-/** From here on the names of parts can be read. */
+/** The smallest zoom at which the names of parts are readable. */
 const READABLE_ZOOM = 0.7;
 
 const ignore = () => {};
 const refuse = () => false;
 
-/** A board that the user works on. */
+/** A board that the user can edit. */
 export function BoardCanvas(props: BoardCanvasProps) {
-  // Each board has a canvas of its own, which opens with all of it in view.
+  // Each board gets its own canvas, which starts with the whole board in view.
   return <OpenCanvas key={`${props.blueprint.id} ${props.boardKey}`} {...props} />;
 }
 
@@ -80,13 +80,13 @@ function OpenCanvas(props: BoardCanvasProps) {
   useLayoutEffect(() => drawing.follow(owner));
 
   const drawnEdges = useKeptState(drawing, ({ edges }) => edges);
-  // The ends of a chosen line can be taken elsewhere. Those of others would take presses that begin a new one.
+  // Only the selected line can be reconnected. The ends of other lines would catch the clicks that start a new line.
   const edges = useMemo(
     () => drawnEdges.map((edge) => (edge.selected ? { ...edge, reconnectable: true, zIndex: 1 } : edge)),
     [drawnEdges],
   );
 
-  // The first node of an empty board stays where it was put.
+  // The first node of an empty board must stay where the user put it.
   const [hasNodes] = useState(board.nodes.length > 0);
   const element = useRef<HTMLDivElement>(null);
   const [flow, setFlow] = useState<ReactFlowInstance<CanvasNode, CanvasEdge> | null>(null);
@@ -104,17 +104,23 @@ function OpenCanvas(props: BoardCanvasProps) {
   }));
 
   const isAnySelected = selected.nodes.length + selected.edges.length > 0;
-  /** Before the library, which takes the focus away at Escape, and moves nodes before it asks. */
+  /**
+   * Runs before the library handles the key. On Escape it would remove the focus, and on an arrow key it would move
+   * nodes even though the board can't be changed.
+   */
   const onKeyDownCapture = (event: KeyboardEvent) => {
     const isTaken = event.key === "Escape" ? takeEscape() : readOnly && event.key.startsWith("Arrow");
     if (!isTaken) return;
     event.preventDefault();
     event.stopPropagation();
   };
-  /** One thing for each press. The rest of the page has its turn when there is nothing left here. */
+  /**
+   * Cancels one thing per key press. Returns false if nothing is left to cancel, so that the rest of the page handles
+   * Escape.
+   */
   const takeEscape = (): boolean => {
     if (drawing.dropConnection()) {
-      // The library has no other way to end a line.
+      // The library has no other way to cancel a line.
       document.dispatchEvent(new MouseEvent("mouseup"));
       return true;
     }
@@ -148,7 +154,7 @@ function OpenCanvas(props: BoardCanvasProps) {
         onInit={setFlow}
         reconnectRadius={6}
         edgesReconnectable={false}
-        // The lines of a chosen node would lie over their own labels.
+        // Otherwise the lines of a selected node would cover their own labels.
         elevateEdgesOnSelect={false}
         edgesFocusable={false}
         connectOnClick={false}

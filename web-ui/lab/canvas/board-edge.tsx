@@ -8,13 +8,13 @@ import { lineColorOf } from "../model/tables.js";
 import { BendContext, BendHandle } from "./bend-handle.js";
 import { labTextColor } from "./text-colors.js";
 
-/** How far the lines of a double connection lie from its middle, in canvas pixels. */
+/** The distance between each line of a double connection and its middle, in canvas pixels. */
 const BESIDE = 5;
-/** How far a label makes way for the handle of its line. */
+/** How far a label moves up to make room for the handle of its line. */
 const LABEL_SHIFT = 16;
-/** How wide a label may be, and at least is where its line has less room. */
+/** The maximum width of a label, and the minimum even if its line is shorter. */
 const LABEL_WIDTH = { most: 192, least: 72 };
-/** Around a line, where it takes the pointer. */
+/** The width of the area around a line that reacts to the pointer. */
 const REACH = 20;
 
 const sides = { top: "top", right: "right", bottom: "bottom", left: "left" } as const satisfies Record<
@@ -35,7 +35,7 @@ export const BoardEdge = memo(function BoardEdge(props: EdgeProps<CanvasEdge>) {
     style: { stroke: lineColorOf(color), strokeWidth: 1.5, strokeDasharray: DASH_PATTERNS[lineStyle] },
   };
   const { x, y } = middle.label;
-  // Wider than its line, it would lie over the parts at both ends.
+  // If the label were wider than its line, it would cover the nodes at both ends.
   const [across, down] = [Math.abs(target.x - source.x), Math.abs(target.y - source.y)];
   const room = across > down ? Math.max(LABEL_WIDTH.least, across) : LABEL_WIDTH.most;
   const isBendable = selected && bending !== null;
@@ -69,7 +69,7 @@ export const BoardEdge = memo(function BoardEdge(props: EdgeProps<CanvasEdge>) {
               className="lab-edge-labels"
               style={{
                 transform: `translate(${x}px, ${isBendable ? y - LABEL_SHIFT : y}px) translate(-50%, -50%)`,
-                // A chosen line lies over the others.
+                // A selected line is in front of the others.
                 zIndex: selected ? 1 : undefined,
               }}
             >

@@ -8,7 +8,7 @@ import { NodeFrame } from "./node-frame.js";
 import { NodeIcon } from "./node-icon.js";
 import { labTextColor } from "./text-colors.js";
 
-/** What the resizer lets the user choose, in canvas pixels. */
+/** The limits for resizing a node, in canvas pixels. */
 const SIZES = { minWidth: 128, maxWidth: 800, minHeight: 64, maxHeight: 600 };
 
 const SIDES = [Position.Top, Position.Right, Position.Bottom, Position.Left];
@@ -19,18 +19,18 @@ const alignments: Record<NonNullable<NodeData["textAlign"]>, string> = {
   right: "text-right",
 };
 
-/** The canvas also tells each node its place and size, which change all the time. */
+/** Ignores a node's position and size, because the canvas changes them all the time. */
 function looksSame(one: NodeProps<CanvasNode>, other: NodeProps<CanvasNode>): boolean {
   return one.data === other.data && one.selected === other.selected;
 }
 
-/** A node of a board. The canvas gives it its width, and its height where it has one of its own. */
+/** A node of a board. The canvas sets its width, and also its height if the user has resized it. */
 export const BoardNode = memo(function BoardNode({ data, selected }: NodeProps<CanvasNode>) {
   const { shape, icon, color, label } = nodeLook(data);
   return (
     <>
       <NodeFrame shape={shape} fill={cssColorOf(color)} isSelected={selected}>
-        {/* One block for all lines: each that cuts its text off by itself makes hundreds of nodes slower to draw. */}
+        {/* All lines share one block. Truncating each of them would make hundreds of nodes slower to draw. */}
         <div className={classNames("truncate leading-[0]", alignments[data.textAlign ?? "left"])}>
           <NodeIcon name={icon} color={color} />
           <span className="text-[12px]/[16px]" style={{ color: labTextColor(color) }}>

@@ -14,14 +14,14 @@ interface BoardViewProps {
   height: number;
   /** Whether the user can move and zoom it. */
   interactive?: boolean;
-  /** Once, when all of the board is drawn, or when that takes too long. */
+  /** Called once, when the whole board is drawn or after a timeout. */
   onInit?: () => void;
   onOpenNode?: (nodeId: string) => void;
 }
 
 const MAX_WAIT_MS = 2_500;
 
-/** A board to look at. */
+/** A board that can only be viewed. */
 export function BoardView(props: BoardViewProps) {
   const { blueprint, boardKey, width, height, interactive = false, onInit, onOpenNode } = props;
   const { boards, customTypes } = blueprint;
@@ -50,7 +50,7 @@ export function BoardView(props: BoardViewProps) {
         style={useTextColors()}
         nodes={elements.nodes}
         edges={elements.edges}
-        // Known from the start, so that the whole board is in view when it is first drawn.
+        // Set from the start, so that the whole board is in view when it is first drawn.
         width={width}
         height={height}
         nodesDraggable={false}
@@ -66,7 +66,8 @@ export function BoardView(props: BoardViewProps) {
         zoomOnPinch={interactive}
         zoomOnDoubleClick={false}
         preventScrolling={interactive}
-        // Nodes that can be neither chosen nor dragged take a double-click only together with a click.
+        // If nodes can't be selected or dragged, the library only reports double-clicks when there is also a handler
+        // for clicks.
         onNodeClick={onOpenNode && ignoreClick}
         onNodeDoubleClick={onOpenNode && ((_, { id }) => onOpenNode(id))}
       />
@@ -76,7 +77,7 @@ export function BoardView(props: BoardViewProps) {
 
 const ignoreClick = () => {};
 
-/** An element is there before its place and its lines are known. */
+/** Checks the paths of the lines, because nodes and lines exist before their positions are known. */
 function isBoardDrawn(view: HTMLElement, { nodes, edges }: { nodes: unknown[]; edges: unknown[] }): boolean {
   if (edges.length === 0) return nodes.length === 0 || view.querySelector(".react-flow__node") !== null;
   const lines = [...view.querySelectorAll(".react-flow__edge-path")];

@@ -14,7 +14,7 @@ const ariaLabelConfig: Partial<AriaLabelConfig> = {
   "minimap.ariaLabel": "Map of the board",
 };
 
-/** What all canvases of the Lab share. */
+/** The settings that all canvases of the Lab share. */
 export const canvasSettings = {
   className: "lab-canvas",
   nodeTypes,
@@ -22,12 +22,12 @@ export const canvasSettings = {
   ariaLabelConfig,
   connectionMode: ConnectionMode.Loose,
   fitView: true,
-  // A board of one node need not fill the window.
+  // Otherwise a board with a single node would fill the window.
   fitViewOptions: { maxZoom: 1.25 },
-  // At the library's own limit of one half, large boards don't fit.
+  // With the library's default of 0.5, large boards wouldn't fit.
   minZoom: 0.05,
   proOptions: { hideAttribution: true },
-  // The board's own keys delete, and the space bar belongs to whatever has the focus.
+  // The editor handles the Delete key itself, and the space bar must work in the element that has the focus.
   deleteKeyCode: null,
   panActivationKeyCode: null,
 };

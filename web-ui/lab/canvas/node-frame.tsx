@@ -5,13 +5,13 @@ import { SHAPE_SIZES } from "../model/tables.js";
 
 interface NodeFrameProps {
   shape: BlueprintShape;
-  /** What the strip and the dots are filled with. */
+  /** The colour of the strip and the dots. */
   fill: string;
   isSelected: boolean;
   children: ReactNode;
 }
 
-/** In a box of 200 by 100, which is stretched over the node. */
+/** SVG paths in a box of 200 by 100, which is stretched to the size of the node. */
 const OUTLINES: Partial<Record<BlueprintShape, string>> = {
   hexagon: "M30 2 H170 L198 50 L170 98 H30 L2 50 Z",
   chip: "M20 2 H180 L198 20 V80 L180 98 H20 L2 80 V20 Z",
@@ -22,7 +22,7 @@ const OUTLINES: Partial<Record<BlueprintShape, string>> = {
   pipe: "M22 2 H178 A20 20 0 0 1 198 22 V78 A20 20 0 0 1 178 98 H22 A20 20 0 0 1 2 78 V22 A20 20 0 0 1 22 2 Z",
 };
 
-/** What a node looks like around its text. All of it is in pixels, as places and sizes on the canvas are. */
+/** The shape around a node's text. All sizes are in pixels, like positions on the canvas. */
 export function NodeFrame({ shape, fill, isSelected, children }: NodeFrameProps) {
   const outline = OUTLINES[shape];
   const content = (

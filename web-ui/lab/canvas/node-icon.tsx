@@ -6,8 +6,8 @@ import { paletteById } from "../../theme/palettes.js";
 import type { LabColor } from "../model/tables.js";
 
 /**
- * A node's icon, as a background: an SVG element in each of hundreds of nodes is a layer of its own, which the browser
- * sorts again for every frame of a drag.
+ * A node's icon, drawn as a background image. An SVG element in each of hundreds of nodes would be a layer of its own,
+ * and the browser would sort all layers for every frame of a drag.
  */
 export function NodeIcon({ name, color }: { name: IconName; color: LabColor }) {
   const { accent, fgSecondary } = paletteById(useResolvedThemeId()).colors;

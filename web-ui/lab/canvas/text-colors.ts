@@ -5,17 +5,17 @@ import { useResolvedThemeId } from "../../theme/appearance-store.js";
 import { paletteById } from "../../theme/palettes.js";
 import type { LabColor } from "../model/tables.js";
 
-/** How much of its amber a note is filled with. */
+/** The share of amber in a note's background. */
 const NOTE_TINT = 0.1;
 
-/** For text in a colour of the Lab, below an element that has `useTextColors`. */
+/** Returns the CSS colour for text. Only works inside an element that has `useTextColors`. */
 export function labTextColor(color: LabColor): string {
   return color === "accent" || color === "muted" ? `var(--text-color-${color})` : `var(--lab-text-${color})`;
 }
 
 /**
- * The Lab's colours, moved until they can be read on whatever of the canvas holds text: many are too pale on light
- * surfaces. They are the canvas's own style, so that its pictures have them too.
+ * Returns the Lab's colours, adjusted so that text is readable on every surface of the canvas. Many are too pale on
+ * light surfaces. They are set as the canvas's own style, so that exported pictures have them too.
  */
 export function useTextColors(): CSSProperties {
   const themeId = useResolvedThemeId();

@@ -26,7 +26,7 @@ import { useBoardEditor } from "./use-board-editor.js";
 import { useEditorKeys } from "./use-editor-keys.js";
 
 export interface BoardEditorHandle {
-  /** False when nothing was selected. */
+  /** Returns false if nothing was selected. */
   deselect(): boolean;
 }
 
@@ -38,7 +38,7 @@ interface BoardEditorProps {
   ref?: Ref<BoardEditorHandle>;
 }
 
-/** One board: what can be put on it, the canvas, and what is known about its parts. Another board gets a new editor. */
+/** The editor of one board, with its palette, canvas and details. Each board gets a new editor. */
 export function BoardEditor({ lab, blueprint, boardKey, onOpenBoard, ref }: BoardEditorProps) {
   const canvas = useRef<BoardCanvasHandle>(null);
   const [accepted, setAccepted] = useState<readonly string[]>([]);
@@ -48,7 +48,10 @@ export function BoardEditor({ lab, blueprint, boardKey, onOpenBoard, ref }: Boar
   const details = useRef<HTMLElement>(null);
   useKeptFocus(details);
   const [newNodeId, setNewNodeId] = useState<string | null>(null);
-  /** What the last node was made with. */
+  /**
+   * The element that had the focus when the last node was added. It gets the focus back once the node has a name. Null
+   * if the node was dragged onto the board.
+   */
   const maker = useRef<Element | null>(null);
   const drawn = useMemo(
     () => ({ ...blueprint, boards: { ...blueprint.boards, [boardKey]: board } }),
@@ -77,10 +80,10 @@ export function BoardEditor({ lab, blueprint, boardKey, onOpenBoard, ref }: Boar
       return selection.nodes.length + selection.edges.length > 0;
     },
   }));
-  // What had the keyboard's place may be gone with the change. From here the next Tab leads on.
+  // The change may have removed the element that had the focus. The next Tab must continue from the board.
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above.
   useEffect(() => {
-    // Whoever goes through the proposals goes on with the next one.
+    // While the user decides on proposals, the focus moves to the next one.
     if (editor.busyProposal !== null && blueprint.proposals.length > 0) return;
     if (isFocusFree()) root.current?.focus({ preventScroll: true });
   }, [board]);
@@ -120,7 +123,7 @@ export function BoardEditor({ lab, blueprint, boardKey, onOpenBoard, ref }: Boar
             readOnly={isHeld}
             selected={selection}
             onSelect={(next) => {
-              // Chosen again later, it leaves the focus where it is.
+              // If the user selects the new node again later, its name field must not take the focus.
               setNewNodeId(null);
               editor.select(next);
             }}

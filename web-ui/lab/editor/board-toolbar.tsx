@@ -4,7 +4,7 @@ import { Spinner } from "../../kit/loading.js";
 import { Delayed } from "../../shell/on-demand.js";
 
 interface BoardToolbarProps {
-  /** How many steps there are. */
+  /** How many steps can be undone. */
   undoSteps: number;
   redoSteps: number;
   isHeld: boolean;

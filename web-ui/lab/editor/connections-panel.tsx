@@ -12,7 +12,7 @@ interface ConnectionsPanelProps {
   onSelect: (selection: BoardSelection) => void;
 }
 
-/** The board's connections in words. */
+/** Lists the board's connections as text. */
 export function ConnectionsPanel({ board: { nodes, edges }, selectedId, onSelect }: ConnectionsPanelProps) {
   const [isOpen, setOpen] = useState(false);
   const names = useMemo(() => new Map(nodes.map(({ id, name }) => [id, name])), [nodes]);
@@ -45,7 +45,7 @@ interface ConnectionRowProps {
   onSelect: (selection: BoardSelection) => void;
 }
 
-/** A board can have hundreds, and each key that is typed changes one. */
+/** Memoized, because a board can have hundreds of connections, and each keystroke changes only one. */
 const ConnectionRow = memo(({ edge, from, to, isSelected, onSelect }: ConnectionRowProps) => (
   <button
     type="button"

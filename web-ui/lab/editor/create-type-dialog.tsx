@@ -44,7 +44,7 @@ const EMPTY: TypeFields = {
 
 interface CreateTypeDialogProps {
   lab: OpenBlueprint;
-  /** The group that will list it. */
+  /** The palette's group that will list the new type. */
   domain: BlueprintDomain;
   onClose: () => void;
 }
@@ -161,7 +161,7 @@ function Choices({ label, className, children }: { label: string; className: str
 }
 
 interface ChoiceProps {
-  /** For one that shows no words. */
+  /** Needed if the button shows no text. */
   name?: string;
   isChosen: boolean;
   onChoose: () => void;

@@ -5,14 +5,14 @@ import { Icon } from "../../kit/icon.js";
 interface FoldingPanelProps {
   title: string;
   count: number;
-  /** Something there waits for the user. */
+  /** Whether something in the panel is waiting for the user. */
   isCalling?: boolean;
   isOpen: boolean;
   onToggle: () => void;
   children: ReactNode;
 }
 
-/** A list below the inspector that shows how long it is while it is closed. */
+/** A list below the inspector that can be collapsed. The number of its entries is always visible. */
 export function FoldingPanel({ title, count, isCalling, isOpen, onToggle, children }: FoldingPanelProps) {
   const id = useId();
   return (

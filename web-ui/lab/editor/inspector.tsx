@@ -3,13 +3,13 @@ import { editEdge, editNode } from "../model/board-edits.js";
 import { EdgeFields } from "./edge-fields.js";
 import { NodeFields } from "./node-fields.js";
 
-/** The one thing that the fields are about. */
+/** The node or edge that can be edited. Null if none or several are selected. */
 export type Selected = { kind: "node" | "edge"; id: string } | null;
 
 export interface InspectorProps {
   board: BlueprintBoard;
   selected: Selected;
-  /** A node that was made with the keyboard. */
+  /** A node that was just added. Its name field gets the focus. */
   newNodeId: string | null;
   onEdit: (edit: (board: BlueprintBoard) => BlueprintBoard) => void;
   onNamed: () => void;

@@ -15,10 +15,10 @@ const TYPE_OPTIONS = BLUEPRINT_NODE_TYPES.map((value) => ({ value, label: NODE_T
 
 export interface NodeFieldsProps {
   node: BlueprintNode;
-  /** It was just made with the keyboard, and its name comes next. */
+  /** Whether the node was just added. Its name is then selected, so that the user can type another one. */
   isNew: boolean;
   onEdit: (edit: (node: BlueprintNode) => BlueprintNode) => void;
-  /** Its name is typed, and the next node can be made. */
+  /** Called when the user confirms the name of a new node with Enter. */
   onNamed: () => void;
   /** The other nodes of the board. */
   others: readonly BlueprintNode[];
@@ -31,7 +31,7 @@ export interface NodeFieldsProps {
 export function NodeFields(props: NodeFieldsProps) {
   const { node, isNew, others, onEdit, onNamed, onConnect, onOpen, onDuplicate, onDelete } = props;
   const set = (fields: Partial<BlueprintNode>) => onEdit((current) => ({ ...current, ...fields }));
-  // Between the old name and the new one there is none, which no node can have.
+  // The field may be empty while the user types a new name, although a node can't be without one.
   const [isNameless, setNameless] = useState(false);
   return (
     <>
@@ -83,7 +83,7 @@ export function NodeFields(props: NodeFieldsProps) {
       />
       {others.length > 0 && (
         <Field label="Connect to…">
-          {/* An arrow key in a plain select would connect at once. */}
+          {/* In a plain select, pressing an arrow key would already connect the nodes. */}
           <SearchableSelect
             value={null}
             options={others.map(({ id, name }) => ({ value: id, label: name }))}

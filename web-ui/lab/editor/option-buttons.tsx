@@ -3,13 +3,13 @@ import { classNames } from "../../kit/class-names.js";
 interface OptionButtonsProps<Option extends string> {
   label: string;
   options: readonly Option[];
-  /** None for options that set something and are nothing themselves. */
+  /** Undefined for options that only apply something, and have no state of their own. */
   chosen?: Option;
   onChoose: (option: Option) => void;
   className?: string;
 }
 
-/** One word of a few. */
+/** Buttons to choose one of a few options. */
 export function OptionButtons<Option extends string>(props: OptionButtonsProps<Option>) {
   const { label, options, chosen, onChoose, className = "grid-cols-3" } = props;
   return (

@@ -10,7 +10,7 @@ import { cssColorOf } from "../model/tables.js";
 interface PaletteTileProps {
   item: PaletteType;
   onAdd: (item: PaletteType) => void;
-  /** For the user's own types. */
+  /** Only given for the user's own types. */
   onDelete?: () => void;
 }
 
@@ -41,7 +41,7 @@ export function PaletteTile({ item, onAdd, onDelete }: PaletteTileProps) {
           event.preventDefault();
           if (!event.repeat) onAdd(item);
         }}
-        // A double click is one press to whoever makes it.
+        // A double-click adds only one node.
         onClick={({ detail }) => detail < 2 && onAdd(item)}
         className={classNames(
           "focus-inset flex h-8 items-center gap-2 rounded-control border border-hairline bg-surface-2 px-2 transition-colors hover:border-muted/50",

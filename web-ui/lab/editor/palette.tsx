@@ -15,11 +15,11 @@ interface PaletteProps {
   /** The group that suits the open board. */
   domain: BlueprintDomain;
   customTypes: readonly CustomNodeType[];
-  /** By a key or a click. What is dragged is told by the canvas. */
+  /** Called when the user clicks a type or presses a key on it. The canvas handles types that are dropped on it. */
   onAdd: (type: PaletteType) => void;
 }
 
-/** What can be put onto the board. */
+/** The types that can be added to the board. */
 export function Palette({ lab, domain, customTypes, onAdd }: PaletteProps) {
   const [open, setOpen] = useState<readonly BlueprintDomain[]>([domain]);
   const [context, setContext] = useState(domain);
@@ -89,7 +89,7 @@ export function Palette({ lab, domain, customTypes, onAdd }: PaletteProps) {
   );
 }
 
-/** What suits the board comes first, then what suits every board. */
+/** Sorts the group that suits the board first, then the one that suits every board. */
 function groupsFor(domain: BlueprintDomain) {
   const rank = (group: BlueprintDomain) => (group === domain ? 0 : group === "system" ? 1 : 2);
   return [...PALETTE_GROUPS].sort((one, other) => rank(one.group) - rank(other.group));

@@ -13,13 +13,13 @@ interface ProposalsPanelProps {
   proposals: readonly BlueprintProposal[];
   boards: Boards;
   boardKey: string;
-  /** The one that is being accepted or rejected. */
+  /** The proposal that is being accepted or rejected. Null if there is none. */
   busyId: string | null;
   onAccept: (proposalId: string) => void;
   onReject: (proposalId: string) => void;
 }
 
-/** What agents would like to change. It opens by itself when more comes. */
+/** The changes that agents propose. The panel opens when a new one arrives. */
 export function ProposalsPanel(props: ProposalsPanelProps) {
   const { proposals, boards, boardKey, busyId } = props;
   const [isOpen, setOpen] = useState(proposals.length > 0);

@@ -21,12 +21,15 @@ import type { Selected } from "./inspector.js";
 
 const NOTHING: BoardSelection = { nodes: [], edges: [] };
 
-/** What can be done to one board. Edits show at once; what the server does itself is loaded when it has answered. */
+/**
+ * Returns everything that can be done to one board. Edits are visible at once. Changes that the server makes are
+ * visible after its response.
+ */
 export function useBoardEditor(
   lab: OpenBlueprint,
   blueprint: Blueprint,
   boardKey: string,
-  /** Nodes that stand below everything else, where nobody looks. */
+  /** Gets the nodes that a proposal added. They are below all others, where the user may not see them. */
   onAccepted: (nodeIds: string[]) => void,
 ) {
   const board = useKeptState(lab, () => lab.boardOf(boardKey));
@@ -34,7 +37,10 @@ export function useBoardEditor(
   const [selection, select] = useState(NOTHING);
   const [busyProposal, setBusyProposal] = useState<string | null>(null);
   useLayoutEffect(() => lab.openBoard(boardKey), [lab, boardKey]);
-  /** As a proposal has left it. Ctrl+Z takes that back for as long as nothing has followed. */
+  /**
+   * The board as it was right after a proposal was accepted. The notice offers Ctrl+Z for that, and disappears when the
+   * board changes again.
+   */
   const accepted = useRef<BlueprintBoard | null>(null);
   const notice = `accepted ${lab.id}`;
   useEffect(() => {
@@ -56,7 +62,7 @@ export function useBoardEditor(
     if ((await lab.revise(send, recordOf, "Failed to redo"))?.redone) select(NOTHING);
   };
 
-  /** Shows which of them is decided, and brings the library's counts up to date. */
+  /** Marks the proposal as busy while it is accepted or rejected, and then updates the counts in the library. */
   const decide = async (
     proposalId: string,
     work: (input: { blueprintId: string; proposalId: string }) => Promise<unknown>,
@@ -93,7 +99,7 @@ export function useBoardEditor(
     redoSteps: ownValue(blueprint.redo, boardKey)?.length ?? 0,
     undo: () => void undo(),
     redo: () => void redo(),
-    /** Null for one too many. */
+    /** Returns the id of the new node. Null if the board is full. */
     add: (item: PaletteType, place: { x: number; y: number }): string | null => {
       const node = newNode(item, place);
       if (!edit((now) => ({ ...now, nodes: [...now.nodes, node] }))) return null;
@@ -107,7 +113,7 @@ export function useBoardEditor(
     duplicate: async (nodeId: string) => {
       const send = () => server.blueprint.duplicateNode.mutate({ ...at, nodeId });
       const answer = await lab.revise(send, recordOf, "Failed to duplicate");
-      // What was chosen meanwhile stays chosen.
+      // If the user has selected something else in the meantime, it stays selected.
       if (answer) select((now) => (now === selection ? { nodes: [answer.newNodeId], edges: [] } : now));
     },
     removeNode: (node: BlueprintNode) => void removeNode(node),
@@ -120,7 +126,7 @@ export function useBoardEditor(
         const send = () => server.blueprint.acceptProposal.mutate(input);
         const target = blueprint.proposals.find((proposal) => proposal.id === id)?.boardKey ?? boardKey;
         const answer = await lab.revise(send, recordOf, "Failed to accept the proposal");
-        // An undo takes back the last change of the board that is open.
+        // Undo only affects the open board, so for another board the notice must not offer it.
         const other = target === boardKey ? null : placeOf(blueprint.boards, target);
         if (answer) tellAccepted(answer, other, notice);
         accepted.current = lab.boardOf(boardKey);
@@ -146,7 +152,7 @@ function onlyOneOf({ nodes, edges }: BoardSelection): Selected {
 const placeOf = (boards: Boards, key: string) =>
   key === ROOT_BOARD ? boardName(boards, key) : `"${boardName(boards, key)}"`;
 
-/** `elsewhere` is the board of the changes, if it isn't the open one. */
+/** `elsewhere` is the name of the changed board. Null if it is the open one. */
 function tellAccepted(
   { applied, skipped }: { applied: string[]; skipped: string[] },
   elsewhere: string | null,

@@ -9,12 +9,12 @@ export interface EditorCommands {
   remove: () => void;
 }
 
-/** On the whole page, but for what somebody types, and for what lies over the editor. */
+/** Handles the editor's keys on the whole page, unless the user is typing or something is open on top of the editor. */
 export function useEditorKeys(commands: EditorCommands): void {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (!isForThePage(event) || isEditableTarget(event.target) || isInPopUp(event.target)) return;
     const command = commandOf(event);
-    // A long select is a button: there the key would delete what one is choosing a type for.
+    // A long select is a button. There, the Delete key would remove the node whose type the user is choosing.
     if (!command || (command === "remove" && isSelect(event.target))) return;
     event.preventDefault();
     commands[command]();
@@ -25,7 +25,7 @@ export function useEditorKeys(commands: EditorCommands): void {
   }, []);
 }
 
-/** A list or a small form over the page. */
+/** Whether the element is in a list or small form on top of the page. */
 function isInPopUp(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest('[role="listbox"], [role="dialog"]') !== null;
 }

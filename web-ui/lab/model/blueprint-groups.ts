@@ -1,4 +1,4 @@
-/** As much of a blueprint as its place in the library needs. */
+/** The fields of a blueprint that decide where the library lists it. */
 interface ListedBlueprint {
   name: string;
   linkedDir: string;
@@ -14,7 +14,10 @@ export function foldersOf(rows: readonly ListedBlueprint[]): string[] {
   return [...new Set(rows.map(({ linkedDir }) => linkedDir))].sort((one, other) => one.localeCompare(other));
 }
 
-/** By their folders. What changed last comes first, and takes its folder along. An empty folder stands for all. */
+/**
+ * Filters the blueprints and groups them by folder. The blueprint that changed last comes first, and so does its
+ * folder. An empty `folder` means all folders.
+ */
 export function groupBlueprints<Row extends ListedBlueprint>(
   rows: readonly Row[],
   filter: { search: string; folder: string },

@@ -6,17 +6,17 @@ import type { Blueprint, BlueprintBoard } from "../../../common/records/blueprin
 
 export const EMPTY_BOARD: BlueprintBoard = { nodes: [], edges: [] };
 
-/** A board that is open, or that the server doesn't have yet as the user drew it. */
+/** A board that is open, or that has unsaved edits. */
 export interface BoardDraft {
-  /** As the user sees it. */
+  /** The board as the user sees it. */
   board: BlueprintBoard;
   isOpen: boolean;
   isUnsaved: boolean;
-  /** Why the server would refuse it again as it is. */
+  /** Why the server would refuse the board as it is. Null if it wouldn't. */
   refusal: string | null;
-  /** The record that it was made from. What is saved is the difference to the board in there. */
+  /** The record that the edits are based on. Saving sends the difference from the board in this record. */
   began: Blueprint;
-  /** What went out without an answer so far. Until there is one, the very same goes out again. */
+  /** The board of a save that got no response so far. The same board is sent again until there is one. */
   sent: BlueprintBoard | null;
 }
 
@@ -25,21 +25,24 @@ export function draftOf(record: Blueprint, key: string): BoardDraft {
   return { board, began: record, isOpen: false, isUnsaved: false, refusal: null, sent: null };
 }
 
-/** As the server last had it. */
+/** Returns the server's version that the draft is based on. */
 export function baseOf({ began }: BoardDraft, key: string): BlueprintBoard {
   return ownValue(began.boards, key) ?? EMPTY_BOARD;
 }
 
-/** Takes in what others have done. While a save is under way, that waits: nobody knows yet whether it holds the save. */
+/**
+ * Merges the changes of others into the draft. During a save this has to wait, because we don't know yet whether the
+ * record contains the saved board.
+ */
 export function followRecord(draft: BoardDraft, record: Blueprint, key: string): BoardDraft {
   if (draft.sent || record.updatedAt <= draft.began.updatedAt) return draft;
-  // Somebody has deleted the part that it belongs to. With the next save it comes back as it was.
+  // A colleague has deleted the part that this board belongs to. The next save restores the part.
   const isCutOff = isReachable(draft.began.boards, key) && !isReachable(record.boards, key);
   if (isCutOff && draft.isUnsaved) return draft;
   return joinedWith(draft, baseOf(draft, key), record, key);
 }
 
-/** The server has stored what was sent, and answered with the record that holds it. */
+/** Ends a successful save. `record` is the server's response, and contains the saved board. */
 export function settleSaved(draft: BoardDraft, record: Blueprint, key: string): BoardDraft {
   return joinedWith({ ...draft, sent: null }, draft.sent ?? draft.board, record, key);
 }
@@ -49,18 +52,21 @@ function joinedWith(draft: BoardDraft, from: BlueprintBoard, record: Blueprint, 
   const isDrawnInside = (nodeId: string) => isChangedBelow(draft.began.boards, record.boards, nodeId);
   const board = draft.isUnsaved ? joinBoards(from, draft.board, stored, isDrawnInside) : stored;
   const isUnsaved = !isSameJson(board, stored);
-  // It may be too much only together with what others have drawn, and fit again once they take something away.
+  // The board may exceed a limit only because of what others have drawn, and fit again when they remove something.
   const refusal =
     boardProblem(record.boards, key, board) ?? (isSameJson(board, draft.board) ? draft.refusal : null);
   return { ...draft, board, began: record, isUnsaved, refusal: isUnsaved ? refusal : null };
 }
 
-/** This window's own drawing inside a part, which has just been saved, doesn't keep it from deleting the part. */
+/**
+ * Adds a board that this window has just saved to the record of another draft. Otherwise the user couldn't delete the
+ * part that contains the board, because it would count as somebody else's work.
+ */
 export function knowingOwn(draft: BoardDraft, key: string, saved: string, record: Blueprint): BoardDraft {
   const stored = ownValue(record.boards, saved);
   if (!stored) return draft;
   const boards = { ...draft.began.boards, [saved]: stored };
-  // Others may have deleted the part that this board belongs to, which comes back with what is drawn here.
+  // Others may have deleted the part that this board belongs to. Saving this board restores the part.
   if (isReachable(draft.began.boards, key) && !isReachable(boards, key)) return draft;
   return { ...draft, began: { ...draft.began, boards } };
 }
@@ -72,7 +78,7 @@ function isChangedBelow(before: Boards, now: Boards, nodeId: string): boolean {
   );
 }
 
-/** The record as it will be once everything is saved. */
+/** Returns the record as it will be once everything is saved. */
 export function withUnsaved(record: Blueprint, drafts: ReadonlyMap<string, BoardDraft>): Blueprint {
   const unsaved = [...drafts].filter(([, { isUnsaved }]) => isUnsaved);
   if (unsaved.length === 0) return record;

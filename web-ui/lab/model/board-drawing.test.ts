@@ -10,7 +10,7 @@ import { type BoardSelection, freePlaceAt } from "./drawn-board.js";
 const TOO_FAR = 4_000;
 const NOTHING: BoardSelection = { nodes: [], edges: [] };
 
-/** A canvas, and a page that takes its changes as it should. */
+/** A canvas, and a page that stores its changes. */
 function openDrawing(board: BlueprintBoard) {
   const changes: BlueprintBoard[] = [];
   const page = { board, selected: NOTHING, isHeld: false };
@@ -47,7 +47,7 @@ const size = (width: number, height: number, more: object = {}): NodeChange<Canv
 });
 
 describe("a board on the canvas", () => {
-  it("changes once for each thing that the user lets go of, and not by being looked at", () => {
+  it("changes once per drag or resize, but not when it is measured or something is selected", () => {
     const { changes, onNodes, onEdges } = openDrawing(boardOf("a b", "a-b"));
     onNodes(size(192, 64));
     onNodes({ id: "a", type: "select", selected: true });
@@ -76,7 +76,7 @@ describe("a board on the canvas", () => {
     drawing.onReconnect(edge, { ...ends, target: "c" });
     for (const dy of [8, 16]) drawing.onBend(id, { dx: 0, dy });
     drawing.letGo();
-    // A click on the handle alone.
+    // A click on the handle without moving it.
     drawing.letGo();
     expect(page.board.edges).toEqual([edgeOf("a", "c", { id, bend: { dx: 0, dy: 16 } })]);
     expect(changes).toHaveLength(3);
@@ -88,7 +88,7 @@ describe("a board on the canvas", () => {
     expect([drawing.dropConnection(), changes.length]).toEqual([false, 3]);
   });
 
-  it("takes nothing out of the user's hand, and shows afterwards what others did meanwhile", () => {
+  it("lets the user finish a drag, and then shows what others have changed", () => {
     const { drawing, onNodes, node, update, page } = openDrawing(boardOf("a b", "a-b"));
     onNodes(size(192, 64));
     onNodes(move("a", 50, true));
@@ -109,14 +109,14 @@ describe("a board on the canvas", () => {
     expect(node("d")).toBeDefined();
   });
 
-  it("draws the board as it was after a change that was turned away", () => {
+  it("is drawn as before if a change is refused", () => {
     const { drawing } = openDrawing(boardOf("a b", "a-b"));
     drawing.onBend("a-b", { dx: TOO_FAR, dy: 0 });
     drawing.letGo();
     expect(drawing.get().edges[0]?.data?.bend).toBeNull();
   });
 
-  it("draws again only what has changed", () => {
+  it("redraws only what has changed", () => {
     const { drawing, node, update, page } = openDrawing(boardOf("a b c", "b-c"));
     const { nodes, edges } = drawing.get();
     const [, ...others] = structuredClone(page.board.nodes);
@@ -126,7 +126,7 @@ describe("a board on the canvas", () => {
     expect(drawing.get().edges).toBe(edges);
   });
 
-  it("takes no change while it is held, but lets the user choose", () => {
+  it("accepts selections but no changes while it is held", () => {
     const { drawing, onNodes, node, update, page, changes } = openDrawing(boardOf("a b"));
     onNodes(move("a", 50, true));
     update({ isHeld: true });
@@ -140,7 +140,7 @@ describe("a board on the canvas", () => {
   });
 });
 
-it("puts a new node into the middle, and none where it covers another", () => {
+it("puts a new node in the middle, or next to the nodes that are there", () => {
   const placesOf = (nodes: ReturnType<typeof nodeOf>[]) =>
     toCanvasElements({ nodes, edges: [] }, {}, []).nodes;
   const nodes: ReturnType<typeof nodeOf>[] = [];
@@ -153,7 +153,7 @@ it("puts a new node into the middle, and none where it covers another", () => {
     [4, -28],
     [228, 164],
   ]);
-  // One that is as large as the view.
+  // A node that is as large as the view.
   const [large] = placesOf([nodeOf("large", { x: -300, y: -300 })]);
   const measured = { width: 800, height: 600 };
   expect(freePlaceAt({ x: 100, y: 100 }, large ? [{ ...large, measured }] : [])).toEqual({ x: 4, y: 356 });

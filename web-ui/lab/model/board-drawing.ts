@@ -14,28 +14,28 @@ import {
 } from "./drawn-board.js";
 import type { Bend } from "./edge-path.js";
 
-/** Whom the canvas draws for. */
+/** The component that the canvas draws for. */
 export interface DrawingOwner {
   board: BlueprintBoard;
-  /** As the canvas draws the board. */
+  /** The board's nodes and edges as the canvas draws them. */
   stored: CanvasElements;
   selected: BoardSelection;
-  /** The user may change nothing now. */
+  /** Whether the user can't change anything at the moment. */
   isHeld: boolean;
   onSelect: (selection: BoardSelection) => void;
-  /** False when the board stays as it was. `began`: as it was when the user took something in their hand. */
+  /** Returns false if the board stays as it was. `began` is the board as it was when the user started the change. */
   onChange: (board: BlueprintBoard, began: BlueprintBoard) => boolean;
   onOpenNode: (nodeId: string) => void;
 }
 
 /**
- * A board while the user works on it. What is in the user's hand is drawn by the canvas alone; the board changes once,
- * when the user lets go of it. The canvas draws each node again whose functions are new, so these stay the same.
+ * A board while the user works on it. During a drag, only the canvas shows the change. The board itself changes once,
+ * when the user lets go. The functions in here must stay the same, otherwise the canvas would draw all nodes again.
  */
 export class BoardDrawing extends KeptState<DrawnBoard> {
   private line: "none" | "drawn" | "dropped" = "none";
   private isSelectionKept = false;
-  /** What the canvas shows was made from this. What comes while something is in the user's hand waits. */
+  /** The board that the canvas was drawn from. During a drag, newer versions have to wait. */
   private began: BlueprintBoard;
 
   constructor(private owner: DrawingOwner) {
@@ -47,7 +47,7 @@ export class BoardDrawing extends KeptState<DrawnBoard> {
   follow(owner: DrawingOwner): void {
     const drawn = this.get();
     const followed = followBoard(drawn, owner.stored, owner.isHeld);
-    // What the canvas has just selected, the owner may not have drawn yet.
+    // The owner may not have rendered the canvas's latest selection yet.
     const isChosenAnew = owner.selected !== this.owner.selected;
     const next = isChosenAnew ? withSelection(followed, owner.selected) : followed;
     this.owner = owner;
@@ -65,12 +65,12 @@ export class BoardDrawing extends KeptState<DrawnBoard> {
     if (isEdit && !list.some(isUnfinished)) this.letGo();
   };
 
-  /** While the library handles Escape, at which it selects the node that has the focus. */
+  /** Ignores selections while the library handles Escape, because it would select the node that has the focus. */
   keepSelection(isKept: boolean): void {
     this.isSelectionKept = isKept;
   }
 
-  /** The canvas itself only selects connections. */
+  /** The canvas itself changes nothing but the selection of connections. */
   readonly onEdgesChange = (changes: EdgeChangeset<CanvasEdge>): void => {
     this.change({ edges: changes.applyTo(this.get().edges) });
     this.owner.onSelect(selectionOf(this.get()));
@@ -86,7 +86,7 @@ export class BoardDrawing extends KeptState<DrawnBoard> {
     this.line = "none";
   };
 
-  /** The line that is being drawn will connect nothing. False when there is none. */
+  /** Cancels the connection that the user is drawing. Returns false if there is none. */
   dropConnection(): boolean {
     if (this.line !== "drawn") return false;
     this.line = "dropped";
@@ -112,7 +112,10 @@ export class BoardDrawing extends KeptState<DrawnBoard> {
     );
   };
 
-  /** The board changes now, if it isn't just as before. What came meanwhile shows, and what was turned away goes. */
+  /**
+   * Ends a drag, and reports the new board if it has changed. Otherwise, or if the change is refused, draws the newest
+   * stored board.
+   */
   readonly letGo = (): void => {
     const { nodes, edges, isInHand } = this.get();
     if (!isInHand) return;
@@ -130,7 +133,7 @@ export class BoardDrawing extends KeptState<DrawnBoard> {
 
 const clampBend = (distance: number) => Math.min(Math.max(distance, -MAX_BEND), MAX_BEND);
 
-/** Not a choice, and not what the canvas has merely measured. */
+/** Selections and measured sizes are no edits. */
 function isEditOf(change: NodeChange<CanvasNode>): boolean {
   if (change.type === "select") return false;
   return change.type !== "dimensions" || change.resizing !== undefined;

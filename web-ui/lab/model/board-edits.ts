@@ -6,7 +6,7 @@ import type {
   CustomNodeType,
 } from "../../../common/records/blueprint.js";
 
-/** What the palette offers: a type, or one of the user's own. */
+/** A type that the palette offers: a built-in one, or one of the user's own. */
 export type PaletteType =
   { type: BlueprintNodeType; customType?: undefined } | { type: "custom"; customType: CustomNodeType };
 
@@ -26,18 +26,18 @@ export function newNode(
   };
 }
 
-/** The user's own type goes with the old one; its word stays with a node that is still "custom". */
+/** Removes the user's own type from the node. Its name stays if the new type is "custom". */
 export function withType(node: BlueprintNode, type: BlueprintNodeType): BlueprintNode {
   const { customTypeId: _own, customType = "", ...rest } = node;
   return { ...rest, type, ...(type === "custom" && { customType }) };
 }
 
-/** The canvas gives it the size of its shape and its text. */
+/** Removes a node's own size. The canvas then derives it from the node's shape and text. */
 export function withoutSize({ w: _width, h: _height, ...node }: BlueprintNode): BlueprintNode {
   return node;
 }
 
-/** From the right side of a node to the left one of another, as agents connect them. */
+/** Connects the right side of one node to the left side of another, as agents do. */
 export function newEdge(from: string, to: string): BlueprintEdge {
   return {
     id: crypto.randomUUID(),
@@ -69,7 +69,7 @@ export function editEdge(
   return { ...board, edges: board.edges.map((edge) => (edge.id === id ? edit(edge) : edge)) };
 }
 
-/** With every connection that begins or ends there. */
+/** Removes a node and all of its connections. */
 export function withoutNode({ nodes, edges }: BlueprintBoard, id: string): BlueprintBoard {
   return {
     nodes: nodes.filter((node) => node.id !== id),

@@ -5,7 +5,7 @@ import type { BlueprintDomain } from "../../../common/lab/vocabulary.js";
 import type { BlueprintNode, CustomNodeType } from "../../../common/records/blueprint.js";
 import { NODE_DISPLAYS } from "./tables.js";
 
-/** A board on the way from the top one to the open one. */
+/** A board on the path from the top board to the open one. */
 export interface Crumb {
   key: string;
   name: string;
@@ -13,12 +13,12 @@ export interface Crumb {
 
 const ROOT_CRUMB: Crumb = { key: ROOT_BOARD, name: "Root" };
 
-/** The nodes of all boards. Of two with the same id, the later one. */
+/** Returns the nodes of all boards. If two nodes have the same id, the later one counts. */
 export function allNodesById(boards: Boards): Map<string, BlueprintNode> {
   return new Map(Object.values(boards).flatMap(({ nodes }) => nodes.map((node) => [node.id, node])));
 }
 
-/** From the top board to this one. */
+/** Returns the path from the top board to this one. */
 export function breadcrumbPath(
   boards: Boards,
   nodes: ReadonlyMap<string, BlueprintNode>,
@@ -26,7 +26,7 @@ export function breadcrumbPath(
 ): Crumb[] {
   const path: Crumb[] = [];
   let at: string | null = key;
-  // Boards from elsewhere can hold their own node: the way up then never ends.
+  // Imported boards can contain their own node. Without a limit, the path would then never end.
   for (
     let steps = Object.keys(boards).length + 1;
     steps > 0 && at !== null && at !== ROOT_BOARD;
@@ -40,7 +40,7 @@ export function breadcrumbPath(
   return [ROOT_CRUMB, ...path];
 }
 
-/** What stands inside such a node, where that is not its own group. */
+/** The group that suits the board inside such a node, if it isn't the node's own group. */
 const INNER_DOMAINS: Partial<Record<BlueprintNodeType, BlueprintDomain>> = {
   frontend: "frontend",
   api: "api",
@@ -49,7 +49,7 @@ const INNER_DOMAINS: Partial<Record<BlueprintNodeType, BlueprintDomain>> = {
   queue: "messaging",
 };
 
-/** The group of types that suits a board best. */
+/** Returns the group of types that suits a board best. */
 export function contextDomain(
   boards: Boards,
   key: string,
@@ -61,7 +61,7 @@ export function contextDomain(
   return INNER_DOMAINS[node.type] ?? NODE_DISPLAYS[node.type].group;
 }
 
-/** As a person knows it, who sees the components that boards belong to. */
+/** Returns the name by which users know a board, which is that of the component around it. */
 export function boardName(boards: Boards, key: string): string {
   return key === ROOT_BOARD ? "the top board" : (allNodesById(boards).get(key)?.name ?? key);
 }

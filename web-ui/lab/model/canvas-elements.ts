@@ -13,12 +13,12 @@ import type { IconName } from "../../kit/icon.js";
 import { arrowMarkers } from "./edge-edits.js";
 import { CUSTOM_TYPE_ICONS, type LabColor, NODE_DISPLAYS, SHAPE_SIZES } from "./tables.js";
 
-/** What the canvas keeps of a node beside its place and size. */
+/** What the canvas stores of a node, apart from its position and size. */
 export type NodeData = Pick<
   BlueprintNode,
   "name" | "type" | "customType" | "customTypeId" | "description" | "textAlign"
 > & {
-  /** The look of the user's own type, where the node has one. */
+  /** The look of the user's own type. Missing if the node has none. */
   customDef?: Pick<CustomNodeType, "name" | "icon" | "color" | "shape">;
   /** Whether it has an inner board, even an empty one. */
   hasInternals: boolean;
@@ -73,9 +73,9 @@ function toCanvasNode(
     data,
     ...(w !== undefined && { width: w }),
     ...(h !== undefined && { height: h }),
-    // Without a width of its own. The height is that of its text.
+    // For nodes without a width of their own. Their height depends on their text.
     style: { width: SHAPE_SIZES[look.shape].width },
-    // Screen readers would read the id.
+    // Otherwise screen readers would read out the id.
     ariaLabel: `${name}, ${look.label}`,
   };
 }
@@ -84,11 +84,11 @@ export interface NodeLook {
   shape: BlueprintShape;
   icon: IconName;
   color: LabColor;
-  /** What the node is, in words. */
+  /** The name of the node's type. */
   label: string;
 }
 
-/** That of the user's own type, where the node has one. */
+/** Returns the look of the user's own type. Defaults to that of the built-in type. */
 export function nodeLook({
   type,
   customType,
@@ -121,7 +121,7 @@ export function toCanvasEdge(edge: BlueprintEdge, nameOf: (nodeId: string) => st
   };
 }
 
-/** The board as the canvas holds it now. What is only drawn is not stored. */
+/** Converts the canvas back into a board, without the data that is only for drawing. */
 export function toStoredBoard(nodes: readonly CanvasNode[], edges: readonly CanvasEdge[]): BlueprintBoard {
   return { nodes: nodes.map(toStoredNode), edges: edges.map(toStoredEdge) };
 }

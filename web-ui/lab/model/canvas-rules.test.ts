@@ -7,7 +7,7 @@ import { applyEdgePatch, arrowMarkers, flipEdge } from "./edge-edits.js";
 import { bendPoint, besideEnds, type EdgeEnd, edgePath } from "./edge-path.js";
 import { PALETTE_GROUPS } from "./tables.js";
 
-it("lists each type once", () => {
+it("lists each type once in the palette", () => {
   const types = PALETTE_GROUPS.flatMap((group) => group.types);
   expect(PALETTE_GROUPS.map((group) => group.types.length)).toEqual([9, 8, 8, 6, 5, 4, 8]);
   expect(types.toSorted()).toEqual(BLUEPRINT_NODE_TYPES.toSorted());
@@ -19,7 +19,7 @@ const SEARCH: CustomNodeType = {
 };
 
 describe("a board on the canvas", () => {
-  it("is stored as it came", () => {
+  it("is stored unchanged", () => {
     const board = {
       nodes: [
         nodeOf("a", { w: 130, h: 71, textAlign: "right", x: -10 }),
@@ -38,7 +38,7 @@ describe("a board on the canvas", () => {
     expect(toCanvasElements(undefined, {}, [])).toEqual({ nodes: [], edges: [] });
   });
 
-  it("rounds places halves upwards, and gives a new line what it lacks", () => {
+  it("rounds positions half up, and completes a new connection", () => {
     const { nodes } = toCanvasElements(boardOf("a"), {}, []);
     const moved = nodes.map((node) => ({ ...node, position: { x: 10.5, y: -10.5 } }));
     const board = toStoredBoard(moved, [{ id: "e", type: "blueprint", source: "a", target: "a" }]);
@@ -72,24 +72,24 @@ describe("a connection", () => {
     ["straight", to(100, 0), { dx: 0, dy: 0 }, "M0,0 L50,0 L100,0", { x: 50, y: 0 }],
     ["elbow", to(100, 60), { dx: 10, dy: 0 }, "M0,0 L60,0 L60,30 L100,30 L100,60", { x: 60, y: 30 }],
     ["curved", to(100, 0), { dx: 0, dy: 40 }, "M0,0 Q50,80 100,0", { x: 50, y: 40 }],
-  ] as const)("that is %s goes through its bend", (shape, target, bend, path, label) => {
+  ] as const)("goes through its bend if it is %s", (shape, target, bend, path, label) => {
     expect(edgePath(shape, from, target, bend)).toEqual({ path, label });
     expect(bendPoint(from, target, bend)).toEqual(label);
   });
 
-  it("leaves along the sides of its nodes while it isn't bent", () => {
+  it("leaves its nodes at a right angle if it isn't bent", () => {
     expect(edgePath("curved", from, to(100, 0), null)).toEqual({
       ...{ path: "M0,0 C50,0 50,0 100,0", label: { x: 50, y: 0 } },
     });
   });
 
-  it("is doubled on both sides of its middle", () => {
+  it("can be drawn as two lines on both sides of its middle", () => {
     expect(besideEnds(from, to(100, 0), 5).map(({ y }) => y)).toEqual([5, 5]);
     expect(besideEnds(from, to(100, 0), -5).map(({ y }) => y)).toEqual([-5, -5]);
     expect(besideEnds(from, to(0, 0), 5)).toEqual([from, to(0, 0)]);
   });
 
-  it("has arrowheads by its kind, in the colour of the line", () => {
+  it("has the arrowheads of its kind, in the colour of its line", () => {
     const ends = (["none", "forward", "both", "dual"] as const).map((arrow) =>
       Object.keys(arrowMarkers(arrow, null)),
     );
@@ -97,7 +97,7 @@ describe("a connection", () => {
     expect(arrowMarkers("forward", "rose").markerEnd?.color).toBe("#fb7185");
   });
 
-  it("can be changed in part, and flipped", () => {
+  it("can be changed partly, and flipped", () => {
     const edge = applyEdgePatch(edgeOf("a", "b", { color: "rose" }), { color: null, arrow: "both" });
     expect(edge).toEqual(edgeOf("a", "b", { arrow: "both" }));
     expect(flipEdge(edge)).toMatchObject({

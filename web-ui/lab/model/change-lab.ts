@@ -4,7 +4,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
 import type { OpenBlueprint } from "./open-blueprint.js";
 
-/** Changes what belongs to a Lab beside its boards. False: it was refused, and the user has been told. */
+/** Changes something in a Lab other than its boards. Returns false if that failed, and shows the error. */
 export async function changeLab(lab: OpenBlueprint, send: () => Promise<Blueprint>): Promise<boolean> {
   try {
     await lab.request(send, (record) => record);

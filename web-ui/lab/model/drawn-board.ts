@@ -2,23 +2,23 @@ import { replaceEqualDeep } from "@tanstack/react-query";
 import type { CanvasEdge, CanvasElements, CanvasNode } from "./canvas-elements.js";
 import type { Point } from "./edge-path.js";
 
-/** A board as it is on the canvas now. */
+/** A board as the canvas shows it now. */
 export interface DrawnBoard extends CanvasElements {
-  /** What it was made from. */
+  /** The elements of the stored board, without the change that the user is making. */
   stored: CanvasElements;
-  /** The user is moving, resizing or bending something, and hasn't let go of it yet. */
+  /** Whether the user is moving, resizing or bending something, and hasn't let go of it yet. */
   isInHand: boolean;
 }
 
-/** By their ids. */
+/** The ids of the selected elements. */
 export interface BoardSelection {
   nodes: string[];
   edges: string[];
 }
 
-/** `isHeld`: the user may change nothing now. */
+/** Shows a new version of the stored board. `isHeld`: the user can't change anything at the moment. */
 export function followBoard(drawn: DrawnBoard, stored: CanvasElements, isHeld: boolean): DrawnBoard {
-  // Nothing that others do takes something out of the user's hand.
+  // What others change must not interrupt the user's drag.
   if (drawn.isInHand ? !isHeld : stored === drawn.stored) return drawn;
   return drawnAnew(drawn, stored);
 }
@@ -28,8 +28,8 @@ export function drawnAnew(drawn: DrawnBoard, stored: CanvasElements): DrawnBoard
 }
 
 /**
- * What looks as before stays the same object, and isn't drawn again. Sizes that were measured are handed on: without
- * them the whole board would be blank for a frame.
+ * Elements that look the same stay the same objects, so that they aren't drawn again. Measured sizes are kept, because
+ * without them the whole board would be blank for a frame.
  */
 function mergeElements(drawn: CanvasElements, stored: CanvasElements): CanvasElements {
   return {
@@ -99,11 +99,11 @@ function keepList<One>(before: One[], after: One[]): One[] {
   return isSame ? before : after;
 }
 
-/** Of most nodes, in canvas pixels. */
+/** The size of most nodes, in canvas pixels. */
 const USUAL_SIZE = { width: 192, height: 64 };
 const GAP = 32;
 
-/** Where a new node stands: as near to a point as it covers no other. */
+/** Returns the position for a new node that is nearest to a point and covers no other node. */
 export function freePlaceAt({ x, y }: Point, nodes: readonly CanvasNode[]): Point {
   const { width, height } = USUAL_SIZE;
   const isFree = (place: Point) =>
@@ -126,7 +126,7 @@ export function freePlaceAt({ x, y }: Point, nodes: readonly CanvasNode[]): Poin
   }
 }
 
-/** The fields of a grid that lie so many steps from its middle, those below it first. */
+/** Returns the cells of a grid that are `distance` steps from its middle. Cells below the middle come first. */
 function ringAround(distance: number): [column: number, row: number][] {
   const steps = Array.from({ length: 2 * distance + 1 }, (_, index) => index - distance);
   return steps

@@ -18,14 +18,14 @@ export function arrowMarkers(arrow: EdgeArrow, color: BlueprintEdge["color"]): A
   return arrow === "forward" ? { markerEnd: marker } : { markerStart: marker, markerEnd: marker };
 }
 
-/** What the user may set on a connection that is there. */
+/** What the user can change in an existing connection. */
 export type EdgePatch = Partial<Omit<BlueprintEdge, "id" | "source" | "target">>;
 
 export function applyEdgePatch(edge: BlueprintEdge, patch: EdgePatch): BlueprintEdge {
   return { ...edge, ...patch };
 }
 
-/** It goes the other way, with the same kind of arrow. */
+/** Reverses a connection, and keeps its kind of arrow. */
 export function flipEdge(edge: BlueprintEdge): BlueprintEdge {
   return { ...edge, source: edge.target, target: edge.source };
 }

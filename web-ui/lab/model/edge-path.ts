@@ -7,7 +7,7 @@ export interface Point {
   y: number;
 }
 
-/** Where a line begins or ends, in canvas pixels, and on which side of its node. */
+/** An end of a line, in canvas pixels, and the side of the node that it touches. */
 export interface EdgeEnd extends Point {
   side: NodeSide;
 }
@@ -15,9 +15,9 @@ export interface EdgeEnd extends Point {
 export type Bend = NonNullable<BlueprintEdge["bend"]>;
 
 export interface EdgePath {
-  /** As SVG writes it. */
+  /** In the syntax of an SVG path. */
   path: string;
-  /** Where the label's middle stands. */
+  /** The middle of the label. */
   label: Point;
 }
 
@@ -57,7 +57,7 @@ function bentPath(shape: EdgeShape, source: Point, target: Point, bend: Bend): E
   return { path: `M${[source, ...corners, target].map(at).join(" L")}`, label };
 }
 
-/** Where a line is held while it is bent; halfway between its ends while it isn't. */
+/** Returns the point through which a line is bent. Without a bend, it is halfway between the ends. */
 export function bendPoint(source: Point, target: Point, bend: Bend | null): Point {
   const { x, y } = middleOf(source, target);
   return { x: x + (bend?.dx ?? 0), y: y + (bend?.dy ?? 0) };
@@ -67,7 +67,7 @@ function middleOf(source: Point, target: Point): Point {
   return { x: (source.x + target.x) / 2, y: (source.y + target.y) / 2 };
 }
 
-/** The ends of a line beside this one, so many pixels to its right as one looks from source to target. */
+/** Returns the ends of a parallel line. It is `distance` pixels to the right, as seen from source to target. */
 export function besideEnds(source: EdgeEnd, target: EdgeEnd, distance: number): [EdgeEnd, EdgeEnd] {
   const [dx, dy] = [target.x - source.x, target.y - source.y];
   const length = Math.hypot(dx, dy);

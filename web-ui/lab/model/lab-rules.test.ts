@@ -9,7 +9,7 @@ import { groupBlueprints } from "./blueprint-groups.js";
 import { allNodesById, breadcrumbPath, contextDomain } from "./board-path.js";
 import { proposalLines } from "./proposal-lines.js";
 
-describe("the way to a board", () => {
+describe("the path to a board", () => {
   const boards = {
     lost: boardOf("far"),
     root: boardOf("billing x"),
@@ -25,16 +25,16 @@ describe("the way to a board", () => {
     ["constructor", ["Root"]],
     ["ledger", ["Root", "BILLING", "LEDGER"]],
     ["far", ["Root", "LOST", "FAR"]],
-  ])("to %s", (key, names) => {
+  ])("leads to %s", (key, names) => {
     expect(pathTo(key, { ...boards, root: boardOf("billing lost") })).toEqual(names);
   });
 
-  it("ends for a board that holds its own node", () => {
+  it("ends for a board that contains its own node", () => {
     expect(pathTo("x", { ...boards, root: boardOf("billing") })).toEqual(["Root", ...Array(5).fill("X")]);
   });
 });
 
-it("offers first what suits the board", () => {
+it("suggests the group of types that suits the board", () => {
   const own = { name: "Bus", icon: "bolt", color: "sky", shape: "card" } as const;
   const types = [customNodeTypeSchema.parse({ ...own, id: "bus", domain: "flow" })];
   const inside = (changes: Parameters<typeof nodeOf>[1]) =>
@@ -49,7 +49,7 @@ it("offers first what suits the board", () => {
   expect(inside({ type: "custom", customTypeId: "gone" })).toBe("system");
 });
 
-describe("a proposal in words", () => {
+describe("describing a proposal", () => {
   const board = { ...boardOf("a b"), edges: [edgeOf("a", "b")] };
   const say = (changes: Partial<ProposalInput>) =>
     proposalLines(
@@ -57,7 +57,7 @@ describe("a proposal in words", () => {
       board,
     );
 
-  it("names what is there, and says what is gone", () => {
+  it("names what exists, and marks what is already gone", () => {
     expect(
       say({
         removeNodeIds: ["a", "x"],
@@ -85,12 +85,12 @@ describe("a proposal in words", () => {
     ]);
   });
 
-  it("says so when there is nothing to do", () => {
+  it("says so if nothing would change", () => {
     expect(say({})).toEqual(["No changes"]);
   });
 });
 
-it("lists blueprints by folder, what changed last first", () => {
+it("lists blueprints by folder, those that changed last first", () => {
   const rows = ["shop /a 1", "Blog /b 2", "store /a 3", "Docs /c 0"].map((words) => {
     const [name = "", linkedDir = "", updatedAt = ""] = words.split(" ");
     return { name, linkedDir, updatedAt };

@@ -30,10 +30,13 @@ function contextOf(store: BlueprintStore): LabContext {
   };
 }
 
-/** What happens to the calls of the page. A lost answer is one that the server gave before it went. */
+/**
+ * What happens to the page's calls. "lost" means that the server handles the call, but its response never reaches the
+ * page.
+ */
 type Way = "open" | "lost" | "down";
 
-/** The real server's procedures behind a line that can be cut, and a Lab there. */
+/** Runs the server's real procedures with one Lab, behind a connection that a test can interrupt. */
 export async function serveLab() {
   const { home } = openPlace({ apply: true });
   const store = new BlueprintStore();
@@ -43,7 +46,7 @@ export async function serveLab() {
   const line = {
     way: (_procedures: string): Way => "open",
     calls: [] as string[],
-    /** Before a call reaches the server, and before its answer reaches the page. */
+    /** `leave` runs before a call reaches the server, `arrive` before its response reaches the page. */
     leave: async () => {},
     arrive: async () => {},
   };
@@ -56,7 +59,7 @@ export async function serveLab() {
     const req = new Request(href, init);
     const options = { endpoint: "/trpc", req, router, createContext: () => context };
     const answer = await fetchRequestHandler({ ...options, allowMethodOverride: true });
-    // The answer streams, and the calls are through when it has ended.
+    // The response is streamed. The calls are finished when it has ended.
     const body = await answer.text();
     line.calls.push(...names.split(","));
     if (way === "lost") throw new TypeError("Failed to fetch");
@@ -65,7 +68,7 @@ export async function serveLab() {
   });
   onTestFinished(() => void vi.unstubAllGlobals());
 
-  /** A window that has just read the Lab. */
+  /** Opens a window that has just read the Lab. */
   const openWindow = async () => {
     const blueprint = new OpenBlueprint(id);
     blueprint.take(await api.get({ blueprintId: id }));
@@ -75,7 +78,7 @@ export async function serveLab() {
   return { id, api, store, line, openWindow, stored };
 }
 
-/** The nodes by their ids, each where it stands: `boardAt({ a: 16 })`. */
+/** Creates a board from the ids of its nodes and their x positions: `boardAt({ a: 16 })`. */
 export function boardAt(places: Record<string, number>): BlueprintBoard {
   return { nodes: Object.entries(places).map(([id, x]) => nodeOf(id, { x })), edges: [] };
 }
@@ -84,7 +87,7 @@ export function placesOn(board: BlueprintBoard | undefined): Record<string, numb
   return Object.fromEntries((board?.nodes ?? []).map(({ id, x }) => [id, x]));
 }
 
-/** What the user is told from now on. */
+/** Collects the notices that the user gets from now on. */
 export function listenToToasts(): string[] {
   const texts: string[] = [];
   let last: number | null = null;

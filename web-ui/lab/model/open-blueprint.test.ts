@@ -29,13 +29,13 @@ it("saves once, after the last change", async () => {
   }
   expect(window.get().indicator).toBe("Saving…");
   vi.advanceTimersByTime(300);
-  // The server needs clocks that go.
+  // The server needs real timers.
   vi.useRealTimers();
   await vi.waitFor(() => expect(window.get().indicator).toBe("Saved"));
   expect([line.calls, placesOn(await stored())]).toEqual([["saveBoard"], { a: 2 }]);
 });
 
-it("takes back what has only just been drawn, a step for each press", async () => {
+it("undoes what was drawn just now, one step per key press", async () => {
   const { id, line, openWindow, stored } = await serveLab();
   const window = await openWindow();
   window.openBoard("root");
@@ -53,7 +53,7 @@ it("takes back what has only just been drawn, a step for each press", async () =
   expect(window.get().isHeld).toBe(false);
 });
 
-it("takes no change of its own for somebody else's", async () => {
+it("doesn't mistake its own changes for those of others", async () => {
   const { id, openWindow, stored } = await serveLab();
   const toasts = listenToToasts();
   const window = await openWindow();
@@ -68,7 +68,7 @@ it("takes no change of its own for somebody else's", async () => {
   expect([await window.store(), toasts, placesOn(await stored())]).toEqual([true, [], { a: 2 }]);
 });
 
-it("shows what others do to an open board, and saves beside it what is drawn here", async () => {
+it("shows what others change on an open board, and merges its own edits with that", async () => {
   const { id, api, line, openWindow, stored } = await serveLab();
   const toasts = listenToToasts();
   const [mine, other] = [await openWindow(), await openWindow()];
@@ -80,7 +80,7 @@ it("shows what others do to an open board, and saves beside it what is drawn her
   await other.store();
 
   mine.changeBoard("root", boardAt({ a: 2, b: 1 }));
-  // The page reads of it while its own save is on the way.
+  // The page reads the blueprint while its own save is still running.
   line.leave = async () => {
     line.leave = async () => {};
     mine.take(await api.get({ blueprintId: id }));
@@ -90,7 +90,7 @@ it("shows what others do to an open board, and saves beside it what is drawn her
   const both = { a: 2, b: 2, c: 1 };
   expect([placesOn(await stored()), placesOn(mine.boardOf("root"))]).toEqual([both, both]);
 
-  // With something unsaved, and with nothing.
+  // First with unsaved edits, then without.
   mine.changeBoard("root", boardAt({ ...both, a: 3 }));
   other.take(await api.get({ blueprintId: id }));
   for (const b of [4, 5]) {
@@ -117,7 +117,7 @@ it("keeps what is drawn inside a part that another window deletes", async () => 
   await mine.store();
   await follow();
 
-  // The part may lie further out than the board that is drawn on.
+  // The deleted part may be several levels above the board that is edited.
   mine.openBoard("orders");
   mine.changeBoard("orders", boardAt({ table: 2 }));
   other.changeBoard("root", boardAt({ b: 1 }));
@@ -129,14 +129,14 @@ it("keeps what is drawn inside a part that another window deletes", async () => 
     { table: 2 },
   ]);
 
-  // The drawing may have been there first, and the other window not know of it.
+  // The drawing may have been saved first, without the other window knowing about it.
   await follow();
   other.changeBoard("root", boardAt({ shop: 1 }));
   mine.changeBoard("b", boardAt({ first: 1 }));
   await mine.store();
   await other.store();
   expect([placesOn(await stored()), placesOn(await stored("b"))]).toEqual([{ b: 1, shop: 1 }, { first: 1 }]);
-  // Who has seen it can delete it, and so can who has drawn it.
+  // A window that has read the drawing can delete the part, and so can the window that has drawn it.
   await follow();
   other.changeBoard("root", boardAt({ shop: 1 }));
   await other.store();
@@ -149,7 +149,7 @@ it("keeps what is drawn inside a part that another window deletes", async () => 
 });
 
 it.each(["deletes it", "takes it back"])(
-  "goes on with the first drawing inside a part when another window %s",
+  "keeps the first drawing inside a part when another window %s",
   async (way) => {
     const { id, api, openWindow, stored } = await serveLab();
     await api.saveBoard({ blueprintId: id, boardKey: "root", board: boardAt({ b: 1 }) });
@@ -171,7 +171,7 @@ it.each(["deletes it", "takes it back"])(
   },
 );
 
-it("shows a step that somebody else has just made before Ctrl+Z takes it back", async () => {
+it("shows a step that was just made elsewhere before Ctrl+Z undoes it", async () => {
   const { id, api, openWindow, stored } = await serveLab();
   const toasts = listenToToasts();
   const window = await openWindow();
@@ -187,7 +187,7 @@ it("shows a step that somebody else has just made before Ctrl+Z takes it back", 
   expect(placesOn(await stored())).toEqual({ shop: 1 });
 });
 
-it("stores once what was sent without an answer, and then what was drawn since", async () => {
+it("stores a save only once if its response was lost, and then saves what was drawn since", async () => {
   const { line, openWindow, stored, api, id } = await serveLab();
   const toasts = listenToToasts();
   const window = await openWindow();
@@ -208,7 +208,7 @@ it("stores once what was sent without an answer, and then what was drawn since",
   ]);
 });
 
-it("keeps what was drawn while the server was away, boards inside boards", async () => {
+it("keeps what was drawn while the server was unreachable, including boards inside boards", async () => {
   const { line, openWindow, stored } = await serveLab();
   const toasts = listenToToasts();
   const window = await openWindow();
@@ -232,7 +232,7 @@ it("keeps what was drawn while the server was away, boards inside boards", async
   expect(toasts).toHaveLength(1);
 });
 
-it("turns away what could not be stored, and goes on with the rest", async () => {
+it("refuses edits that could not be stored, and accepts the next one", async () => {
   const { openWindow, stored } = await serveLab();
   const toasts = listenToToasts();
   const window = await openWindow();
@@ -248,7 +248,7 @@ it("turns away what could not be stored, and goes on with the rest", async () =>
   expect([await window.store(), (await stored())?.nodes.length]).toEqual([true, 199]);
 });
 
-it("says why two windows together are not saved, and saves as soon as there is room", async () => {
+it("explains why the edits of two windows exceed a limit together, and saves them once there is room", async () => {
   const { id, api, openWindow, stored } = await serveLab();
   const [mine, other] = [await openWindow(), await openWindow()];
   const many = Object.fromEntries(Array.from({ length: 199 }, (_, at) => [`n${at}`, at]));
@@ -295,7 +295,7 @@ it("keeps an edit while the Lab's file can't be read or written, and then saves 
   ]);
 });
 
-it("loads what is there after an undo without an answer", async () => {
+it("loads the current board after an undo without a response", async () => {
   const { id, line, openWindow } = await serveLab();
   const toasts = listenToToasts();
   const window = await openWindow();
@@ -315,7 +315,7 @@ it("loads what is there after an undo without an answer", async () => {
   expect([await window.store(), toasts]).toEqual([true, ["Plenara's server does not answer."]]);
 });
 
-it("sends all that is unsaved from a page that closes, and tells when it can't", async () => {
+it("sends all unsaved edits when the page closes, and reports if it can't", async () => {
   const { openWindow, stored } = await serveLab();
   const window = await openWindow();
   window.changeBoard("root", boardAt({ a: 1 }));
@@ -326,10 +326,10 @@ it("sends all that is unsaved from a page that closes, and tells when it can't",
   window.sendLastWords();
   await vi.waitFor(async () => expect(placesOn(await stored("a"))).toEqual({ inner: 1 }));
   expect(placesOn(await stored())).toEqual({ a: 2, b: 1 });
-  // The browser may bring the page back.
+  // The browser may restore the page.
   window.changeBoard("root", boardAt({ a: 3, b: 1 }));
   expect([await window.store(), placesOn(await stored())]).toEqual([true, { a: 3, b: 1 }]);
-  // The server doesn't know the part yet that this belongs to.
+  // The server doesn't have the node yet that this board belongs to.
   window.changeBoard("root", boardAt({ a: 3, b: 1, c: 1 }));
   window.changeBoard("c", boardAt({ inner: 1 }));
   expect(window.lastWords().isLost).toBe(true);

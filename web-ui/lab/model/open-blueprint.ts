@@ -27,35 +27,38 @@ interface BoardSave {
   boardKey: string;
   board: BlueprintBoard;
   expectedUpdatedAt: string;
-  /** What the board is saved over. The server does to its own what was done between the two. */
+  /** The board that the edits are based on. The server applies only the difference to its own board. */
   began?: BlueprintBoard;
 }
 
 export interface OpenState {
-  /** The newest that the page has had, with the boards that wait to be saved laid over it. */
+  /** The newest record that the page has read, with the unsaved boards in it. */
   record?: Blueprint;
   indicator: "" | "Saving…" | "Saved" | "Not saved";
-  /** Why something is not saved. */
+  /** Why something could not be saved. Null if there is no such problem. */
   refusal: string | null;
-  /** The server changes the boards that are open: what is drawn meanwhile would be loaded over. */
+  /**
+   * Whether the server is changing the open boards. Edits are blocked in the meantime, because the response would
+   * overwrite them.
+   */
   isHeld: boolean;
 }
 
 const SAVE_DELAY_MS = 800;
 const RETRY_MS = 1_000;
 
-/** The server has trouble of its own, such as a full disk. The board as it is can be saved later. */
+/** The server has a problem of its own, such as a full disk. The same board can be saved later. */
 const FAILED = "INTERNAL_SERVER_ERROR";
 
 const JUST_CHANGED = "This board has just been changed elsewhere. Ctrl+Z takes that back.";
 
 /**
- * What the user draws in a Lab, until the server has it. It belongs to the Lab and not to a screen: an edit stays when
- * its save fails, and goes out when the server is there again, wherever the user is by then. What others do to an open
- * board joins it at once. All changes of this page run in one line.
+ * What the user draws in a Lab, until the server has stored it. It belongs to the Lab and not to a screen: if a save
+ * fails, the edit is kept and sent again once the server is reachable, wherever the user is by then. What others change
+ * on an open board is merged at once. All changes of this page are sent one after the other.
  */
 export class OpenBlueprint extends KeptState<OpenState> {
-  /** As the server has it. */
+  /** The newest record from the server, without unsaved edits. */
   private newest: Blueprint | undefined;
   private readonly drafts = new Map<string, BoardDraft>();
   private line: Promise<unknown> = Promise.resolve();
@@ -69,10 +72,10 @@ export class OpenBlueprint extends KeptState<OpenState> {
     super({ indicator: "", refusal: null, isHeld: false });
   }
 
-  /** What was read. Stamps only rise: a record older than the last one counts for nothing. */
+  /** Takes over a record that was read. `updatedAt` only increases, so older records are ignored. */
   readonly take = (record: Blueprint): void => {
     if (this.newest && record.updatedAt <= this.newest.updatedAt) return;
-    // What is the same stays the same object, and is not drawn again.
+    // Unchanged parts stay the same objects, so that they aren't drawn again.
     this.newest = replaceEqualDeep(this.newest, record);
     this.follow(this.newest);
   };
@@ -83,13 +86,13 @@ export class OpenBlueprint extends KeptState<OpenState> {
     return record;
   }
 
-  /** As it was drawn here, also when somebody else has changed it since. */
+  /** Returns the board with the edits of this page, even if others have changed it since. */
   boardOf(key: string): BlueprintBoard {
     const { record } = this.get();
     return this.drafts.get(key)?.board ?? (record && ownValue(record.boards, key)) ?? EMPTY_BOARD;
   }
 
-  /** For an editor, while it shows the board. Returns what ends it, and sends what isn't saved. */
+  /** Marks a board as open while an editor shows it. Returns the function that ends this and saves the last edits. */
   readonly openBoard = (key: string): (() => void) => {
     this.update(key, { isOpen: true });
     if (this.get().indicator === "Saved") this.change({ indicator: "" });
@@ -104,13 +107,14 @@ export class OpenBlueprint extends KeptState<OpenState> {
   }
 
   /**
-   * Saved 800 ms after the last call. False for an edit that the server would refuse: the board stays as it was, or
-   * nothing that follows could be saved. On a board that is too full already everything goes, also taking parts away.
+   * Changes a board, and saves it 800 ms after the last change. Returns false for an edit that the server would refuse.
+   * The board stays as it was then, because no later edit could be saved either. If the board already exceeds a limit,
+   * every edit is accepted, so that the user can remove something.
    */
   changeBoard(key: string, board: BlueprintBoard): boolean {
     const { record, isHeld } = this.get();
     if (!record || isHeld) return false;
-    // Where somebody has deleted the part that it belongs to, that comes back with it.
+    // If others have deleted the part that this board belongs to, saving the board restores the part.
     const { boards } = isReachable(record.boards, key) ? record : (this.drafts.get(key)?.began ?? record);
     const problem = boardProblem(boards, key, board);
     if (problem && !boardProblem(boards, key, this.boardOf(key))) {
@@ -124,14 +128,17 @@ export class OpenBlueprint extends KeptState<OpenState> {
     return true;
   }
 
-  /** To be awaited before anything that reads the stored boards. False: not saved, and the user has been told. */
+  /**
+   * Saves all edits now. Await this before a call that reads the stored boards. Returns false if something could not be
+   * saved, and shows the error.
+   */
   store(): Promise<boolean> {
     return this.inLine(() => this.sendUnsaved(true));
   }
 
   /**
-   * Every other change that this page makes, in line with the saves. When its answer holds no record (sync, build),
-   * the blueprint is read again.
+   * Sends any other change of this page, after the saves before it. If the response contains no record (sync, build),
+   * reads the blueprint again.
    */
   request<Answer>(
     send: () => Promise<Answer>,
@@ -147,10 +154,10 @@ export class OpenBlueprint extends KeptState<OpenState> {
   }
 
   /**
-   * A change that the server makes to the boards, such as an undo, and that the open one follows. All edits are stored
-   * before, and none is taken until the answer is there. Null when nothing came of it: the user has been told.
+   * Runs a change that the server itself makes to the boards, such as an undo. Saves all edits first, and blocks new
+   * ones until the response arrives. Returns null if the change failed, and shows the error.
    *
-   * `seen`: the board whose last step it takes back. One that isn't on the screen yet is shown first.
+   * `seen` is the board whose last step would be undone. If the user hasn't seen that step yet, it is only shown.
    */
   async revise<Answer>(
     send: () => Promise<Answer>,
@@ -162,7 +169,7 @@ export class OpenBlueprint extends KeptState<OpenState> {
     this.revisions += 1;
     this.change({ isHeld: true });
     return this.inLine(async () => {
-      // What waited behind a failure would only fail again.
+      // A change that was waiting behind a failed one would only fail as well.
       if (failedRevisions !== this.failedRevisions) return null;
       const isOwnStep = seen === undefined || this.isUnsaved(seen);
       const isStored = await this.sendUnsaved(true);
@@ -176,7 +183,10 @@ export class OpenBlueprint extends KeptState<OpenState> {
     });
   }
 
-  /** What a page that closes can still send. `isLost`: the server refuses it, or takes nothing now. */
+  /**
+   * Returns what a page can still save while it closes. `isLost` is true if that isn't everything, or if the server is
+   * unreachable.
+   */
   lastWords(): { saves: BoardSave[]; isLost: boolean } {
     const unsaved = this.unsavedBoards();
     const saves = unsaved.filter((key) => !this.drafts.get(key)?.refusal && this.isPartStored(key));
@@ -186,17 +196,21 @@ export class OpenBlueprint extends KeptState<OpenState> {
     };
   }
 
-  /** The page may come back as it was, and doesn't hear whether it arrived. */
+  /**
+   * Saves what it can while the page closes. The browser may restore the page later, and it won't know then whether the
+   * boards were stored.
+   */
   sendLastWords(): void {
     for (const { began, ...save } of this.lastWords().saves) {
-      // Where both boards are too much, the stamp decides.
+      // If the request would be too large with both boards, it is sent without `began`. The server then only compares
+      // the time stamps.
       sendLastWords("blueprint", "saveBoard", { ...save, began }, save);
       const { sent } = this.drafts.get(save.boardKey) ?? {};
       this.update(save.boardKey, { sent: sent ?? save.board });
     }
   }
 
-  /** Whether the last step of a board is one that the user sees. */
+  /** Checks whether the user has seen the last change to a board. If not, shows it now. */
   private async isOnScreen(key: string): Promise<boolean> {
     const shown = ownValue(this.newest?.boards ?? {}, key);
     await this.read().catch(() => {});
@@ -222,7 +236,10 @@ export class OpenBlueprint extends KeptState<OpenState> {
     }
   }
 
-  /** Nobody knows whether the server did it, and nothing can be drawn on a board that may be another one by now. */
+  /**
+   * Reads the blueprint until that works. The server may have made the change although we got no response, so the user
+   * can't draw on the old board.
+   */
   private async loadWhatIsThere(): Promise<void> {
     for (;;) {
       try {
@@ -246,7 +263,7 @@ export class OpenBlueprint extends KeptState<OpenState> {
     return result;
   }
 
-  /** What the server has refused goes out again only when somebody asks for it. */
+  /** Saves all unsaved boards. Those that the server has refused are only sent again if `isAsked` is true. */
   private async sendUnsaved(isAsked: boolean): Promise<boolean> {
     clearTimeout(this.timer);
     const due = this.unsavedBoards().filter((key) => isAsked || !this.drafts.get(key)?.refusal);
@@ -264,25 +281,25 @@ export class OpenBlueprint extends KeptState<OpenState> {
     }
   }
 
-  /** The server takes an inner board only when it knows the node that it details. */
+  /** Lists the unsaved boards. Outer boards come first, because the server refuses an inner board without its node. */
   private unsavedBoards(): string[] {
     const order = boardOrder(this.get().record?.boards ?? {});
     const unsaved = [...this.drafts.keys()].filter((key) => this.drafts.get(key)?.isUnsaved);
     return unsaved.sort((one, other) => order.indexOf(one) - order.indexOf(other));
   }
 
-  /** Throws when no answer comes, and when the Lab is gone. */
+  /** Throws if there is no response, if the server has a problem of its own, or if the Lab no longer exists. */
   private async save(key: string): Promise<boolean> {
     const draft = this.drafts.get(key);
     if (!draft?.isUnsaved) return true;
-    // Its parent was refused, and waits as well.
+    // The board around this one was refused, so this one has to wait.
     if (!this.isPartStored(key)) return false;
     const board = draft.sent ?? draft.board;
     this.update(key, { sent: board });
     try {
       const [save] = this.saveOf(key);
       if (save) this.settle(key, await server.blueprint.saveBoard.mutate({ ...save, board }));
-      // Drawn since the first try, which got no answer.
+      // If the user has drawn more since the board was first sent, that is saved next.
       this.toldRefusal = null;
       return board === draft.board || this.save(key);
     } catch (error) {
@@ -307,7 +324,7 @@ export class OpenBlueprint extends KeptState<OpenState> {
       );
     }
     this.take(record);
-    // A poll may have brought a newer one by now, which waited for this answer.
+    // A poll may have read a newer record during the save, which could not be merged until now.
     if (this.newest) this.follow(this.newest);
   }
 
@@ -338,7 +355,7 @@ export class OpenBlueprint extends KeptState<OpenState> {
     this.saveAfter(RETRY_MS);
   }
 
-  /** The user has removed the nodes that they detail. */
+  /** Drops unsaved boards whose nodes the user has removed. */
   private dropBoardsWithout(before: Blueprint, changed: string): void {
     const after = this.newest ? withUnsaved(this.newest, this.drafts) : before;
     for (const [key, { isUnsaved }] of this.drafts) {
@@ -347,7 +364,7 @@ export class OpenBlueprint extends KeptState<OpenState> {
     }
   }
 
-  /** The server takes an inner board once it has the part that the board belongs to. */
+  /** Whether the server has the part that the board belongs to. Otherwise it would refuse the board. */
   private isPartStored(key: string): boolean {
     return isReachable(this.drafts.get(key)?.began.boards ?? {}, key);
   }
@@ -365,7 +382,7 @@ export class OpenBlueprint extends KeptState<OpenState> {
     if (draft) this.keep(key, { ...draft, ...change });
   }
 
-  /** Only what is open or waits has a state of its own. */
+  /** Only boards that are open or unsaved need a draft. */
   private keep(key: string, draft: BoardDraft): void {
     if (draft.isOpen || draft.isUnsaved) this.drafts.set(key, draft);
     else this.drafts.delete(key);
@@ -391,7 +408,7 @@ function codeOf(error: unknown): unknown {
   return error instanceof TRPCClientError ? error.data?.code : undefined;
 }
 
-/** By id, for the life of the page. */
+/** By id. They are kept until the page closes. */
 const blueprints = new Map<string, OpenBlueprint>();
 
 export function openBlueprint(id: string): OpenBlueprint {

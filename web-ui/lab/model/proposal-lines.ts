@@ -1,7 +1,7 @@
 import { NODE_TYPES } from "../../../common/lab/node-types.js";
 import type { BlueprintBoard, BlueprintProposal } from "../../../common/records/blueprint.js";
 
-/** What a proposal would do to its board as it is now, in words. */
+/** Describes what a proposal would change on its board as it is now. */
 export function proposalLines(proposal: BlueprintProposal, { nodes, edges }: BlueprintBoard): string[] {
   const nameOf = (id: string) => nodes.find((node) => node.id === id)?.name;
   const gone = (id: string) => `${id} (already gone)`;

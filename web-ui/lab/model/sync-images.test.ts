@@ -27,7 +27,7 @@ describe("the pictures of a sync", () => {
     ],
     [uploading, { type: "upload-failed", error: new Error("Full") }, { kind: "failed", message: "Full" }],
     [uploading, { type: "upload-failed", error: 7 }, { kind: "failed", message: "Upload failed" }],
-  ])("go on: %o, %o", (state, event, next) => {
+  ])("change their state: %o, %o", (state, event, next) => {
     expect(syncImagesReducer(state, event)).toEqual(next);
   });
 
@@ -38,11 +38,11 @@ describe("the pictures of a sync", () => {
     [uploading, { type: "capture-failed", boardKey: "root", error: "late" }],
     [failed, { type: "upload-progress", done: 1, total: 3 }],
     [idle, { type: "upload-failed", error: "late" }],
-  ])("take nothing that comes late: %o, %o", (state, event) => {
+  ])("ignore late events: %o, %o", (state, event) => {
     expect(syncImagesReducer(state, event)).toBe(state);
   });
 
-  it("name the button", () => {
+  it("set the label of the button", () => {
     const labels = [
       syncButtonLabel(capturing, false),
       syncButtonLabel({ kind: "uploading", done: 2, total: 2 }, false),
@@ -53,7 +53,7 @@ describe("the pictures of a sync", () => {
   });
 });
 
-it("names what was written", () => {
+it("names the files that were written", () => {
   expect(syncedMessage(["/a/blueprints/shop.md", "/a/blueprints/shop.json", "/a/"])).toBe(
     "Synced: shop.md, shop.json",
   );

@@ -1,6 +1,6 @@
 import { slugify } from "../../../common/slug.js";
 
-/** How far the pictures of a sync are. */
+/** The progress of a sync's pictures. */
 export type SyncImagesState =
   | { kind: "idle" }
   | { kind: "capturing"; done: number; total: number }
@@ -16,7 +16,7 @@ export type SyncImagesEvent =
   | { type: "uploaded" }
   | { type: "dismiss" };
 
-/** What comes late, from a run that was given up, changes nothing. */
+/** Ignores late events of a run that was cancelled. */
 export function syncImagesReducer(state: SyncImagesState, event: SyncImagesEvent): SyncImagesState {
   const isCapturing = state.kind === "capturing";
   const isRunning = isCapturing || state.kind === "uploading";
@@ -55,7 +55,7 @@ function countOf({ done, total }: { done: number; total: number }): string {
   return `${Math.min(done + 1, total)}/${total}`;
 }
 
-/** Of the files that the server wrote. */
+/** Names the files that the server wrote. */
 export function syncedMessage(paths: readonly string[]): string {
   const names = paths.map((path) => path.slice(path.lastIndexOf("/") + 1)).filter(Boolean);
   return names.length > 0 ? `Synced: ${names.join(", ")}` : "Synced";

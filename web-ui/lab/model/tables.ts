@@ -93,12 +93,12 @@ export const PALETTE_GROUPS = BLUEPRINT_DOMAINS.map((group) => ({
   types: BLUEPRINT_NODE_TYPES.filter((type) => NODE_DISPLAYS[type].group === group),
 }));
 
-/** For icons, lines and dots. Text in such a colour needs `labTextColor`. */
+/** For icons, lines and dots. Text in these colours needs `labTextColor`. */
 export function cssColorOf(color: LabColor): string {
   return color === "accent" || color === "muted" ? `var(--color-${color})` : COLOR_VALUES[color];
 }
 
-/** Of a connection without a colour of its own. The theme's hairlines can hardly be seen on the canvas. */
+/** For connections without a colour of their own. The theme's hairlines are hardly visible on the canvas. */
 export const DEFAULT_LINE_COLOR = "var(--color-contrast-border)";
 
 export function lineColorOf(color: BlueprintColor | null): string {
@@ -106,9 +106,9 @@ export function lineColorOf(color: BlueprintColor | null): string {
 }
 
 export interface ShapeSize {
-  /** While a node has no width of its own. */
+  /** Used for nodes without a width of their own. */
   width: number;
-  /** Between the node's edge and its text, so that the text stays inside the drawn outline: as CSS writes it. */
+  /** The CSS padding that keeps the text inside the drawn outline. */
   padding: string;
 }
 
@@ -127,7 +127,7 @@ export const SHAPE_SIZES: Readonly<Record<BlueprintShape, ShapeSize>> = {
   diamond: { width: 256, padding: "28px 64px" },
 };
 
-/** Where connections are listed as text. */
+/** For connections that are listed as text. */
 export const ARROW_GLYPHS: Readonly<Record<EdgeArrow, string>> = {
   forward: "→",
   both: "↔",
@@ -135,7 +135,7 @@ export const ARROW_GLYPHS: Readonly<Record<EdgeArrow, string>> = {
   none: "—",
 };
 
-/** Offered for the user's own types. The first one is chosen at first. */
+/** The icons for the user's own types. The first one is the default. */
 export const CUSTOM_TYPE_ICONS = [
   ...["sparkles", "bolt", "gear", "layers", "folder", "file", "clock", "branch"],
   ...["link", "shield", "swap", "send", "download", "search", "bookmark", "megaphone"],

@@ -14,16 +14,16 @@ import { StackButton } from "./stack-button.js";
 
 interface BlueprintBarProps {
   lab: OpenBlueprint;
-  /** Undefined while it is read. */
+  /** Undefined while it is loading. */
   blueprint: Blueprint | undefined;
   onBack: () => void;
-  /** What can be done with the whole Lab. */
+  /** The buttons for the whole Lab. */
   children: ReactNode;
 }
 
 export function BlueprintBar({ lab, blueprint, onBack, children }: BlueprintBarProps) {
   return (
-    // Where both parts don't fit beside each other, the second one goes below as a whole.
+    // If both parts don't fit in one row, the second one moves below as a whole.
     <header className="flex shrink-0 flex-wrap items-center gap-x-6 gap-y-1.5 border-b border-hairline bg-surface-1 px-2 py-1.5">
       <div className="flex min-w-0 flex-1 basis-80 items-center gap-1">
         <Button
@@ -57,7 +57,7 @@ export function BlueprintBar({ lab, blueprint, onBack, children }: BlueprintBarP
   );
 }
 
-/** Keeps its place while it says nothing. */
+/** Takes up the same space while it is empty. */
 export function SaveIndicator({ lab }: { lab: OpenBlueprint }) {
   const indicator = useKeptState(lab, (state) => state.indicator);
   const refusal = useKeptState(lab, (state) => state.refusal);
@@ -100,7 +100,7 @@ function WriteModeMenu({ lab, mode }: { lab: OpenBlueprint; mode: WriteMode }) {
   );
 }
 
-/** How far the pictures are. */
+/** Shows how many pictures are finished. */
 export function RenderingNote({ done, total }: { done: number; total: number }) {
   return (
     <span role="status" className="flex items-center gap-1.5 px-1 text-label text-muted">

@@ -16,14 +16,14 @@ import { useLibrary } from "./use-library.js";
 
 export interface LibraryFilter {
   search: string;
-  /** Empty: all. */
+  /** Empty for all folders. */
   folder: string;
 }
 
 interface BlueprintListProps {
   filter: LibraryFilter;
   onFilter: (filter: LibraryFilter) => void;
-  /** The one that was open until now. */
+  /** The blueprint that the user had open before. Null if there is none. */
   lastOpen: string | null;
   onOpen: (id: string) => void;
 }
@@ -35,7 +35,7 @@ export function BlueprintList({ filter, onFilter, lastOpen, onOpen }: BlueprintL
   const folders = useMemo(() => foldersOf(rows ?? []), [rows]);
   const folder = folders.includes(filter.folder) ? filter.folder : "";
   const groups = groupBlueprints(rows ?? [], { ...filter, folder });
-  // Whoever comes back goes on from there.
+  // When the user returns to the list, the focus goes to the blueprint that was open.
   useEffect(() => {
     if (lastOpen === null || !isFocusFree()) return;
     document.querySelector<HTMLElement>(`[data-blueprint="${CSS.escape(lastOpen)}"]`)?.focus();

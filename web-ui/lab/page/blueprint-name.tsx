@@ -5,7 +5,7 @@ import { changeLab } from "../model/change-lab.js";
 import type { OpenBlueprint } from "../model/open-blueprint.js";
 import { type TextMode, TextWithPencil } from "./text-with-pencil.js";
 
-/** Undefined while the blueprint is read. */
+/** `name` is undefined while the blueprint is loading. */
 export function BlueprintName({ lab, name }: { lab: OpenBlueprint; name: string | undefined }) {
   const [mode, setMode] = useState<TextMode>("shown");
   if (mode !== "edited" || name === undefined) {

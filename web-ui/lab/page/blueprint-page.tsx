@@ -23,7 +23,7 @@ interface BlueprintPageProps {
   onBack: () => void;
 }
 
-/** One Lab. Another one gets a new page. */
+/** The screen of one Lab. Each Lab gets a new one. */
 export function BlueprintPage({ id, onBack }: BlueprintPageProps) {
   const { lab, blueprint, failure } = useBlueprint(id);
   const { boardKey, openBoard } = useOpenBoard(lab, blueprint);

@@ -10,12 +10,12 @@ import { type BuildTarget, openBuildForm } from "./use-build.js";
 
 interface BuildDialogProps {
   target: BuildTarget;
-  /** Looks again for the project that holds the folder. */
+  /** Searches again for the project that contains the folder. */
   onCheckAgain: () => Promise<void>;
   onClose: () => void;
 }
 
-/** What stands between a Lab and the card that builds it. */
+/** Shown if no card can be created to build the Lab, or if there already is one. */
 export function BuildDialog({ target, onCheckAgain, onClose }: BuildDialogProps) {
   const frame = { onClose };
   if (target.kind === "multiRepo") {

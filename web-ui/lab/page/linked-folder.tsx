@@ -6,7 +6,7 @@ import { changeLab } from "../model/change-lab.js";
 import type { OpenBlueprint } from "../model/open-blueprint.js";
 import { type TextMode, TextWithPencil } from "./text-with-pencil.js";
 
-/** The folder whose system the Lab draws. */
+/** The folder of the system that the Lab describes. */
 export function LinkedFolder({ lab, folder }: { lab: OpenBlueprint; folder: string }) {
   const [mode, setMode] = useState<TextMode>("shown");
   if (mode !== "edited") {
@@ -34,19 +34,20 @@ export function LinkedFolder({ lab, folder }: { lab: OpenBlueprint; folder: stri
 
 interface FolderFieldProps {
   folder: string;
-  /** False: refused. */
+  /** Returns false if the server refused the folder. */
   onChange: (folder: string) => Promise<boolean>;
   onClose: (isByKey: boolean) => void;
 }
 
-/** Stays open until the user has left it as a whole: the browser's dialog is a part of it. */
+/** Stays open until the focus leaves all of its parts. The dialog behind "Browse" is one of them. */
 function FolderField({ folder, onChange, onClose }: FolderFieldProps) {
   const box = useRef<HTMLDivElement>(null);
   const typed = useRef(folder);
   const isSaving = useRef(false);
-  // Half a path that was given up can be another folder. The field loses the focus as it goes.
+  // Whether the user has pressed Escape. The field loses the focus then, but a path that is only half typed must not be
+  // saved.
   const isGivenUp = useRef(false);
-  /** From the text to "Browse", say: the user isn't done with it. */
+  /** Whether the focus is moving to another part of the field, such as "Browse". */
   const isPassingOn = useRef(false);
   const isPart = (next: unknown) =>
     next instanceof Element && (box.current?.contains(next) || next.closest('[aria-modal="true"]') !== null);
@@ -73,7 +74,7 @@ function FolderField({ folder, onChange, onClose }: FolderFieldProps) {
       onClose(true);
     },
     onPressOutside: () => {
-      // What was typed counts first.
+      // The input reports the typed path when it loses the focus, so that has to happen first.
       if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
       leave(false);
     },

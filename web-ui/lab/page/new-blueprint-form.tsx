@@ -10,7 +10,7 @@ import { readStored, writeStored } from "../../shell/stored.js";
 import { keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
 
 const LAST_FOLDER_KEY = "lab:lastDir";
-/** The name is there again when the form is. */
+/** Keeps the typed name while the form is closed. */
 const NAME_PLACE = "lab/new-blueprint";
 
 interface NewBlueprintFormProps {

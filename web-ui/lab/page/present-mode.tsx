@@ -21,7 +21,7 @@ export interface PresentModeProps {
   onClose: () => void;
 }
 
-/** The Lab on the whole window, board by board, to look at. */
+/** Shows the Lab's boards one by one in the whole window. They can't be edited. */
 export function PresentMode({ blueprint, boardKey, onClose }: PresentModeProps) {
   const { boards } = blueprint;
   const order = useMemo(() => boardOrder(boards), [boards]);

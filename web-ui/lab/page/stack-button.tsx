@@ -14,10 +14,10 @@ import { useIsShown } from "../../kit/use-is-shown.js";
 import { pageCache } from "../../shell/page-cache.js";
 import type { OpenBlueprint } from "../model/open-blueprint.js";
 
-/** By Lab. */
+/** Unsaved text, by the id of its Lab. */
 const drafts = new DraftKind<{ stack: string }>("lab-stack");
 
-/** What the system is built with, a line for each. */
+/** Opens the list of technologies that the system is built with, one per line. */
 export function StackButton({ lab, stack }: { lab: OpenBlueprint; stack: string }) {
   const [isOpen, setOpen] = useState(false);
   const button = useRef<HTMLButtonElement>(null);

@@ -10,7 +10,7 @@ interface SyncNoticesProps {
   onDismissWarnings: () => void;
 }
 
-/** How the last sync went, where it went badly. */
+/** Shows what went wrong in the last sync. */
 export function SyncNotices({ failure, warnings, onDismissWarnings }: SyncNoticesProps) {
   return (
     <>

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef } from "react";
 import { classNames } from "../../kit/class-names.js";
 import { Icon } from "../../kit/icon.js";
 
-/** "shown again": its field was closed with a key, and the focus has to go somewhere. */
+/** "shown again" means that the user closed the field with a key, so the text has to take the focus. */
 export type TextMode = "shown" | "edited" | "shown again";
 
 interface TextWithPencilProps {

@@ -6,7 +6,7 @@ import { useLibrary } from "./use-library.js";
 
 const READ_AGAIN_MS = 1_000;
 
-/** One blueprint, and whatever agents and other windows do to it meanwhile. */
+/** Reads a blueprint, and keeps it up to date with what agents and other windows change. */
 export function useBlueprint(id: string) {
   const lab = openBlueprint(id);
   const record = useKeptState(lab, (state) => state.record);
@@ -16,7 +16,7 @@ export function useBlueprint(id: string) {
   const query = useQuery({
     queryKey: ["lab", id],
     queryFn: () => lab.read(),
-    // What it was when the page was last open says nothing.
+    // The result from an earlier visit to the page must not count.
     gcTime: 0,
     refetchInterval: isBehind && READ_AGAIN_MS,
   });
@@ -24,8 +24,8 @@ export function useBlueprint(id: string) {
   return {
     lab,
     /**
-     * Only once it was read: a board that is opened as it was an hour ago would refuse its first edit. Without an
-     * answer it is the last known one, with all that waits to be saved.
+     * Undefined until the blueprint was read, because the first edit of an outdated board would be refused. If the
+     * server doesn't answer, it is the last known record, with all unsaved edits.
      */
     blueprint: query.isFetched ? record : undefined,
     failure: record ? null : failure,

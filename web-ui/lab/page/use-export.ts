@@ -11,7 +11,7 @@ interface Progress {
   total: number;
 }
 
-/** Pictures of the boards as files on the user's machine. They show every edit, saved or not. */
+/** Saves pictures of the boards on the user's computer. They also show unsaved edits. */
 export function useExport(lab: OpenBlueprint) {
   const [progress, setProgress] = useState<Progress | null>(null);
 
@@ -54,7 +54,7 @@ function failureText(error: unknown): string {
   return `${where}${errorSentence(error)}`;
 }
 
-/** Stored as they are: pictures are compressed already. */
+/** Doesn't compress the pictures, because they already are. */
 async function zipOf(pictures: ReadonlyMap<string, Blob>): Promise<Blob> {
   const { zipSync } = await import("fflate");
   const files: Record<string, Uint8Array> = {};

@@ -6,8 +6,8 @@ import { boardName } from "../model/board-path.js";
 import type { OpenBlueprint } from "../model/open-blueprint.js";
 
 /**
- * Which board the user looks at. The part that it belongs to can be deleted in another window: whoever has drawn on it
- * stays, since the part comes back with what they drew.
+ * Returns the board that the user has open. If another window deletes the part that it belongs to, this changes to the
+ * top board. It stays if it has unsaved edits, because saving them restores the part.
  */
 export function useOpenBoard(lab: OpenBlueprint, blueprint: Blueprint | undefined) {
   const [wanted, open] = useState(ROOT_BOARD);

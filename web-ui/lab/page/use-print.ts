@@ -8,10 +8,10 @@ import { CaptureError, captureBoards } from "../pictures/run-sync-images.js";
 type Printing =
   | { step: "none" }
   | { step: "rendering"; done: number; total: number }
-  /** The pictures by the keys of their boards. */
+  /** The pictures, by board key. */
   | { step: "printing"; pictures: ReadonlyMap<string, Blob> };
 
-/** Every board on paper, in the order in which they are read. */
+/** Prints every board, each followed by the boards inside it. */
 export function usePrint(blueprint: Blueprint) {
   const [printing, setPrinting] = useState<Printing>({ step: "none" });
   const run = useRef<AbortController>(null);

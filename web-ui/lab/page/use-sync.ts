@@ -27,7 +27,7 @@ export function useSync(lab: OpenBlueprint) {
 
   const write = async (uploaded?: readonly BoardImage[]) => {
     const send = () => {
-      // Of a board that went meanwhile there must be no picture.
+      // If a board was deleted in the meantime, its picture must not be written.
       const boards = lab.get().record?.boards ?? {};
       const images = uploaded?.filter(({ boardKey }) => Object.hasOwn(boards, boardKey));
       return server.blueprint.sync.mutate({ blueprintId: lab.id, images });
@@ -38,7 +38,7 @@ export function useSync(lab: OpenBlueprint) {
       setWarnings(result.ok ? (result.warnings ?? []) : []);
       if (result.ok) showToast(syncedMessage(result.wrote), "success");
       if (isShown()) return;
-      // The lines about it went with the page.
+      // The page with these lines is closed, so show the result as a notice.
       const about = { about: lab.get().record?.name, sticky: true, key: name };
       if (!result.ok) showToast(result.reason, "error", about);
       else if (result.warnings?.length)
@@ -72,7 +72,7 @@ export function useSync(lab: OpenBlueprint) {
     } catch (error) {
       if (error instanceof CaptureError) tell({ type: "capture-failed", boardKey: error.boardKey, error });
       else tell({ type: "upload-failed", error });
-      // The dialog went with the page.
+      // The page with the dialog is closed.
       if (!isShown()) showToast(`The boards of "${blueprint.name}" were not synced.`, "error");
     }
   };

@@ -7,17 +7,17 @@ import { drawPicture, PICTURE_SIZE, type PictureFormat } from "./draw-picture.js
 type Boards = Pick<Blueprint, "boards" | "customTypes">;
 
 interface CaptureOptions {
-  /** Drawn as it is now, whatever changes meanwhile. */
+  /** Drawn as it is now, even if it changes in the meantime. */
   blueprint: Boards;
-  /** Of the boards, in the order in which they are drawn. */
+  /** The keys of the boards, in the order in which they are drawn. */
   keys: readonly string[];
   format?: PictureFormat;
   onProgress?: (done: number, total: number) => void;
-  /** Ends the run: nothing is told any more, and the promise fails with the signal's reason. */
+  /** Stops the run. `onProgress` isn't called any more, and the promise rejects with the signal's reason. */
   signal?: AbortSignal;
 }
 
-/** One board could not be drawn. The message is that of the cause. */
+/** Says which board could not be drawn. Has the message of its cause. */
 export class CaptureError extends Error {
   constructor(
     readonly boardKey: string,
@@ -27,7 +27,7 @@ export class CaptureError extends Error {
   }
 }
 
-/** Pictures of boards by their keys, in the palette that the page has. */
+/** Returns pictures of boards by their keys, in the page's current palette. */
 export async function captureBoards(options: CaptureOptions): Promise<Map<string, Blob>> {
   const { blueprint, keys, format = "png", onProgress, signal } = options;
   const pictures = new Map<string, Blob>();
@@ -48,17 +48,17 @@ async function captureBoard(blueprint: Boards, boardKey: string, format: Picture
   place.ariaHidden = "true";
   place.style.cssText =
     "position: fixed; top: 0; left: 0; z-index: -1; opacity: 0; pointer-events: none; " +
-    // The browser lays out what is cut off, but spares itself the painting.
+    // The browser lays out clipped content, but doesn't paint it.
     "width: 0; height: 0; overflow: clip";
   document.body.append(place);
   const root = createRoot(place);
   try {
     await new Promise<void>((done) => {
       const view = <BoardView {...PICTURE_SIZE} blueprint={blueprint} boardKey={boardKey} onInit={done} />;
-      // In pieces, between which the page has time for the user.
+      // Renders in small steps, so that the page stays responsive.
       startTransition(() => root.render(view));
     });
-    // The view is moved to show the whole board only after that.
+    // Only then does the view zoom out to show the whole board.
     await nextFrame();
     await nextFrame();
     const canvas = place.querySelector<HTMLElement>(".react-flow");

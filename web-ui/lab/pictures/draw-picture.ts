@@ -1,28 +1,28 @@
-/** In CSS pixels. Pictures made of pixels have twice as many on each side. */
+/** In CSS pixels. A PNG has twice as many on each side. */
 export const PICTURE_SIZE = { width: 1_600, height: 1_000 };
 const PIXEL_RATIO = 2;
 
 const SVG = "http://www.w3.org/2000/svg";
 
-/** What nobody sees in a picture. */
+/** Elements that are invisible in a picture. */
 const UNSEEN =
   ".react-flow__handle, .react-flow__edge-interaction, [id^='react-flow__'], .react-flow__viewport-portal";
 
-/** Control characters, and halves of emoji: one of them in a name, and nothing would be drawn. */
+/** Control characters, and halves of emoji. A single one in a name would keep the whole picture from being drawn. */
 const NOT_IN_XML = /[^\t\n\r\u0020-\ud7ff\ue000-\ufffd\u{10000}-\u{10ffff}]/gu;
 
 export type PictureFormat = "png" | "svg";
 
 /**
- * What an element shows, as a picture. The page's own styles draw it, so it needs none of the computed ones, which would
- * take seconds to copy. Between the steps the page has time for the user.
+ * Draws an element as a picture. Uses the page's style sheets, because copying the computed styles would take seconds.
+ * Pauses between the steps, so that the page stays responsive.
  */
 export async function drawPicture(element: HTMLElement, format: PictureFormat): Promise<Blob> {
   const svg = svgOf(element);
   if (format === "svg") return new Blob([svg], { type: "image/svg+xml" });
   await pause();
   const image = new Image();
-  // From any other kind of address the browser would not let the pixels be read.
+  // With any other kind of URL, the browser wouldn't let us read the pixels.
   image.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg)}`;
   await image.decode();
   await pause();
@@ -40,7 +40,7 @@ function svgOf(element: HTMLElement): string {
   const { width, height } = PICTURE_SIZE;
   const picture = document.createElementNS(SVG, "svg");
   const root = document.documentElement;
-  // The palette: the style sheets ask for the class, and the colours stand in the style.
+  // The palette. The style sheets depend on the class, and the colours are in the style.
   setAttributes(picture, { class: root.className, style: root.style.cssText });
   setAttributes(picture, { width, height, viewBox: `0 0 ${width} ${height}` });
 
@@ -60,7 +60,7 @@ function copyOf(element: HTMLElement): Node {
   const copy = element.cloneNode(true);
   if (!(copy instanceof HTMLElement)) return copy;
   for (const part of copy.querySelectorAll(UNSEEN)) part.remove();
-  // Else a program that keeps to the size of each drawing cuts its lines off.
+  // Otherwise programs that clip each SVG element to its size would cut off the lines.
   for (const line of copy.querySelectorAll(".react-flow__edge-path")) {
     const layer = line.closest("svg");
     if (layer) setAttributes(layer, PICTURE_SIZE);
@@ -72,7 +72,7 @@ function rulesOf(sheet: CSSStyleSheet): string[] {
   try {
     return [...sheet.cssRules].map(({ cssText }) => cssText);
   } catch {
-    // A browser extension's, from another address.
+    // Style sheets from other origins can't be read, such as those of browser extensions.
     return [];
   }
 }

@@ -6,14 +6,14 @@ import "./print-sheet.css";
 
 interface PrintSheetProps {
   boards: Blueprint["boards"];
-  /** By the keys of their boards, a page for each. */
+  /** By board key. Each gets its own page. */
   pictures: ReadonlyMap<string, Blob>;
   onPrinted: () => void;
 }
 
 const MAX_WAIT_MS = 10_000;
 
-/** Opens the browser's print dialog once all pictures are there, and is seen nowhere but on paper. */
+/** Opens the browser's print dialog once all pictures have loaded. Visible only on paper. */
 export function PrintSheet({ boards, pictures, onPrinted }: PrintSheetProps) {
   const sheet = useRef<HTMLDivElement>(null);
   const tellPrinted = useEffectEvent(onPrinted);
@@ -27,7 +27,7 @@ export function PrintSheet({ boards, pictures, onPrinted }: PrintSheetProps) {
     let isLeft = false;
     const images = [...(sheet.current?.querySelectorAll("img") ?? [])];
     const isTooLate = new Promise((done) => setTimeout(done, MAX_WAIT_MS));
-    // One that can't be shown leaves its page empty.
+    // A picture that can't be shown leaves its page empty.
     const areLoaded = Promise.allSettled(images.map((image) => image.decode()));
     void Promise.race([areLoaded, isTooLate]).then(() => isLeft || window.print());
     return () => {

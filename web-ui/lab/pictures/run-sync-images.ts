@@ -1,4 +1,4 @@
-/** Pictures of boards, and what the page says while they are made and sent. */
+/** Captures pictures of boards, and describes the progress on the page. */
 export {
   boardsZipName,
   type SyncImagesEvent,

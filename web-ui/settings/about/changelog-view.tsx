@@ -4,7 +4,7 @@ import { ReadState } from "../../shell/read-state.js";
 import { useChangelogReleases } from "./changelog.js";
 import { ReleaseNotes } from "./release-notes.js";
 
-/** Every release up to the running one. */
+/** Shows the notes of all releases up to the running one. */
 export default function ChangelogView() {
   const running = rpc.config.version.useQuery(undefined, { staleTime: Number.POSITIVE_INFINITY });
   const releases = useChangelogReleases();

@@ -1,7 +1,7 @@
 import { skipToken, useQuery } from "@tanstack/react-query";
 import type { Release } from "../../../common/release-notes.js";
 
-/** The release notes that came with this build, read once; undefined until then. Empty when there are none. */
+/** Returns the release notes that came with this build. Undefined until they are loaded. Empty if there are none. */
 export function useChangelogReleases(enabled = true): readonly Release[] | undefined {
   return useQuery({
     queryKey: ["changelog.json"],
@@ -13,7 +13,7 @@ export function useChangelogReleases(enabled = true): readonly Release[] | undef
 async function readChangelog(): Promise<readonly Release[]> {
   try {
     const response = await fetch("/changelog.json");
-    // For a missing file the server answers with the page itself, which is no JSON.
+    // If the file is missing, the server returns the page itself, which isn't JSON.
     const { releases }: { releases?: unknown } = response.ok ? await response.json() : {};
     return Array.isArray(releases) ? releases : [];
   } catch {

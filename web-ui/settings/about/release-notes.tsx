@@ -24,10 +24,10 @@ const entryTypes: Record<ReleaseEntryType, { label: string; tone: Tone }> = {
 type TypeFilter = ReleaseEntryType | "all";
 const filters: readonly TypeFilter[] = ["all", "new", "improved", "fixed"];
 
-/** More repairs of a week than these wait behind a button. */
+/** Each week shows only this many fixes until the user asks for all. */
 const SHOWN_ROWS = 3;
 
-/** The maker's page with every release, given at build time. Without it there is no link. */
+/** The address of the maker's page with all releases. It is set at build time. Without it, no link is shown. */
 const FULL_CHANGELOG: string | undefined = import.meta.env.VITE_CHANGELOG_URL;
 
 export interface ReleaseNotesProps {
@@ -118,7 +118,7 @@ function Week({ week }: { week: ReleaseWeek }) {
   );
 }
 
-/** "2 releases · 3 new · 1 fixed" */
+/** For example "2 releases · 3 new · 1 fixed". */
 export function summarizeWeek({ releases, counts }: Pick<ReleaseWeek, "releases" | "counts">): string {
   const types = releaseEntryTypes.filter((type) => counts[type] > 0);
   return [
@@ -129,7 +129,7 @@ export function summarizeWeek({ releases, counts }: Pick<ReleaseWeek, "releases"
 
 const keyOf = ({ release, entry }: ReleasedEntry) => `${release.version} ${entry.id}`;
 
-/** Its summary takes one line until it is clicked. */
+/** An entry whose summary is shortened to one line until the user clicks it. */
 function EntryCard(found: ReleasedEntry) {
   const [isOpen, setOpen] = useState(false);
   return (

@@ -10,7 +10,7 @@ export interface WhatsNewDialogProps {
   onClose: () => void;
 }
 
-/** What changed since the user last looked. */
+/** Shows what has changed since the user last saw the release notes. */
 export function WhatsNewDialog({ releases, current, onClose }: WhatsNewDialogProps) {
   const [first, second] = releases;
   return (

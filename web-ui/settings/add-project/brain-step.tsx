@@ -6,7 +6,7 @@ import { JoinView } from "./join-view.js";
 import { OptionCard } from "./option-card.js";
 import type { BrainStep as BrainState } from "./use-brain-step.js";
 
-/** Whether the project is one that the team has, or a new one. */
+/** Asks whether to join a project of the team or create a new one. */
 export function BrainStep({ state }: { state: BrainState }) {
   const { offersJoin, offersCreate, draft, change, teamFailure, failure } = state;
   const name = useId();
@@ -43,7 +43,7 @@ export function BrainStep({ state }: { state: BrainState }) {
       ) : (
         offersCreate && <CreateView state={state} />
       )}
-      {/* Most people have no team cloud, and nothing went wrong. */}
+      {/* Not shown as an error, because most users have no team cloud. */}
       {!offersJoin && teamFailure && <p className="text-label text-faint">{teamFailure}</p>}
       <Failure>{failure}</Failure>
     </div>

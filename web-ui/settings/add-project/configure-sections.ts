@@ -27,7 +27,7 @@ const sections: readonly { title: string; entries: readonly Entry[] }[] = [
   { title: "Team", entries: [{ key: "clientDomains", heading: "Client email domains" }] },
 ];
 
-/** What can be set for a project of this kind. */
+/** Returns the settings that apply to this kind of project, grouped into sections. */
 export function configureSections({
   browseOnly,
   cloudSynced,

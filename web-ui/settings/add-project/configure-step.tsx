@@ -6,7 +6,7 @@ import { projectGroups } from "../project/groups.js";
 import { configureSections } from "./configure-sections.js";
 import type { RegisteredProject } from "./use-brain-step.js";
 
-/** The project's settings that matter first. */
+/** Shows the project's most important settings. */
 export function ConfigureStep({ project }: { project: RegisteredProject }) {
   const { slug, draftsInstructions } = project;
   const record = rpc.project.get.useQuery({ slug });

@@ -4,7 +4,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { showFolderTrustPrompt, subscribeFolderTrustPrompt } from "../../shell/folder-trust-prompt.js";
 import { folderNotTrustedCause } from "../../shell/refusal.js";
 
-/** Why a check came to nothing, and the ways on from there. */
+/** Shows why a check failed, and what the user can do about it. */
 export function FailedCheck({ error, onAgain }: { error: unknown; onAgain: () => void }) {
   const folder = folderNotTrustedCause(error)?.folder;
   const again = useRef(onAgain);
@@ -14,7 +14,7 @@ export function FailedCheck({ error, onAgain }: { error: unknown; onAgain: () =>
   useEffect(() => {
     let isReviewing = false;
     return subscribeFolderTrustPrompt((prompt) => {
-      // Whoever comes back from there may have allowed the folder.
+      // The user has closed the question about the folder, and may have allowed it.
       if (isReviewing && !prompt) again.current();
       isReviewing = prompt !== null;
     });

@@ -4,7 +4,10 @@ import { useFolderBrowser } from "../../kit/folders/use-folder-browser.js";
 
 interface InlineFolderBrowserProps {
   startPath: string;
-  /** Whether the folder where the list begins may be picked, or only one that was chosen in it. */
+  /**
+   * "current": the folder that the list starts in can be picked at once. "entry": the user must first select or open a
+   * folder.
+   */
   pickMode: "current" | "entry";
   confirmLabel: string;
   onCancel: () => void;
@@ -15,7 +18,7 @@ export function InlineFolderBrowser(props: InlineFolderBrowserProps) {
   const { startPath, pickMode, confirmLabel, onCancel, onConfirm } = props;
   const browser = useFolderBrowser(startPath);
   const { selected, current, hasMoved, open } = browser;
-  // What the browser names at its top is what is picked. Where the list begins nobody has chosen anything yet.
+  // The picked folder is the one that the browser names at its top.
   const choice = selected ?? (pickMode === "current" || hasMoved ? current : null);
   return (
     <div>

@@ -20,17 +20,17 @@ interface JoinRequest {
   project: TeamProject;
   files: FilesChoice;
   local: LocalStatus;
-  /** What lies at `cloneTarget`; null while that is not known. */
+  /** What exists at `cloneTarget`. Null until it is known. */
   target: FolderCheck | null;
 }
 
-/** Where the project would be cloned to; null when it can't or need not be. */
+/** Returns the folder that the project would be cloned into. Null if it can't be cloned or doesn't need to be. */
 export function cloneTarget(project: TeamProject, files: FilesChoice | null): string | null {
   if (files?.kind !== "clone" || isDesignProject(project) || !remoteUrlOf(project)) return null;
   return slugRefusal(project) ? null : `${withoutEndSlashes(files.parent)}/${project.slug}`;
 }
 
-/** Whether and how a project of the team can be joined with what was chosen for its files. */
+/** Returns whether a team project can be joined with the files that the user has chosen, and how. */
 export function joinVerdict(request: JoinRequest): JoinVerdict {
   const { project, files, local } = request;
   const way = folderToJoin(request);

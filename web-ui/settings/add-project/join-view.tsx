@@ -42,7 +42,7 @@ function ProjectRows({ state }: { state: BrainStep }) {
   if (shown.length === 0) {
     return <p className="text-muted wrap-anywhere">{`No projects match "${draft.search.trim()}".`}</p>;
   }
-  // One stop for the Tab key, however many projects the team has.
+  // All projects together are one stop of the Tab key, because there can be many.
   const stop = shown.find(({ slug }) => slug === draft.slug) ?? shown[0];
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys belong to the rows inside.
@@ -101,7 +101,7 @@ function ProjectRow({ project, isChosen, isStop, isMatch, hasNoAddress, onChoose
   );
 }
 
-/** What joining the chosen project does, or why it can't be joined. */
+/** Shows what joining the chosen project will do, or why it can't be joined. */
 function ChosenProject({ state }: { state: BrainStep }) {
   const { chosen, files, verdict, localFailure, target } = state;
   if (!chosen) return null;

@@ -2,20 +2,20 @@ import { type ReactNode, useId } from "react";
 import { classNames } from "../../kit/class-names.js";
 
 interface OptionCardProps {
-  /** The same for all cards of a choice. */
+  /** The name of the radio buttons, which all cards of a choice share. */
   name: string;
   title: string;
   description?: string;
   isSelected: boolean;
   isDisabled?: boolean;
-  /** At the right of the title. */
+  /** A button to the right of the title. */
   action?: ReactNode;
   onSelect: () => void;
   /** Shown while the card is selected. */
   children?: ReactNode;
 }
 
-/** One of a few ways to go, with what that way needs. */
+/** An option of a choice, with the fields that only this option needs. */
 export function OptionCard(props: OptionCardProps) {
   const { name, title, description, isSelected, isDisabled, action, onSelect, children } = props;
   const id = useId();

@@ -16,15 +16,15 @@ import { useScopeStep } from "./use-scope-step.js";
 
 export interface ProjectSetupWizardProps {
   onClose: () => void;
-  /** The project is on this machine, and the wizard is through. */
+  /** Called when the project is on this machine and the wizard is finished. */
   onDone: (projectId: string) => void;
-  /** The same, and the user wants to see what was agreed with the client. */
+  /** Called instead of `onDone` if the user wants to see the scope that was agreed with the client. */
   onOpenScope?: (projectId: string) => void;
 }
 
 const steps = ["Files", "Brain", "Scope", "Configure"] as const;
 
-/** Adds a project. It exists from the second step on; the others only add to it. */
+/** Adds a project. The second step creates it, and the later steps only add to it. */
 export function ProjectSetupWizard({ onClose, onDone, onOpenScope }: ProjectSetupWizardProps) {
   const [step, setStep] = useState<(typeof steps)[number]>("Files");
   const [files, setFiles] = useState<FilesChoice | null>(null);
@@ -56,7 +56,7 @@ export function ProjectSetupWizard({ onClose, onDone, onOpenScope }: ProjectSetu
           </Button>
           <Button
             type="button"
-            // Beside an open list, choosing there is the next step.
+            // While a folder list is open, picking a folder is the next step, so this button isn't highlighted.
             variant={filesStep.browsing ? "secondary" : "primary"}
             disabled={!filesStep.result}
             onClick={() => {
@@ -112,7 +112,8 @@ export function ProjectSetupWizard({ onClose, onDone, onOpenScope }: ProjectSetu
         open
         size={step === "Scope" && scopeStep.draft ? "xl" : "lg"}
         title="Add a project"
-        // Of one size: what is clicked must not move away with what it opens.
+        // The size is fixed. Otherwise the dialog would grow when an option opens, and move what the user has just
+        // clicked.
         className="h-[min(85vh,41rem)]"
         onClose={() => void close()}
         footer={current.footer}
@@ -126,7 +127,7 @@ export function ProjectSetupWizard({ onClose, onDone, onOpenScope }: ProjectSetu
   );
 }
 
-/** Takes the focus when the step changes: the button that was pressed is another one by then. */
+/** Takes the focus when the step changes, because the button that was pressed has been replaced. */
 function StepBody({ name, isFirst, children }: { name: string; isFirst: boolean; children: ReactNode }) {
   const body = useRef<HTMLElement>(null);
   const takesFocus = useRef(!isFirst);

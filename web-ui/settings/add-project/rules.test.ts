@@ -88,13 +88,13 @@ describe("joinVerdict", () => {
       "badName",
       '"../up" is no name',
     ],
-  ])("refuses a place that is %s", (_, project, files, place, reason, words) => {
+  ])("refuses a location that is %s", (_, project, files, place, reason, words) => {
     const { local = { registered: false }, target = null } = place;
     const message = expect.stringContaining(words);
     expect(joinVerdict({ project, files, local, target })).toEqual({ ok: false, reason, message });
   });
 
-  it("connects a project to a folder that so far was only browsed", () => {
+  it("connects a browse-only project to a folder", () => {
     const request = { project: shop, local: here(""), target: null };
     expect(joinVerdict({ ...request, files: folder(URL) })).toMatchObject({ reconnectsBrowseOnly: true });
     expect(joinVerdict({ ...request, files: browseOnly })).toMatchObject({ reconnectsBrowseOnly: false });
@@ -104,7 +104,7 @@ describe("joinVerdict", () => {
 describe("the team's projects", () => {
   const blog: TeamProject = { slug: "blog", name: "Our log", repo_url: null };
   const all = [blog, designs, shop];
-  it("are offered with the folder's own first, and last what can't be cloned", () => {
+  it("are listed with the chosen folder's project first, and those that can't be cloned last", () => {
     const namesOf = (files: FilesChoice, search = "") =>
       projectsToJoin(all, files, search).map(({ slug }) => slug);
     expect(namesOf(folder(URL))).toEqual(["shop", "blog", "vediza-dav"]);
@@ -112,7 +112,7 @@ describe("the team's projects", () => {
     expect(namesOf(browseOnly, " LOG ")).toEqual(["blog"]);
   });
 
-  it("match a folder by their address alone, and only a remote one", () => {
+  it("match a folder only by their address, and only if it is a remote one", () => {
     expect(matchingProject(all, folder("https://host.test/shop/"))).toBe(shop);
     expect(matchingProject([unshared], folder("/home/ann/shop"))).toBeNull();
     expect(matchingProject(all, folder(null))).toBeNull();
@@ -120,7 +120,7 @@ describe("the team's projects", () => {
   });
 });
 
-it("names a group by its path, also when its parent is gone or is itself below it", () => {
+it("names a group by its path, even if its parent is gone or is below the group itself", () => {
   const groups = [
     { id: "a", name: "Web", parentId: null },
     { id: "b", name: "Shops", parentId: "a" },

@@ -14,7 +14,10 @@ interface ScopeStepProps {
   onOpenScope?: (projectId: string) => void;
 }
 
-/** What was agreed with the client is kept with the team: a project of this machine alone has none. */
+/**
+ * Lets the user enter the scope that was agreed with the client. It is stored in the team cloud, so a project that is
+ * only on this machine has none.
+ */
 export function ScopeStep({ project, state, onSaved, onOpenScope }: ScopeStepProps) {
   const { id, slug, cloudSynced, cloudError } = project;
   const { scope, failure, draft, text } = state;
@@ -61,7 +64,7 @@ export function ScopeStep({ project, state, onSaved, onOpenScope }: ScopeStepPro
   );
 }
 
-/** There is no way back: the project is on this machine by now. */
+/** There is no "Back" button, because the project has already been created. */
 export function ScopeAction({ state, onNext }: { state: ScopeStepState; onNext: () => void }) {
   const { scope, isExtracting, confirmLoss } = state;
   if (scope !== null) {

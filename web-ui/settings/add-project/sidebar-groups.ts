@@ -6,7 +6,7 @@ interface SidebarGroup {
   parentId: string | null;
 }
 
-/** The groups of the sidebar, each with its whole path, since names repeat at different places. */
+/** Returns the sidebar's groups with their full paths, because groups in different places can have the same name. */
 export function groupOptions(groups: readonly SidebarGroup[]): SelectOption[] {
   const byId = new Map(groups.map((group) => [group.id, group]));
   const pathOf = (group: SidebarGroup) => {

@@ -3,7 +3,7 @@ import { Icon } from "../../kit/icon.js";
 
 interface StepIndicatorProps {
   steps: readonly string[];
-  /** Its place in the list. */
+  /** The index of the current step. */
   current: number;
 }
 

@@ -3,15 +3,16 @@ import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
 import type { FilesChoice } from "./files-choice.js";
 
-/** A project of the team cloud. */
 export type TeamProject = RpcOutputs["project"]["cloudProjects"][number];
 
-/** Designs are worked on in a folder that the app keeps, whatever the user chose. */
+/**
+ * Whether this is the project for designs. It always uses a folder that the app manages, whatever the user has chosen.
+ */
 export function isDesignProject({ name }: TeamProject): boolean {
   return name === DESIGN_DNA_PROJECT_NAME;
 }
 
-/** The address from which the project can be cloned. */
+/** Returns the address that the project can be cloned from. Null if there is none. */
 export function remoteUrlOf({ repo_url: url }: TeamProject): string | null {
   return url && isRemoteRepoUrl(url) ? url : null;
 }
@@ -22,7 +23,7 @@ export function namesSameRepository(origin: string | null, url: string): boolean
   return origin === url || (key !== null && key === normalizeRepoIdentity(url));
 }
 
-/** The team's project whose repository lies in the chosen folder. */
+/** Returns the team project whose repository is in the chosen folder. Null if there is none. */
 export function matchingProject(
   projects: readonly TeamProject[],
   files: FilesChoice | null,
@@ -39,7 +40,9 @@ export function lacksAddress(project: TeamProject, files: FilesChoice | null): b
   return files?.kind === "clone" && remoteUrlOf(project) === null && !isDesignProject(project);
 }
 
-/** What the list offers: first the project of the chosen folder, last those that can't be cloned. */
+/**
+ * Returns the projects that the list offers: the chosen folder's project first, and those that can't be cloned last.
+ */
 export function projectsToJoin(
   projects: readonly TeamProject[],
   files: FilesChoice | null,

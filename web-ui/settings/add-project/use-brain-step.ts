@@ -15,7 +15,7 @@ export type Choice = "join" | "create";
 
 export interface BrainDraft {
   choice: Choice;
-  /** Of the chosen project of the team. */
+  /** The slug of the chosen team project. */
   slug: string | null;
   search: string;
   name: string;
@@ -42,34 +42,34 @@ export interface BrainStep {
   change(part: Partial<BrainDraft>): void;
 
   isLoadingTeam: boolean;
-  /** Why the team's projects are not known. */
+  /** The reason why the team's projects couldn't be loaded. */
   teamFailure: string | null;
   teamProjects: readonly TeamProject[];
-  /** The one whose repository is in the chosen folder. */
+  /** The team project whose repository is in the chosen folder. */
   matched: TeamProject | null;
 
   chosen: TeamProject | null;
-  /** Null while no project is chosen, or what is on this machine is not known. */
+  /** Null if no project is chosen, or until it is known what is on this machine. */
   verdict: JoinVerdict | null;
-  /** This machine could not say whether it has the project. */
+  /** Set if this machine couldn't check whether it already has the project. */
   localFailure: { error: unknown; again(): void } | null;
-  /** Where the clone goes, and what is there. */
+  /** The folder that the project will be cloned into, and what exists there. */
   target: { path: string; check: FolderCheckState } | null;
-  /** The project as it is here already, for who wants to join it. */
+  /** The project's id if it is already on this machine. */
   hereId: string | null;
 
-  /** What the project will be called. */
+  /** The name that the project will get. */
   name: string;
   isNameTaken: boolean;
 
   isBusy: boolean;
-  /** Of the last attempt, until something is changed. */
+  /** The error of the last attempt, until the user changes something. */
   failure: string | null;
   canSubmit: boolean;
   submit(): void;
 }
 
-/** Makes the project one of this machine: one that the team has, or a new one. */
+/** Adds a project to this machine: joins one of the team, or creates a new one. */
 export function useBrainStep(
   files: FilesChoice | null,
   isCloudOn: boolean,
@@ -133,7 +133,7 @@ export function useBrainStep(
   };
 }
 
-/** What was changed holds for as long as the defaults have the same basis. */
+/** Keeps the user's changes until `basis` changes, because the defaults are different then. */
 function useBrainDraft(
   basis: string,
   defaults: BrainDraft,
@@ -163,7 +163,10 @@ function useJoinVerdict(
   };
 }
 
-/** `wish` names what would be tried now: an attempt at something else says nothing about it. */
+/**
+ * Joins or creates the project. The first argument identifies what the user has chosen now. An error of an attempt with
+ * another choice isn't returned.
+ */
 function useRegistration(wish: string, onRegistered: (project: RegisteredProject) => void) {
   const cache = rpc.useUtils();
   const isOpen = useIsShown();
@@ -176,7 +179,7 @@ function useRegistration(wish: string, onRegistered: (project: RegisteredProject
   const outcome = {
     onDone: () => cache.project.list.invalidate(),
     onFailed(error: unknown) {
-      // A clone takes minutes: nobody has to wait for it here.
+      // A clone takes minutes, so the user may have closed the wizard.
       if (isOpen()) setFailure(errorSentence(error));
       else showToast(errorSentence(error), "error");
     },
@@ -185,7 +188,7 @@ function useRegistration(wish: string, onRegistered: (project: RegisteredProject
   const adding = useAction(rpc.project.add, {
     ...outcome,
     onDone({ cloudError }) {
-      // Else the next step says it.
+      // If the wizard is open, its next step shows the error.
       if (!isOpen() && cloudError) showToast(cloudError, "error");
       return outcome.onDone();
     },

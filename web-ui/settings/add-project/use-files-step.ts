@@ -7,16 +7,16 @@ import { type FolderCheckState, useFolderCheck } from "./use-folder-check.js";
 
 export interface FilesStep {
   kind: FilesKind | null;
-  /** Null while that is not known. */
+  /** Null until it is known. */
   isCloudOn: boolean | null;
-  /** The folder with the code, once it was picked. */
+  /** The folder with the project's code. Null until the user has picked it. */
   folder: string | null;
-  /** The project that already has this folder. */
+  /** The project that already uses this folder. */
   owner: RpcOutputs["project"]["list"][number] | null;
   check: FolderCheckState;
-  /** Where browsing for a folder starts; null while that is not known. */
+  /** The folder that browsing starts in. Null until it is known. */
   base: string | null;
-  /** Where a clone goes; the base until another folder was picked. */
+  /** The folder that a clone is created in. Defaults to `base`. */
   cloneParent: string | null;
   browsing: "existing" | "clone" | null;
   /** Null while the choice is incomplete. */
@@ -25,7 +25,7 @@ export interface FilesStep {
   browse(kind: "existing" | "clone"): void;
   stopBrowsing(): void;
   pick(path: string): void;
-  /** In place of the folder that was picked. */
+  /** Replaces the folder that the user has picked. */
   chooseFolder(path: string): void;
 }
 
@@ -82,7 +82,7 @@ export function useFilesStep(): FilesStep {
   }
 }
 
-/** The configured folder, or the home folder when that one is wrong. */
+/** Returns the configured folder. If that one can't be opened, returns the home folder. */
 function useBrowseBase(configured: string | null): string | null {
   const wanted = configured?.trim();
   const there = rpc.project.browse.useQuery(wanted ? { path: wanted } : skipToken);

@@ -3,14 +3,14 @@ import { rpc } from "../../kit/rpc.js";
 import type { FolderCheck } from "./join-verdict.js";
 
 export interface FolderCheckState {
-  /** Null until the folder was looked at without a failure. */
+  /** Null until the folder was checked without an error. */
   found: FolderCheck | null;
   isChecking: boolean;
   error: unknown;
   again(): void;
 }
 
-/** Looks at a folder that may become a project's; at none for null. */
+/** Checks a folder that may become a project's. Does nothing if `path` is null. */
 export function useFolderCheck(path: string | null): FolderCheckState {
   const query = rpc.project.checkLocalRepo.useQuery(path === null ? skipToken : { path }, { retry: false });
   return {

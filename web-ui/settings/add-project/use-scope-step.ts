@@ -8,14 +8,14 @@ import { dropScopeWork, type ReviewState, scopeWorkOf } from "../../shell/scope/
 import type { RegisteredProject } from "./use-brain-step.js";
 
 export interface ScopeStepState {
-  /** What the team has; undefined until that is known. */
+  /** The scope that the team has. Undefined until it is loaded. Null if there is none. */
   scope: RpcOutputs["sow"]["get"]["scope"] | undefined;
   failure: string | null;
   isExtracting: boolean;
-  /** What was read of a document, for a person to review. */
+  /** The scope that was read from a document, for the user to review. */
   draft: ReviewState | null;
   text: string | null;
-  /** Asks before work is lost, and drops it after a yes. False: the person stays. */
+  /** Asks the user before unsaved work is lost, and then discards it. False if the user wants to stay. */
   confirmLoss(step: "Close" | "Skip"): Promise<boolean>;
 }
 

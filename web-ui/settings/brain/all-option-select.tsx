@@ -2,10 +2,10 @@ import { SearchableSelect } from "../../kit/searchable-select.js";
 
 interface AllOptionSelectProps {
   label: string;
-  /** The choice that leaves nothing out. */
+  /** The label of the option that filters nothing. */
   all: string;
   options: readonly { value: string; label: string }[];
-  /** Shows when a search finds nothing. */
+  /** Shown if a search finds nothing. */
   emptyLabel?: string;
   value: string | undefined;
   onChange: (value: string | undefined) => void;

@@ -11,7 +11,7 @@ const fact = (action: string, more: Partial<LogFact> = {}): LogFact => ({
 });
 const nameOf = (slug: string | null) => scopeName({ projects: [], clientBrains: [] }, slug);
 
-describe("an event of the brain's log", () => {
+describe("an event in the brain log", () => {
   it.each([
     [fact("refused", { title: null }), "The title was not sent to the brain", "A quality check refused it."],
     [fact("blocked", { title: null }), null, "An admin removed this fact from the brain."],
@@ -37,13 +37,13 @@ describe("an event of the brain's log", () => {
     expect([eventTitleLine(event), eventDetailText(event, nameOf)]).toEqual([title, text]);
   });
 
-  it("leads to other entries only", () => {
+  it("links only to other entries", () => {
     expect(eventLinks(fact("replaced"), "m")).toEqual([{ id: "o", label: "See the old entry" }]);
     expect(eventLinks(fact("erased", { matchId: null }), null)).toEqual([]);
   });
 });
 
-it("tells each reason once for which a run could not read everything", () => {
+it("reports only once each reason why a run couldn't read everything", () => {
   const failed = (item: string, reason: string) => ({ item, reason });
   expect(
     failureTexts({
@@ -63,7 +63,7 @@ it("tells each reason once for which a run could not read everything", () => {
   ]);
 });
 
-it("groups what a run skipped by its words", () => {
+it("groups what a run has skipped by the text of the reason", () => {
   const item = (reason: string, title: string) => ({ status: `skipped:${reason}`, title });
   expect(groupSkipped([item("x", ""), item("constructor", "B")], { bulk: 9 })).toEqual([
     { why: "another reason", count: 2, titles: ["No title", "B"] },
@@ -83,11 +83,11 @@ describe("a removal", () => {
       1,
       "The text of 3 entries is erased. 1 of them had no email or document to block, so the same facts can return.",
     ],
-  ])("(erased: %s, %i entries, %i can return) is told", (isErased, count, canReturn, text) => {
+  ])("(erased: %s, %i entries, %i can return) is reported", (isErased, count, canReturn, text) => {
     expect(removalResultText(isErased, count, canReturn)).toBe(text);
   });
 
-  it("needs the word, and says what is not known", () => {
+  it('requires the word "erase", and says what isn\'t known', () => {
     expect([" Erase ", "erase it"].map(isEraseWord)).toEqual([true, false]);
     expect(removalLine({ removed: null })).toBe("Removed, time and name not recorded");
     expect(sourceSentence(3, 1)).toMatch(/1 of the 3 entries has none/);

@@ -5,11 +5,11 @@ import { pageCache } from "../../shell/page-cache.js";
 import { refusalCode } from "../../shell/refusal.js";
 
 /**
- * After a change of the brain. Who may see its log is not asked anew: a silent cloud would take the log away in the middle
- * of a removal whose outcome nobody knows.
+ * Updates all views of the brain after a change. Doesn't check again who may see the brain log: if the cloud didn't
+ * answer, the log would disappear in the middle of a removal whose result isn't known.
  */
 export async function invalidateBrainViews({ isErased = false } = {}): Promise<void> {
-  // An erased text must not come back from an answer that nobody looks at.
+  // Also delete unused responses from the cache, because an erased text must not appear again.
   if (isErased)
     queryClient.removeQueries({ type: "inactive", predicate: ({ queryKey }) => isOfBrain(queryKey) });
   const { brainLog, brain, brainLoad } = pageCache;
@@ -32,7 +32,7 @@ function isOfBrain([path]: readonly unknown[]): boolean {
   return Array.isArray(path) && BRAIN_ROUTERS.includes(path[0]) && path[1] !== "access";
 }
 
-/** Whether the change may have been carried out all the same. */
+/** Whether a failed change may have been made anyway. */
 export function isOutcomeUnknown(error: unknown): boolean {
   return !isServerRefusal(error) || refusalCode(error) === "BAD_GATEWAY";
 }

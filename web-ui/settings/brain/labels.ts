@@ -2,7 +2,7 @@ import { ownValue } from "../../../common/json.js";
 import type { BrainLogEntry, BrainLogEvent } from "../../../common/records/brain-log.js";
 import { dayTimeText } from "../../shell/dates.js";
 
-/** In the order of a filter. */
+/** In the order of the filter's options. */
 export const brainActionLabels: Record<BrainLogEvent["action"], string> = {
   added: "Added",
   updated: "Updated",
@@ -64,11 +64,11 @@ const skipReasonText = (reason: string) => ownValue(skips, reason) ?? "another r
 export interface SkippedGroup {
   why: string;
   count: number;
-  /** Known only where the run took place. */
+  /** Only known on the machine where the run took place. */
   titles: string[];
 }
 
-/** What a run left out, by reason: from this machine's notes, else from the run's sums. */
+/** Groups what a run has skipped by reason. Uses this machine's notes if there are any, otherwise the run's counts. */
 export function groupSkipped(
   items: readonly { status: string; title: string }[],
   counts: Readonly<Record<string, number>>,

@@ -4,7 +4,7 @@ type Projects = Pick<RpcOutputs["brain"]["projects"], "projects" | "clientBrains
 
 const ORGANIZATION = "*org";
 
-/** Whose an entry can be: the organization's, a client's or a project's. */
+/** Returns what an entry can belong to: the organization, a client or a project. */
 export function scopeOptions(reply: Projects | undefined): { value: string; label: string }[] {
   const named = ({ slug, name }: { slug: string; name: string }) => ({ value: slug, label: name });
   return [

@@ -2,17 +2,17 @@ import { useState } from "react";
 
 interface CursorPages<Filter> {
   filter: Filter;
-  /** The filter, and where the page before ended. */
+  /** The filter, and the cursor at which the previous page ended. */
   input: Filter & { after?: string };
-  /** Back to the first page. */
+  /** Changes the filter and returns to the first page. */
   change(part: Partial<Filter>): void;
-  /** 0 for the first. */
+  /** The page's index. 0 for the first page. */
   page: number;
   goNext(cursor: string): void;
   goBack(): void;
 }
 
-/** Goes through a list whose pages are known by where the last one ended. */
+/** Pages through a list in which each page starts at the cursor of the previous one. */
 export function useCursorPages<Filter extends object>(first: Filter): CursorPages<Filter> {
   const [{ filter, cursors }, set] = useState<{ filter: Filter; cursors: string[] }>({
     filter: first,

@@ -16,7 +16,7 @@ import { fieldsOf, type ProfileFields, profileOf } from "./profile-fields.js";
 
 interface BrandProfileDialogProps {
   clientSlug: string;
-  /** Of a client who has just been added. */
+  /** The name of a client that was just added. */
   newName?: string | undefined;
   onClose: () => void;
 }
@@ -29,7 +29,7 @@ export function BrandProfileDialog(props: BrandProfileDialogProps) {
 
 function OpenDialog(props: BrandProfileDialogProps & { scope: DraftScope }) {
   const { clientSlug, newName, onClose, scope } = props;
-  // Nothing older than this dialog.
+  // Not cached, so that the dialog always starts with the current values.
   const profile = rpc.brand.get.useQuery({ clientSlug }, { ...cloudRead, gcTime: 0 });
   const isLoaded = profile.data !== undefined;
   const draft = useDraft(drafts, clientSlug, fieldsOf(profile.data ?? null));

@@ -10,7 +10,7 @@ import { SettingsSection } from "../dialog/settings-section.js";
 import { BrandProfileDialog } from "./brand-profile-dialog.js";
 import { becauseOf } from "./brand-texts.js";
 
-/** How the team's clients want to be seen. */
+/** Lists the brand profiles of the team's clients. */
 export default function BrandProfilesSettings() {
   const profiles = rpc.brand.list.useQuery(undefined, cloudRead);
   const [isAsking, setAsking] = useState(false);

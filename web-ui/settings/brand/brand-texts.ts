@@ -2,13 +2,13 @@ import type { RpcOutputs } from "../../kit/rpc.js";
 
 type WriteBack = NonNullable<RpcOutputs["brand"]["writeBackStatus"]>;
 
-/** The empty text without a colour, whatever its name. */
+/** Returns an empty text if there is no colour, even if there is a name. */
 export function colorText(color: string | null | undefined, name: string | null | undefined): string {
   if (!color) return "";
   return name ? `${color} (${name})` : color;
 }
 
-/** What became of the brand guide on this machine; null when there is nothing to say. */
+/** Returns what happened to the brand guide on this machine. Null if there is nothing to report. */
 export function writeBackText({ status, at, backup }: WriteBack): string | null {
   const line = statusText(status, at);
   if (!line || !backup) return line;
@@ -31,7 +31,7 @@ function statusText(status: WriteBack["status"], at: string): string | null {
   }
 }
 
-/** Puts the server's sentence behind what could not be done. */
+/** Adds the server's reason to what has failed. */
 export function becauseOf(what: string, sentence: string): string {
   return `${what}: ${sentence}${/[.!?…]$/.test(sentence) ? "" : "."}`;
 }

@@ -6,11 +6,11 @@ it.each([
   ["#003", "Ocean", "#003 (Ocean)"],
   ["#003", null, "#003"],
   [null, "Ocean", ""],
-])("tells the colour %s called %s", (color, name, text) => {
+])("describes the colour %s with the name %s", (color, name, text) => {
   expect(colorText(color, name)).toBe(text);
 });
 
-it("says what became of the brand guide, and where the user's own file lies", () => {
+it("reports what happened to the brand guide, and where the user's own file is now", () => {
   const at = new Date(2026, 4, 1, 9, 5).toISOString();
   const path = "/home/ann/.claude/branding.yml";
   const written = writeBackText({ status: "written", path, at, backup: `${path}.before-voxbury-2` });
@@ -24,7 +24,7 @@ it("says what became of the brand guide, and where the user's own file lies", ()
   expect(writeBackText({ status: "skipped-signed-out", path, at })).toBeNull();
 });
 
-it("sends the touched fields of a client's brand, an address a line", () => {
+it("sends the changed fields of a client's brand, and splits addresses by line", () => {
   const typed = { vision: " Huge ", competitors: "https://a.example\n\n https://b.example \n" };
   expect(profileOf(typed)).toEqual({
     vision: "Huge",

@@ -9,7 +9,7 @@ import { becauseOf, colorText, writeBackText } from "./brand-texts.js";
 const FRESH_MS = 30_000;
 const WRITE_BACK_POLL_MS = 3_000;
 
-/** How the organization presents itself. It is edited at the identity service. */
+/** Shows the organization's own brand. It can only be edited in Quellan. */
 export default function OrgBrandView() {
   const brand = rpc.brand.org.useQuery(undefined, { ...cloudRead, staleTime: FRESH_MS });
   const url = rpc.brand.quellanOrganizationUrl.useQuery(undefined, { staleTime: Number.POSITIVE_INFINITY });

@@ -2,19 +2,19 @@ import { partsOf } from "../../../common/parts-of.js";
 import type { ClientBrand } from "../../../common/records/brand.js";
 import type { RpcInputs } from "../../kit/rpc.js";
 
-/** A client's brand as it stands in the form's fields. */
+/** A client's brand in the format of the form's fields. */
 export interface ProfileFields {
   name: string;
   description: string;
   vision: string;
-  /** One address a line. */
+  /** One address per line. */
   competitors: string;
   future: string;
   tone: string;
   targetAudience: string;
 }
 
-/** Empty for a client that nobody has described yet. */
+/** All fields are empty for a client without a profile. */
 export function fieldsOf(profile: ClientBrand | null): ProfileFields {
   return {
     name: profile?.name ?? "",
@@ -27,7 +27,7 @@ export function fieldsOf(profile: ClientBrand | null): ProfileFields {
   };
 }
 
-/** Some fields as the profile holds them. */
+/** Converts fields of the form into the format of the profile. */
 export function profileOf({
   competitors,
   ...texts

@@ -14,7 +14,7 @@ import { SettingsSection } from "../dialog/settings-section.js";
 import { ProjectOverride } from "./project-override.js";
 import { defaultsToSave } from "./stored-defaults.js";
 
-/** What a new card starts as, on this machine and in one project. */
+/** The settings that new cards start with, for this machine and for single projects. */
 export default function CardDefaultsSettings({ config, save, isSaving }: ConfiguredPaneProps) {
   const switchBoardTools = (isOn: boolean) =>
     save("boardMcp", isOn).catch((error) => showToast(errorSentence(error), "error"));

@@ -18,9 +18,9 @@ import { defaultsToSave } from "./stored-defaults.js";
 
 type Project = RpcOutputs["project"]["list"][number];
 
-/** By project. */
+/** Unsaved overrides, by project id. */
 const overrideDrafts = new DraftKind<CompleteCardDefaults & { isOn: boolean }>("card-defaults-override");
-/** Which project shows: kept like what was typed for it, but nothing that anybody would miss. */
+/** The project that is shown. It is stored like an unsaved edit, but nobody is asked before it is lost. */
 const chosenProjects = new DraftKind<{ id: string | null }>("card-defaults-project");
 const never = () => false;
 
@@ -58,11 +58,11 @@ export function ProjectOverride({ global }: ProjectOverrideProps) {
   );
 }
 
-/** The name under which the query library counts these changes. */
+/** The key that the query library counts these changes under. */
 const META_CHANGES = { mutationKey: [["project", "updateMeta"]] };
 
 interface OverrideFormProps extends ProjectOverrideProps {
-  /** Undefined while there is none. */
+  /** Undefined if there is no project. */
   project: Project | undefined;
 }
 
@@ -73,10 +73,10 @@ function OverrideForm({ project, global }: OverrideFormProps) {
   const shown = { ...mergeCardDefaults(stored, global), isOn: !!stored };
   const form = useDraft(overrideDrafts, name, shown, { isUsed: ({ isOn }) => isOn === true });
   const { isOn } = form.value;
-  // The base branch above is stored in the same record: its change has to be through before this one.
+  // The base branch above is stored in the same record, so its change must finish before this one starts.
   const isChanging = useIsMutating(META_CHANGES) > 0;
   const change = rpc.project.updateMeta.useMutation({
-    // The new values are there before the form follows them again.
+    // Waits for the new values. Otherwise the form would briefly show the old ones again.
     onSuccess: () => Promise.all([cache.project.list.invalidate(), cache.project.get.invalidate()]),
   });
   const isClearing = change.isPending && change.variables.cardDefaults === null;

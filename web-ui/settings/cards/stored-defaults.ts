@@ -1,7 +1,7 @@
 import type { CompleteCardDefaults } from "../../../common/card-defaults.js";
 import type { CardDefaults } from "../../../common/records/project.js";
 
-/** What these forms have controls for. Others set the rest. */
+/** The defaults that these forms have controls for. The others are set elsewhere. */
 const SHOWN = [
   "model",
   "effort",
@@ -13,8 +13,8 @@ const SHOWN = [
 ] as const;
 
 /**
- * The card defaults of a form as they are saved, with what its editing began from. For what a record leaves open the
- * form shows a default, which nobody else can have changed.
+ * Returns the card defaults to save, and the stored values that the edit started from. Those contain no defaults that
+ * only the form has filled in, because nobody else can have changed them.
  */
 export function defaultsToSave(
   form: { value: CompleteCardDefaults; began: CompleteCardDefaults },

@@ -15,7 +15,7 @@ import { TemplateDialog } from "./template-editor.js";
 import { TemplateList } from "./template-list.js";
 import { teamTemplates, useTemplateChanges } from "./template-store.js";
 
-/** The team's own templates: everybody sees them, admins look after them. */
+/** The team's own templates. Everybody sees them, and admins can change them. */
 export function TeamTemplatesSection({ config }: { config: ConfigView }) {
   const isConnected = isCloudEnabled(config);
   const isAdmin = useWhoami().data?.isAdmin === true;

@@ -1,7 +1,7 @@
 import { builtinCardDefaults, type CompleteCardDefaults } from "../../../common/card-defaults.js";
 import type { TaskTemplate } from "../../../common/task-template.js";
 
-/** A template in its editor, with every option chosen. */
+/** A template in its editor. Each option has a value. */
 export interface TemplateDraft extends CompleteCardDefaults {
   name: string;
   group: string;
@@ -20,7 +20,7 @@ export function draftOf(template: TaskTemplate | null): TemplateDraft {
   };
 }
 
-/** What is sent to be stored. Null while something that a template needs is missing. */
+/** Returns the template to save. Null if the name or prompt is missing. */
 export function templateInput(draft: TemplateDraft) {
   const { name, prompt } = draft;
   return name.trim() && prompt.trim() ? recordOf(draft) : null;
@@ -32,7 +32,7 @@ function recordOf({ name, group, prompt, skills, ...options }: TemplateDraft) {
 
 export type TemplateInput = ReturnType<typeof recordOf>;
 
-/** What the editing began from, without the options that the template left open. */
+/** Returns the values that the edit started from, without options that the template didn't set. */
 export function templateBefore(began: TemplateDraft, template: TaskTemplate) {
   const { options, ...texts } = recordOf(began);
   const chosen = Object.entries(options).filter(([name]) => name in (template.options ?? {}));

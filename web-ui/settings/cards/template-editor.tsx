@@ -23,9 +23,9 @@ const templateDrafts = new DraftKind<TemplateDraft>("template");
 
 interface TemplateDialogProps {
   title: string;
-  /** Whose templates it belongs to. */
+  /** Whether the template belongs to the user or the team. */
   scope: "personal" | "team";
-  /** Null for a new one. */
+  /** Null for a new template. */
   template: TaskTemplate | null;
   isReadOnly?: boolean;
   isSaving: boolean;
@@ -166,7 +166,7 @@ interface TemplateSkillsProps {
 
 function TemplateSkills({ skills, isReadOnly, onChange }: TemplateSkillsProps) {
   const [search, setSearch] = useState("");
-  // Without a project: what is there in all of them.
+  // An empty slug returns the skills that are available in all projects.
   const available = rpc.board.listAvailableSkills.useQuery({ slug: "" }, { staleTime: SKILLS_FRESH_MS });
   return (
     <div inert={isReadOnly} className={classNames(isReadOnly && "opacity-50")}>

@@ -4,12 +4,12 @@ import { Button } from "../../kit/button.js";
 
 interface TemplateListProps {
   templates: readonly TaskTemplate[];
-  /** Whose they are. */
+  /** Whether the templates belong to the user or the team. */
   scope: "personal" | "team";
   isReadOnly?: boolean;
   onEdit: (template: TaskTemplate) => void;
   onDelete?: (id: string) => void;
-  /** The one that is being deleted. */
+  /** The id of the template that is being deleted. */
   deletingId?: string | null;
 }
 

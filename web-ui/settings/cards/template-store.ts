@@ -7,7 +7,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { type TemplateDraft, type TemplateInput, templateBefore } from "./template-draft.js";
 
-/** Where templates are kept, and what the user is told of them. */
+/** How templates are stored, and the texts that the user sees. */
 interface TemplateStore {
   name: string;
   question: string;
@@ -49,7 +49,7 @@ export function useTemplateChanges(store: TemplateStore) {
   return {
     isSaving: creation.isPending || update.isPending,
     deletingId: removal.isPending ? removal.variables.id : null,
-    /** Without a template it is a new one. Rejects when it was not saved, which the user has been told then. */
+    /** Creates a new template if `template` is null. If saving fails, shows the error and rejects. */
     save(template: TaskTemplate | null, input: TemplateInput, began: TemplateDraft): Promise<unknown> {
       if (!template) return creation.mutateAsync(input);
       return update.mutateAsync({ ...input, id: template.id, began: templateBefore(began, template) });

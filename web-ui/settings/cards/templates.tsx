@@ -10,7 +10,7 @@ import { TemplateDialog } from "./template-editor.js";
 import { TemplateList } from "./template-list.js";
 import { personalTemplates, useTemplateChanges } from "./template-store.js";
 
-/** The prompts that New Task offers to start from. */
+/** The prompts that "New Task" offers to start from. */
 export default function TemplatesSettings({ config }: ConfiguredPaneProps) {
   return (
     <>

@@ -15,7 +15,7 @@ const MB = 1_048_576;
 const copies = (count: number) => counted(count, "copy", "copies");
 const size = (bytes: number) => `${(bytes / MB).toFixed(1)} MB`;
 
-/** Removes what the sync of the memory files left beside files that two sessions had changed. */
+/** Deletes conflict copies of memory files. The sync creates one if two sessions have changed the same file. */
 export function BrainConflictCleanup() {
   const scan = rpc.project.scanBrainConflicts.useQuery(AGE, {
     trpc: longCall,
@@ -90,7 +90,7 @@ export function BrainConflictCleanup() {
   );
 }
 
-/** What a clean-up did, or why it did nothing. */
+/** Shows what a clean-up did, or why it failed. */
 export function CleanUpOutcome({ outcome }: { outcome: { text: string; isFailure: boolean } | null }) {
   if (!outcome) return null;
   return outcome.isFailure ? <Failure>{outcome.text}</Failure> : <p role="status">{outcome.text}</p>;

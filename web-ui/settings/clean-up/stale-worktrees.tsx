@@ -10,7 +10,7 @@ import { ReadState } from "../../shell/read-state.js";
 import { SettingsSection } from "../dialog/settings-section.js";
 import { CleanUpOutcome } from "./brain-conflict-cleanup.js";
 
-/** Removes the branches that finished tasks left behind. */
+/** Deletes branches that completed tasks have left behind. */
 export function StaleWorktrees() {
   const scan = rpc.project.scanStaleGit.useQuery(undefined, {
     trpc: longCall,

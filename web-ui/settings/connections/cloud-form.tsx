@@ -19,10 +19,10 @@ import { SetupInstructions } from "./setup-instructions.js";
 
 type CloudChange = Partial<NonNullable<AppConfig["cloud"]>>;
 
-/** The other fields stay as the server has them by then. */
+/** Changes some fields of the section. The others keep the values that the server has now. */
 async function changeCloud(change: CloudChange): Promise<void> {
   await changeConfig("cloud", (stored) => ({ ...stored, ...change }));
-  // Its first answer tells whether the token counts there.
+  // The first request shows whether the server there accepts the token.
   const answer = pageCache.project.cloudProjects.fetch();
   void answer.catch(() => undefined).then(() => pageCache.config.get.invalidate());
   void answer.then(checkToolsAgain, () => undefined);
@@ -33,7 +33,7 @@ const transports = [
   { value: "stdio", label: "Local helper process" },
 ];
 
-/** The token goes to this address with every request. */
+/** Saves the server's address. It must be secure, because each request sends the token there. */
 async function saveAddress(workersUrl: string): Promise<void> {
   if (workersUrl && !mayCarryToken(workersUrl)) {
     throw new Error(
@@ -106,7 +106,7 @@ export function CloudForm({ config }: { config: ConfigView }) {
   );
 }
 
-/** The one place that explains why this computer can't use the team cloud. All other screens send people here. */
+/** Explains why this computer can't use the team cloud. All other screens only link to this explanation. */
 function TokenTrouble({ token: { state, refusal, canSignIn } }: { token: CloudTokenView }) {
   if (state === "held") return null;
   const reason = state === "refused" ? "Voxbury doesn't accept this token." : refusal;

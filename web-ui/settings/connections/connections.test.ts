@@ -38,6 +38,6 @@ it.each([
     "A studio bundle is present but did not start; see the server log.",
   ],
   [{ override: null, bundled: false, embedded: null }, "No studio bundled in this build."],
-])("%j reads %s", (status, text) => {
+])("describes the studio %j as %s", (status, text) => {
   expect(studioModeText(status)).toBe(text);
 });

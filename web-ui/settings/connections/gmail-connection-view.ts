@@ -2,7 +2,7 @@ import type { GoogleStatus } from "../../shell/google-sign-in.js";
 
 export interface GmailConnectionView {
   message: string;
-  /** Null while there is nothing to connect with. */
+  /** Null if this build has no Google client to connect with. */
   connectLabel: string | null;
   canDisconnect: boolean;
   warning: string | null;

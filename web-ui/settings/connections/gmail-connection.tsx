@@ -7,7 +7,7 @@ import { useGoogleSignIn } from "../../shell/google-sign-in.js";
 import { ReadState } from "../../shell/read-state.js";
 import { gmailConnectionView } from "./gmail-connection-view.js";
 
-/** The Google account that mail and files are read from. */
+/** Connects the Google account whose mails and files are read. */
 export function GmailConnection() {
   const cache = rpc.useUtils();
   const { status, connect, isConnecting, fallbackUrl } = useGoogleSignIn();

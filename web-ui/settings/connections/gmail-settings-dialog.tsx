@@ -12,7 +12,7 @@ import { OrgManagedNotice, useConnection } from "./org-managed.js";
 
 type ClientKey = "googleOAuthClientId" | "googleOAuthClientSecret";
 
-/** The Google account, and what Google knows this program by. */
+/** The settings for the Google account, and for the client id and secret that identify this program to Google. */
 export function GmailSettingsDialog({ onClose }: { onClose: () => void }) {
   return (
     <Modal open title="Gmail settings" onClose={onClose}>
@@ -31,7 +31,7 @@ function OAuthClient() {
   const clientId = organization?.source === "organization" ? organization.values.clientId : undefined;
   const save = async (key: ClientKey, value: string) => {
     await saveConfig(key, value || undefined);
-    // What can be connected depends on it.
+    // Whether Gmail can be connected depends on this setting.
     await cache.google.status.invalidate();
   };
   return (

@@ -5,7 +5,7 @@ export interface IntegrationRecord {
   id: IntegrationId;
   name: string;
   description: string;
-  /** Its switch is there, and nothing behind it. */
+  /** The integration is only listed. It has no function yet. */
   isReserved?: boolean;
 }
 
@@ -52,7 +52,7 @@ export const integrationsCatalogue: readonly {
   },
 ];
 
-/** The stored switches with one of them set. */
+/** Returns the stored switches with one of them changed. */
 export function withIntegration(
   stored: AppConfig["integrations"],
   id: IntegrationId,

@@ -10,7 +10,7 @@ import { GmailSettingsDialog } from "./gmail-settings-dialog.js";
 import { type IntegrationRecord, integrationsCatalogue, withIntegration } from "./integrations-catalogue.js";
 import { TeamworkSettingsDialog } from "./teamwork-settings-dialog.js";
 
-/** What a service needs beside its switch. */
+/** The dialogs of services that need more settings than a switch. */
 const optionDialogs: Partial<Record<IntegrationId, ComponentType<{ onClose: () => void }>>> = {
   gmail: GmailSettingsDialog,
   teamwork: TeamworkSettingsDialog,
@@ -57,7 +57,7 @@ function IntegrationRow({ integration, isEnabled }: IntegrationRowProps) {
   };
   return (
     <div className="flex flex-wrap items-start justify-between gap-x-6 gap-y-2">
-      {/* Where its state would leave no room for the words, that goes below them. */}
+      {/* If there isn't enough space, the state moves below the text. */}
       <div className="min-w-0 flex-[1_1_16rem]">
         <SavedSwitch
           label={name}

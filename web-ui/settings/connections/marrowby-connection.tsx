@@ -11,7 +11,7 @@ import { ReadState } from "../../shell/read-state.js";
 import { Tracker } from "./tracker.js";
 import { TrackerStatus, useKeyTrouble, WATCHED } from "./tracker-status.js";
 
-/** This machine's way to the ticket service. */
+/** Connects this machine to Marrowby. */
 export function MarrowbyConnection() {
   const status = rpc.marrowby.status.useQuery(undefined, WATCHED);
   return (
@@ -21,7 +21,7 @@ export function MarrowbyConnection() {
   );
 }
 
-/** Boards show their tickets as soon as the service is there. */
+/** Reads everything again that depends on the connection, so that boards show their tickets at once. */
 function useRefresh() {
   const cache = rpc.useUtils();
   return () => Promise.all([cache.marrowby.invalidate(), cache.time.invalidate()]);

@@ -7,7 +7,10 @@ const FRESH_MS = 60_000;
 type Connections = RpcOutputs["connections"]["read"];
 export type Connection = Connections[keyof Connections];
 
-/** Whose values of one kind apply here: the organization's or this machine's. Undefined while it is not known. */
+/**
+ * Returns the values that apply here for one kind of connection: the organization's or this machine's. Undefined until
+ * they are loaded.
+ */
 export function useConnection(kind: keyof Connections): Connection | undefined {
   return rpc.connections.read.useQuery(undefined, { staleTime: FRESH_MS }).data?.[kind];
 }
@@ -27,7 +30,7 @@ const valueLabels = new Map([
 ]);
 const secretLabels = new Map([["apiKey", "Mailgun API key"]]);
 
-/** Says that the organization decides here. */
+/** Says that the organization has set these values. */
 export function OrgManagedNotice({ stale, supersedes }: Pick<Connection, "stale" | "supersedes">) {
   return (
     <p className="note-width rounded-control border border-hairline bg-surface-2 px-3 py-2 text-muted">
@@ -41,13 +44,13 @@ export function OrgManagedNotice({ stale, supersedes }: Pick<Connection, "stale"
 }
 
 interface OrgManagedValuesProps extends Pick<Connection, "values" | "secrets"> {
-  /** Only these, in their order. Default: all. */
+  /** The keys of the values to show, in this order. Defaults to all. */
   only?: readonly string[];
-  /** What its token is called. Several connections have one. */
+  /** The label of the token, because several connections have one. */
   tokenLabel?: string;
 }
 
-/** What the organization has set, to be read only. */
+/** Shows the values that the organization has set. They can't be changed here. */
 export function OrgManagedValues(props: OrgManagedValuesProps) {
   const { values, secrets, only = Object.keys(values), tokenLabel = "Fennick token" } = props;
   const shown = only.filter((key) => Object.hasOwn(values, key) && values[key]);

@@ -15,7 +15,7 @@ const vendors = [
   { provider: "gemini", label: "Gemini API key", placeholder: "AIza…" },
 ] as const;
 
-/** The keys of the model vendors, and one endpoint of the user's own. */
+/** The API keys of the model vendors, and the user's own endpoint. */
 export default function ProviderCredentials({ config }: ConfiguredPaneProps) {
   const providers = config.models?.providers;
   return (

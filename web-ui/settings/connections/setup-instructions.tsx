@@ -4,7 +4,7 @@ const Command = ({ children }: { children: string }) => (
   </code>
 );
 
-/** For whoever sets up the team's own cloud. */
+/** Explains how to set up the team's own cloud. */
 export function SetupInstructions() {
   return (
     <section className="rounded-card border border-hairline p-4" aria-label="Setup Instructions">

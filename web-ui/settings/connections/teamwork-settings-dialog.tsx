@@ -15,7 +15,7 @@ import { TrackerStatus, useKeyTrouble } from "./tracker-status.js";
 const EMPTY = { siteUrl: "", apiKey: "" };
 const drafts = new DraftKind<typeof EMPTY>("teamwork-connection", { hasSecret: true });
 
-/** Where the user's Teamwork is, and the key to it. */
+/** The address of the user's Teamwork, and the API key for it. */
 export function TeamworkSettingsDialog({ onClose }: { onClose: () => void }) {
   return <OwnDrafts>{(scope) => <OpenDialog scope={scope} onClose={onClose} />}</OwnDrafts>;
 }

@@ -4,12 +4,12 @@ import { type RpcInputs, rpc } from "../../kit/rpc.js";
 
 const FRESH_MS = 15_000;
 
-/** For what says which trackers are set up: another window may take a key away, or bring one. */
+/** For queries about which trackers are set up. They are polled, because another window may add or remove a key. */
 export const WATCHED = { staleTime: 0, refetchInterval: 5_000 };
 
 type Tracker = RpcInputs["time"]["trackerStatus"]["tracker"];
 
-/** Whether the service turns the saved key down, so that nothing reaches it. */
+/** Whether the service refuses the saved key, so that no time can be logged there. */
 export function useIsRefused(tracker: Tracker | null): boolean {
   const { data } = rpc.time.trackerStatus.useQuery(tracker ? { tracker } : skipToken, {
     staleTime: FRESH_MS,
@@ -17,14 +17,14 @@ export function useIsRefused(tracker: Tracker | null): boolean {
   return tracker !== null && data?.state === "refused";
 }
 
-/** Null as long as nothing speaks against the saved key. */
+/** Returns what is wrong with the saved key. Null if no problem is known. */
 export function useKeyTrouble(tracker: Tracker): string | null {
   const { data, error } = rpc.time.trackerStatus.useQuery({ tracker }, { staleTime: FRESH_MS });
   if (error) return errorSentence(error);
   return data?.state === "refused" || data?.state === "unreachable" ? data.text : null;
 }
 
-/** What the service says to the saved key, which nobody has tried since it was typed. */
+/** Shows whether the service accepts the saved key. */
 export function TrackerStatus({ tracker }: { tracker: Tracker }) {
   const { data } = rpc.time.trackerStatus.useQuery({ tracker }, { staleTime: FRESH_MS });
   const trouble = useKeyTrouble(tracker);

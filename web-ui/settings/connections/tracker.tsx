@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 
-/** One service, with what can be done about it at the right. */
+/** The section of one service, with its buttons on the right. */
 export function Tracker({
   title,
   action,

@@ -5,7 +5,7 @@ import { SettingsSection } from "../dialog/settings-section.js";
 import { CloudForm } from "./cloud-form.js";
 import { OrgManagedNotice, useConnection } from "./org-managed.js";
 
-/** How this machine reaches the team cloud, and what earlier work with it left behind. */
+/** The settings for the team cloud, and clean-ups for what earlier work with it left behind. */
 export default function VoxburyPane({ config }: ConfiguredPaneProps) {
   const connection = useConnection("voxbury");
   return (

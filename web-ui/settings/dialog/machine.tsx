@@ -23,7 +23,7 @@ export default function MachinePane({ config, save, isSaving }: ConfiguredPanePr
   const browser = useSavedChoice((choice: string) =>
     save("linkBrowser", choice === "system" ? undefined : choice),
   );
-  // A file that somebody wrote by hand may hold but a few settings.
+  // A settings file that was written by hand may contain only a few of them.
   const { port, defaultAgent, defaultColumns } = { ...defaultConfig(), ...config };
   return (
     <>

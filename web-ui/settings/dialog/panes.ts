@@ -7,18 +7,18 @@ import type { BodyKey } from "./sections.js";
 export type ConfigView = StoredConfig;
 
 export interface SettingsPaneProps {
-  /** There when the pane says `needsConfig`. */
+  /** Set if the pane has `needsConfig`. */
   config?: ConfigView;
   /**
-   * Undefined removes the key. Rejects with the server's sentence; when it resolves, `config` has the new value.
-   * `useSavedText` and `useSavedChoice` show both.
+   * Saves a setting. Undefined removes it. Resolves when `config` has the new value, and rejects with the server's
+   * message. `useSavedText` and `useSavedChoice` show both.
    */
   save(key: keyof AppConfig, value: unknown): Promise<void>;
   isSaving: boolean;
   close(): void;
 }
 
-/** What a pane that needs the configuration takes: it is not drawn before. */
+/** The props of a pane that needs the configuration. Such a pane isn't shown until the configuration is loaded. */
 export type ConfiguredPaneProps = SettingsPaneProps & { config: ConfigView };
 
 export type SettingsPane =
@@ -27,7 +27,7 @@ export type SettingsPane =
 
 type PaneFile<Props> = () => Promise<{ default: ComponentType<Props> }>;
 
-/** A pane is the default export of a file of its own, which is fetched when its tab is shown for the first time. */
+/** Each pane is the default export of its own file. The file is loaded when its tab is first shown. */
 function pane(load: PaneFile<SettingsPaneProps>): SettingsPane;
 function pane(load: PaneFile<ConfiguredPaneProps>, options: { needsConfig: true }): SettingsPane;
 function pane(
@@ -41,7 +41,7 @@ function pane(
 const bodyOf = <Props extends object>(load: PaneFile<Props>) =>
   onDemand(() => load().then((file) => file.default));
 
-/** One line per pane. A tab without a pane, and a section without a tab, is not shown. */
+/** One line per pane. A tab without a pane isn't shown, and neither is a section without a tab. */
 export const settingsPanes: Partial<Record<BodyKey, SettingsPane>> = {
   projects: pane(() => import("../project/projects-pane.js")),
   profile: pane(() => import("../machine/profile.js")),

@@ -10,9 +10,9 @@ const filesOf = (room: string) =>
     .filter((name) => /\.(?:tsx?|md)$/.test(name) && !/\.test\.tsx?$|settings-places/.test(name))
     .map((name) => join(room, name));
 
-it("sends nobody to a place that the settings don't have", () => {
+it("mentions no setting that doesn't exist", () => {
   const named = ROOMS.flatMap(filesOf).flatMap((file) =>
-    // A text may go on in the next line of its file.
+    // A text may continue on the next line of its file.
     [
       ...readFileSync(file, "utf8")
         .replace(/\s+/g, " ")
@@ -28,7 +28,7 @@ it("sends nobody to a place that the settings don't have", () => {
   expect(wrong).toEqual([]);
 });
 
-it("leads to the places that a screen's own sentences name", () => {
+it("links each setting that a screen's text mentions", () => {
   const dead = filesOf("web-ui").flatMap((file) =>
     [...readFileSync(file, "utf8").matchAll(/<(\w+)[^<>]*>[^<>{}]*Settings → [^<>{}]*<\//g)]
       .filter(([, element]) => !["TextWithPlaces", "CloudOff"].includes(element ?? ""))

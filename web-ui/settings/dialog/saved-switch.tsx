@@ -3,11 +3,11 @@ import { useSavedChoice } from "../../kit/forms/saved-choice.js";
 import { Switch, type SwitchProps } from "../../kit/switch.js";
 
 export interface SavedSwitchProps extends Omit<SwitchProps, "onChange"> {
-  /** Resolves when `checked` is the new value. */
+  /** Resolves when `checked` has the new value. */
   onSave: (isOn: boolean) => Promise<unknown>;
 }
 
-/** A switch that is saved at once, with the server's sentence under it when it is refused. */
+/** A switch that saves at once. If the server refuses the change, its message is shown below the switch. */
 export function SavedSwitch({ onSave, disabled, ...rest }: SavedSwitchProps) {
   const { error, isSaving, choose } = useSavedChoice(onSave);
   return (

@@ -1,6 +1,6 @@
 import { settingsPlaces } from "../../../common/settings-places.js";
 
-/** One block of a tab. Its key says which pane draws it: see panes.ts. */
+/** A part of a tab. Its key says which pane in `panes.ts` is shown. */
 export interface SettingsBody {
   key: BodyKey;
   title?: string;
@@ -11,11 +11,11 @@ export interface SettingsTab {
   key: string;
   label: string;
   bodies: readonly SettingsBody[];
-  /** Only while client brains are filled from documents. */
+  /** Only shown if the organization can load documents into client brains. */
   needsClientBrains?: boolean;
-  /** Only for those who look after the brain. */
+  /** Only shown to admins of the brain. */
   needsAdmin?: boolean;
-  /** Without a sideways scroll container, so that something in it can stay at the top while the dialog scrolls. */
+  /** Without a container that scrolls sideways, so that an element can stay at the top while the dialog scrolls. */
   sticky?: boolean;
 }
 
@@ -265,7 +265,7 @@ export const settingsSections: readonly SettingsSectionRecord[] = [
   },
 ];
 
-/** Reached only by their key. */
+/** These sections aren't in the navigation. They are only opened by their key. */
 export const hiddenSettingsSections: readonly SettingsSectionRecord[] = [
   {
     key: "gettingStarted",
@@ -281,7 +281,7 @@ export const hiddenSettingsSections: readonly SettingsSectionRecord[] = [
   },
 ];
 
-/** Keys that callers and older links use, by the section that has taken their settings over. */
+/** Former keys that callers and older links still use, by the section that has their settings now. */
 const movedSettings: Record<string, readonly string[]> = {
   you: ["profile", "general", "theme", "myFeatures", "editor"],
   work: ["cardDefaults", "templates"],
@@ -297,7 +297,7 @@ export const legacySettingsTabs: ReadonlyMap<string, string> = new Map([
   ...Object.entries(movedSettings).flatMap(([section, keys]) => keys.map((key) => [key, section] as const)),
 ]);
 
-/** The section's key for whatever a caller names. */
+/** Returns the key of the section for any current or former key. Defaults to "you". */
 export function settingsSectionForKey(key: string | undefined): string {
   return legacySettingsTabs.get(key ?? "") ?? "you";
 }

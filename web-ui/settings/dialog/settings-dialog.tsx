@@ -17,7 +17,7 @@ import { type SettingsRights, sectionToOpen, visibleSections, visibleTabs } from
 
 export interface SettingsDialogProps {
   onClose: () => void;
-  /** A section's key, or any other that `settingsSectionForKey` knows. */
+  /** A section's key, or any other key that `settingsSectionForKey` knows. */
   initialTab?: string;
   /** The key of a tab in that section. */
   initialInnerTab?: string | undefined;
@@ -53,18 +53,20 @@ function OpenDialog({ section, innerTab, onSection, onClose }: OpenDialogProps) 
     innerTab === undefined ? {} : { [section.key]: innerTab },
   );
   const content = useRef<HTMLDivElement>(null);
-  /** Who came from the first steps finds the way back to them from anywhere. */
+  /** If the user started with the first steps, all sections have a button that leads back there. */
   const [hasFirstSteps] = useState(section.key === FIRST_STEPS);
 
   const tabs = visibleTabs(section, hasPane, useSettingsRights(section.key));
   const tab = tabs.find(({ key }) => key === pickedTabs[section.key]) ?? tabs[0];
   const place = `${section.key} ${tab?.key}`;
   useLayoutEffect(() => {
-    // Another place begins at its top.
+    // Each tab starts at its top.
     if (place) content.current?.parentElement?.scrollTo({ top: 0 });
   }, [place]);
 
-  /** A tab that is opened anew opens whatever was being edited in it. */
+  /**
+   * Changes when the user returns to an unsaved edit. The tab is then created again, and opens what was being edited.
+   */
   const [visit, setVisit] = useState(0);
   const tabKey = tab?.key;
   const tabName = tabs.length > 1 && tab ? `${section.label} → ${tab.label}` : section.label;
@@ -127,7 +129,7 @@ function OpenDialog({ section, innerTab, onSection, onClose }: OpenDialogProps) 
               />
             )}
             {tab && (
-              // Room at the sides, so that a scroll container cuts off no focus ring.
+              // The padding prevents the scroll container from cutting off focus rings.
               <div
                 key={`${place} ${visit}`}
                 className={classNames("-mx-1 px-1 pt-5 pb-2", !tab.sticky && "overflow-x-auto")}
@@ -149,7 +151,7 @@ function SectionList({ current, onOpen }: { current: string; onOpen: (key: strin
   const sections = visibleSections(hasPane);
   return (
     <>
-      {/* Beside a list of names, a telephone has no room for what is to be set. */}
+      {/* On a phone there is no room for a list of sections next to the settings. */}
       <div className="w-full sm:hidden">
         <Select aria-label="Settings section" value={current} onChange={({ target }) => onOpen(target.value)}>
           {optionsOf(sections.map(({ key, label }) => ({ value: key, label })))}
@@ -182,8 +184,8 @@ function SectionList({ current, onOpen }: { current: string; onOpen: (key: strin
 }
 
 /**
- * Asked for only where it decides about a tab. An answer holds until there is another one, and without any the tab
- * shows and says why: a silent cloud takes none away.
+ * Returns what the user may see in the section "brain". If the team cloud doesn't answer, the last answer still counts.
+ * If there is none, the tabs are shown, and explain the problem themselves.
  */
 function useSettingsRights(section: string): SettingsRights {
   const enabled = section === "brain";

@@ -4,12 +4,15 @@ import { FieldContext } from "../../kit/field-control.js";
 export interface SettingsSectionProps {
   title: ReactNode;
   hint?: ReactNode;
-  /** At the right end of the heading's row. */
+  /** A button at the right end of the heading's line. */
   action?: ReactNode;
   children?: ReactNode;
 }
 
-/** A block of settings. Panes draw theirs side by side, so that a line stands between any two. */
+/**
+ * A group of settings. All sections of a pane must have the same parent, because only then is there a line between
+ * them.
+ */
 export function SettingsSection({ title, hint, action, children }: SettingsSectionProps) {
   const id = useId();
   return (
@@ -18,7 +21,7 @@ export function SettingsSection({ title, hint, action, children }: SettingsSecti
       className="mt-7 border-t border-hairline pt-5 first:mt-0 first:border-t-0 first:pt-0"
     >
       <div className="flex flex-wrap items-start justify-between gap-x-4 gap-y-2">
-        {/* Where the action would leave no room for the words, it goes below them. */}
+        {/* If there isn't enough space, the action moves below the text. */}
         <div className="min-w-0 flex-[1_1_14rem]">
           <h4 id={id} className="text-label font-semibold text-muted uppercase">
             {title}
@@ -35,13 +38,13 @@ export function SettingsSection({ title, hint, action, children }: SettingsSecti
 export interface SettingsRowProps {
   label: ReactNode;
   hint?: ReactNode;
-  /** The id of the control, when it has one of its own. A control of the kit is tied to the label without it. */
+  /** The id of the control, if it sets its own. The kit's controls get theirs from this row. */
   htmlFor?: string;
   control?: ReactNode;
   children?: ReactNode;
 }
 
-/** One setting: what it is at the left, its control or value at the right, more below. */
+/** A single setting: its name on the left, its control or value on the right, and more content below. */
 export function SettingsRow({ label, hint, htmlFor, control, children }: SettingsRowProps) {
   const ownId = useId();
   const id = htmlFor ?? ownId;
@@ -71,7 +74,7 @@ export function SettingsRow({ label, hint, htmlFor, control, children }: Setting
   );
 }
 
-/** Settings that belong together, within a place that holds many. */
+/** A group of related settings, for tabs with many settings. */
 export function AccentGroup({ label, children }: { label: string; children: ReactNode }) {
   const id = useId();
   return (

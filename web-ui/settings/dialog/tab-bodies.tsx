@@ -33,7 +33,7 @@ export function TabBodies({ tab, close }: TabBodiesProps) {
         </SettingsSection>
       );
     }
-    // The tab says the title already.
+    // The tab already shows this title.
     return (
       <div key={key}>
         {hint && <p className="mb-5 note-width text-muted">{hint}</p>}
@@ -57,7 +57,8 @@ interface ConfiguredPaneProps {
 }
 
 function ConfiguredPane({ Body, paneProps }: ConfiguredPaneProps) {
-  // Many are sent here by something that has only just failed, such as a token that isn't accepted any more.
+  // Always read the configuration again. Users often come here because something has just failed, such as a token that
+  // is no longer accepted.
   const config = rpc.config.get.useQuery(undefined, { refetchOnMount: "always" });
   return <ReadState query={config}>{(data) => <Body {...paneProps} config={data} />}</ReadState>;
 }

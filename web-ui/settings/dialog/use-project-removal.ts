@@ -5,9 +5,9 @@ import { server } from "../../kit/rpc.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { leaveProject } from "../../shell/window-events.js";
 
-/** For the list of all projects: asks, then takes one off this machine. Its repository stays. */
+/** For the list of all projects. Asks the user, and then removes a project from this machine. Its repository stays. */
 export function useProjectRemoval() {
-  /** The one that was to go last. */
+  /** The id of the project that the user last tried to remove. */
   const [asked, setAsked] = useState<string | null>(null);
   const removal = useSavedChoice(async (id: string) => {
     await server.project.remove.mutate({ slug: id });

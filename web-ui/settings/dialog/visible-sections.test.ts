@@ -24,7 +24,7 @@ it.each([
   [undefined, "you"],
 ])("%s belongs to the section %s", (key, section) => expect(settingsSectionForKey(key)).toBe(section));
 
-it("resolves every key to a section that exists", () => {
+it("leads every key to a section that exists", () => {
   const sections = [...settingsSections, ...hiddenSettingsSections].map(({ key }) => key);
   for (const section of legacySettingsTabs.values()) expect(sections).toContain(section);
 });
@@ -32,7 +32,7 @@ it("resolves every key to a section that exists", () => {
 describe("while panes are missing", () => {
   const hasPane = only("theme", "templates", "timeTracking", "projects");
 
-  it("shows no trace of them", () => {
+  it("hides their tabs and sections", () => {
     expect(visibleSections(hasPane).map(({ key }) => key)).toEqual(["you", "work", "connections"]);
   });
 
@@ -41,9 +41,11 @@ describe("while panes are missing", () => {
     ["brain", "you"],
     ["projects", "projects"],
     ["gettingStarted", undefined],
-  ])("%s opens %s", (key, section) => expect(sectionToOpen(key, hasPane)?.key).toBe(section));
+  ])("the key %s opens the section %s", (key, section) =>
+    expect(sectionToOpen(key, hasPane)?.key).toBe(section),
+  );
 
-  it("opens the first steps as soon as they are there", () => {
+  it("opens the first steps if their pane exists", () => {
     expect(sectionToOpen("gettingStarted", all)?.key).toBe("gettingStarted");
   });
 });

@@ -14,7 +14,7 @@ export interface SettingsRights {
 
 type HasPane = (key: BodyKey) => boolean;
 
-/** A tab shows when something in it can be drawn and the user may see it. */
+/** Returns the tabs that have at least one pane and that the user may see. */
 export function visibleTabs(
   { tabs }: SettingsSectionRecord,
   hasPane: HasPane,
@@ -38,8 +38,8 @@ export function visibleSections(hasPane: HasPane): SettingsSectionRecord[] {
 }
 
 /**
- * The section that a caller's key opens. Null for the first steps while there is no pane for them: nobody asked to see
- * the settings then. Every other key without a pane opens the first section.
+ * Returns the section for a caller's key. If the section can't be shown, returns the first one. For the first steps,
+ * returns null instead, because nobody has asked to see the settings.
  */
 export function sectionToOpen(key: string | undefined, hasPane: HasPane): SettingsSectionRecord | null {
   const wanted = settingsSectionForKey(key);

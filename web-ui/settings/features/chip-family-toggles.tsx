@@ -9,10 +9,10 @@ import { OwnSwitch } from "./own-switch.js";
 type ChipFamily = RpcInputs["capabilities"]["library"]["family"];
 type Chip = RpcOutputs["capabilities"]["library"]["capabilities"][number];
 
-/** So many are seen at one glance. */
+/** If there are more chips than this, the list has a search. */
 const MAX_WITHOUT_SEARCH = 5;
 
-/** The chips of a family, each with its switch. Asked for only once somebody wants to see them. */
+/** Lists the chips of a family, each with a switch. They are loaded when the user opens the list. */
 export function ChipFamilyToggles({ family, label }: { family: ChipFamily; label: string }) {
   const id = useId();
   const [isOpen, setOpen] = useState(false);

@@ -7,7 +7,7 @@ import { OwnSwitch } from "./own-switch.js";
 
 type Feature = RpcOutputs["capabilities"]["features"]["features"][number];
 
-/** What the user can hide for themselves: parts of the app, and chips. */
+/** Lets users hide parts of the app, and chips, for themselves. */
 export default function MyFeaturesSettings() {
   const features = rpc.capabilities.features.useQuery(undefined, cloudRead);
   return (

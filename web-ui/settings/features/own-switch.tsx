@@ -13,7 +13,7 @@ interface OwnSwitchProps {
   onChange: (isOn: boolean) => void;
 }
 
-/** Something that the user may hide for themselves. */
+/** A part of the app, or a chip, that users can hide for themselves. */
 export function OwnSwitch(props: OwnSwitchProps) {
   const { label, description, isOnForOrg, userEnabled, isBrief = false, isBusy, onChange } = props;
   const { label: action, next, reason } = featureToggleAction(isOnForOrg, { userEnabled });

@@ -8,6 +8,6 @@ it.each([
   ["hidden by the user", true, false, { label: "Turn on for me", next: true }],
   ["off for everyone", false, true, { label: "Turn on for me", reason }],
   ["off for everyone and hidden by the user", false, false, { label: "Turn on for me", reason }],
-])("offers for a feature that is %s what the user may do", (_, isOnForOrg, userEnabled, action) => {
+])("offers the right action for a feature that is %s", (_, isOnForOrg, userEnabled, action) => {
   expect(featureToggleAction(isOnForOrg, { userEnabled })).toEqual(action);
 });

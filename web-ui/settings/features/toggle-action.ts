@@ -1,4 +1,4 @@
-/** A part of the app, or a chip, as far as it can be switched. */
+/** The switches of a part of the app, or of a chip. */
 interface Switchable {
   orgEnabled?: boolean | null;
   userEnabled?: boolean | null;
@@ -6,12 +6,12 @@ interface Switchable {
 
 export type ToggleAction =
   | { label: string; next: boolean; reason?: undefined }
-  /** Why the user can't do it. */
+  /** The reason why the user can't do it. */
   | { label: string; next?: undefined; reason: string };
 
 const NOT_YOURS = "Switched off for the whole organization, so this is not yours to turn on.";
 
-/** What the user can do with it for themselves. The caller knows what a missing word of the organization means. */
+/** Returns what users can do for themselves. The caller decides what it means if the organization has set nothing. */
 export function featureToggleAction(isOnForOrg: boolean, { userEnabled }: Switchable): ToggleAction {
   if (!isOnForOrg) return { label: "Turn on for me", reason: NOT_YOURS };
   return userEnabled === false

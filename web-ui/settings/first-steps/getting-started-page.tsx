@@ -12,7 +12,7 @@ import type { ConfiguredPaneProps } from "../dialog/panes.js";
 import { type FirstStep, firstSteps } from "./items.js";
 import { LearnHowThisWorks } from "./learn-how-this-works.js";
 
-/** What somebody sees who opens the program for the first time. */
+/** Shown when the user opens the program for the first time. */
 export default function GettingStartedPage({ config, save, close }: ConfiguredPaneProps) {
   const projects = rpc.project.list.useQuery();
   const isShown = useIsShown();
@@ -48,7 +48,7 @@ export default function GettingStartedPage({ config, save, close }: ConfiguredPa
 
 interface ChecklistProps {
   steps: readonly FirstStep[];
-  /** The token of the first step can't be read, nor a new one stored. */
+  /** The keychain can't be read. So the token for the first step is unknown, and a new one can't be stored. */
   isKeychainClosed: boolean;
 }
 

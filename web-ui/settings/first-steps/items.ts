@@ -4,7 +4,7 @@ import type { ConfigView } from "../dialog/panes.js";
 export interface FirstStep {
   key: string;
   label: string;
-  /** Where in the settings it is done. */
+  /** The settings tab in which the user completes this step. */
   place: SettingsPlace;
   isDone: boolean;
 }

@@ -36,7 +36,7 @@ const tours: readonly Tour[] = [
   },
 ];
 
-/** A short tour through each way of working. */
+/** Short tours that explain each way of working. */
 export function LearnHowThisWorks() {
   const [shown, show] = useState<Tour | null>(null);
   return (

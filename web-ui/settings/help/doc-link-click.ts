@@ -1,7 +1,9 @@
 import type { MouseEvent } from "react";
 import { type DocPlace, parseDocLink } from "./doc-pages.js";
 
-/** Takes over a click on a link within the manual: left alone, it would only change the page's address. */
+/**
+ * Returns a click handler that opens links within the manual. Without it, they would only change the page's address.
+ */
 export function onDocLink(open: (place: DocPlace) => void): (event: MouseEvent) => void {
   return (event) => {
     const link = event.target instanceof Element ? event.target.closest("a[href]") : null;

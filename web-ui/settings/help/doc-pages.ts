@@ -8,7 +8,7 @@ const pagesOf = (wanted: DocKind) =>
     .sort(([a], [b]) => a.localeCompare(b, "en", { numeric: true }))
     .map(([, page]) => page);
 
-/** The whole manual: the guides in their order, then a page for each screen. */
+/** The whole manual: first the guides in their order, then a page for each screen. */
 export const docPages: readonly DocPage[] = [...pagesOf("guide"), ...pagesOf("screen")];
 
 export const docGroups = [
@@ -22,14 +22,14 @@ export interface DocPlace {
   section: string;
 }
 
-/** "home" or "home#filters". A page that is unknown gives the first guide. */
+/** Reads a reference such as "home" or "home#filters". If the page is unknown, returns the first guide. */
 export function placeOfRef(ref = ""): DocPlace {
   const [page = "", section = ""] = ref.split("#");
   const known = docPages.some((doc) => doc.page === page);
   return { page: known ? page : (docPages[0]?.page ?? ""), section };
 }
 
-/** The text that help mode shows for a reference; null when the manual has none. */
+/** Returns the text that help mode shows for a reference. Null if the manual has none. */
 export function resolveHelpRef(ref: string): { doc: DocPage; section: DocSection } | null {
   const [page, id] = ref.split("#");
   const doc = docPages.find((other) => other.page === page);
@@ -41,7 +41,7 @@ export function resolveHelpRef(ref: string): { doc: DocPage; section: DocSection
   return section ? { doc, section } : null;
 }
 
-/** A link within the manual: "#home" or "#home/filters". Null for every other one. */
+/** Reads a link within the manual, such as "#home" or "#home/filters". Null for any other link. */
 export function parseDocLink(href: string): DocPlace | null {
   const [, page, section = ""] = /^#([a-z0-9-]+)(?:\/([a-z0-9-]+))?$/.exec(href) ?? [];
   return page === undefined ? null : { page, section };

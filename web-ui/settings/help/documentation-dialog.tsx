@@ -13,10 +13,10 @@ interface DocumentationDialogProps {
   onClose: () => void;
 }
 
-/** The manual, over the whole window. */
+/** Shows the manual in a dialog that fills the whole window. */
 export function DocumentationDialog({ initialRef, onClose }: DocumentationDialogProps) {
   const [place, setPlace] = useState(() => placeOfRef(initialRef));
-  /** Only narrow windows hide the contents. */
+  /** Whether the table of contents is open. In wide windows it is always visible. */
   const [isListOpen, setListOpen] = useState(false);
   const content = useRef<HTMLElement>(null);
   const doc = docPages.find(({ page }) => page === place.page);

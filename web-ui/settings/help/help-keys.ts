@@ -2,12 +2,12 @@ import { isDocumentationOpen } from "../../shell/documentation.js";
 import { isEditableTarget } from "../../shell/shortcuts.js";
 import { isHelpMode, setHelpMode, toggleHelpMode } from "./help-mode-flag.js";
 
-/** Closes the open explanation; false when there is none. */
+/** Closes the open explanation. False if there is none. */
 type CloseExplanation = () => boolean;
 
 let closeExplanation: CloseExplanation = () => false;
 
-/** Returns the function that takes it back. */
+/** Sets the function that closes the open explanation. Returns a function that removes it again. */
 export function onHelpEscape(close: CloseExplanation): () => void {
   closeExplanation = close;
   return () => {
@@ -15,17 +15,19 @@ export function onHelpEscape(close: CloseExplanation): () => void {
   };
 }
 
-/** One thing for each press: first the open explanation, then help mode. */
+/** Closes the open explanation. If there is none, switches off help mode. */
 export function leaveHelp(): void {
   if (!closeExplanation()) setHelpMode(false);
 }
 
 /**
- * Help mode's own keys, before anything else on the page: a focused terminal would send Escape to its agent, which then
- * stops its work. Returns the function that ends it.
+ * Handles help mode's keys before anything else on the page does. Otherwise a focused terminal would send Escape to its
+ * agent, which would stop working. Returns a function that removes the listeners.
  */
 export function listenForHelpKeys(): () => void {
-  /** Until it is let go, the key that ended help mode does nothing else. */
+  /**
+   * Whether the press of Escape that was handled here still lasts. Until the key is released, it must do nothing else.
+   */
   let isEscapeHeld = false;
   const swallow = (event: KeyboardEvent) => {
     event.preventDefault();

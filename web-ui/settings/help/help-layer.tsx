@@ -14,23 +14,26 @@ import type { HelpMark } from "./measure-help-marks.js";
 import { useHelpMarks } from "./use-help-marks.js";
 
 const HIDE_DELAY_MS = 200;
-/** How far an outline stands off, and how near to the window's edge its number moves inside. */
+/**
+ * Pixels. `OFFSET` is the distance of an outline from its area. If an outline is closer to the window's edge than
+ * `EDGE`, its number is moved inside.
+ */
 const OFFSET = 3;
 const EDGE = 14;
 
 function openPage(ref?: string): void {
-  // First, so that the documentation gives the focus back to where it was before help mode.
+  // Must come first, so that the documentation later returns the focus to where it was before help mode.
   setHelpMode(false);
   openDocumentation(ref);
 }
 
-/** Lies over the whole page, which stays usable below it. */
+/** Covers the whole page, which can still be used below it. */
 export function HelpLayer() {
   const layer = useRef<HTMLDivElement>(null);
   const marks = useHelpMarks(layer);
   const { shown, show, hideSoon } = useExplained();
   useTabIntoOutlines(layer);
-  // For the browser's Back: the keys come from `listenForHelpKeys`.
+  // Only needed for the browser's Back button. The keys are handled by `listenForHelpKeys`.
   useLayer({ isOpen: true, element: layer, onEscape: leaveHelp });
   const explained = marks?.find(({ ref }) => ref === shown);
   return createPortal(
@@ -59,7 +62,10 @@ export function HelpLayer() {
   );
 }
 
-/** They come last on the page. Tab leads to them from anywhere but from where it types something. */
+/**
+ * Makes the Tab key lead to the outlines, although they are at the end of the page. Does nothing in fields where Tab
+ * types something.
+ */
 function useTabIntoOutlines(layer: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
@@ -77,12 +83,15 @@ function useTabIntoOutlines(layer: RefObject<HTMLElement | null>): void {
   }, [layer]);
 }
 
-/** Whose text is shown. Pointer and focus may pass over the gap between an outline and its text. */
+/**
+ * Returns the area whose text is shown. The text disappears after a delay, so that the pointer or focus can cross the
+ * gap between an outline and its text.
+ */
 function useExplained() {
   const [shown, setShown] = useState<string | null>(null);
   const current = useRef(shown);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  /** The focus only comes back from a text that was closed, which is no wish to read it again. */
+  /** True while a closed text returns the focus to its outline. This must not open the text again. */
   const isReturning = useRef(false);
   useEffect(() => {
     current.current = shown;

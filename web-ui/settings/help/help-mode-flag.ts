@@ -3,7 +3,7 @@ import { isFocusFree } from "../../kit/focus-free.js";
 import { Listeners } from "../../kit/listeners.js";
 
 let isOn = false;
-/** Where the keyboard was before: it goes back there, out of the outlines. */
+/** The element that had the focus before help mode. It gets the focus back afterwards. */
 let focused: Element | null = null;
 const listeners = new Listeners();
 

@@ -12,7 +12,7 @@ interface HelpTooltipProps {
   onOpen: (ref: string) => void;
 }
 
-/** What the manual says about an outlined area. */
+/** Shows what the manual says about an outlined area. */
 export function HelpTooltip({ mark, onOpen }: HelpTooltipProps) {
   const size = { width: window.innerWidth, height: window.innerHeight };
   const { left, top, width, maxHeight, isAbove } = placeHelpTooltip(mark, size);

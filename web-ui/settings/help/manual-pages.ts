@@ -2,7 +2,10 @@ import { parseDocsIndex } from "./parse-docs-index.js";
 
 const PAGE = /\/docs\/user\/(guides\/)?(?:\d+-)?([^/]+)\.md$/;
 
-/** Turns each page of the manual into its record, so that a page without its ids fails the build and not the reader. */
+/**
+ * A build plugin that parses each page of the manual. A section without an id makes the build fail, instead of the
+ * manual.
+ */
 export function manualPages() {
   return {
     name: "manual-pages",

@@ -8,7 +8,7 @@ import { parseDocsIndex } from "./parse-docs-index.js";
 
 const root = resolve(import.meta.dirname, "../../..");
 
-/** Every page with its sections, those too that come with their screens. */
+/** All pages with their sections, including pages that will be added together with their screens. */
 const contents = new Map(
   Object.entries({
     "start-a-project": ["before", "add", "first-task", "finish", "teammates", "problems"],
@@ -33,7 +33,7 @@ const sources = ["common", "web-ui"].flatMap((folder) =>
 );
 
 describe("a page of the manual", () => {
-  it("is taken apart into sections, whatever its line ends", () => {
+  it("is split into sections, whatever its line endings are", () => {
     const text = "# Title\r\nIntro\r\n\r\n## One {#one}  \r\n### Free\r\nBody\r\n## Two {#two}\r\n";
     expect(parseDocsIndex("page", text)).toEqual({
       page: "page",
@@ -47,7 +47,7 @@ describe("a page of the manual", () => {
     });
   });
 
-  it("without a section's id fails the build", () => {
+  it("makes the build fail if a section has no id", () => {
     const { transform } = manualPages();
     expect(() => transform("# A\n## B", "/x/docs/user/guides/2-a.md")).toThrow(
       'docs/user/guides/a.md: section "## B" has no {#id}',
@@ -62,7 +62,7 @@ describe("the manual", () => {
     expect(doc.intro).not.toBe("");
   });
 
-  it("leads with each link to a text that exists", () => {
+  it("has no link to a text that doesn't exist", () => {
     const texts = docPages.flatMap(({ intro, sections }) => [intro, ...sections.map(({ body }) => body)]);
     const links = texts.flatMap((text) => [...text.matchAll(/\]\(([^)]+)\)/g)].map(([, href = ""]) => href));
     expect(links.length).toBeGreaterThan(5);
@@ -73,7 +73,7 @@ describe("the manual", () => {
     expect(dead).toEqual([]);
   });
 
-  it("explains each mark on a screen, unless its page is still to come", () => {
+  it("explains each marked area of a screen, unless its page doesn't exist yet", () => {
     const marks = sources.flatMap(({ text }) =>
       [...text.matchAll(/(?:data-help|dataHelp)="([^"]+)"/g)].map(([, ref = ""]) => ref),
     );
@@ -102,11 +102,11 @@ it.each([
   ["home", { page: "home", section: "" }],
   ["nowhere", { page: "start-a-project", section: "" }],
   [undefined, { page: "start-a-project", section: "" }],
-])("the reference %s opens its place", (ref, place) => {
+])("opens the right place for the reference %s", (ref, place) => {
   expect(placeOfRef(ref)).toEqual(place);
 });
 
-/** Whatever the code may draw: texts, and the pieces around the values in them. */
+/** Returns all texts that the code may show. If a text contains values, returns the pieces around them. */
 function textsIn(name: string, source: string): string[] {
   const texts: string[] = [];
   const visit = (value: unknown): void => {

@@ -7,13 +7,13 @@ export interface Rect {
   bottom: number;
 }
 
-/** Something on the screen that the manual explains. */
+/** An area of the screen that the manual explains. */
 export interface HelpMark extends Rect {
   ref: string;
   heading: string;
 }
 
-/** These stand in each row of a list: the first one in view is meant, and not all of them together. */
+/** These marks are in each row of a list. Only the first visible one is outlined. */
 const FIRST_ONLY = new Set([
   "home#card",
   "home#join",
@@ -23,7 +23,7 @@ const FIRST_ONLY = new Set([
   "reviews#merge",
 ]);
 
-/** What is outlined now. */
+/** Returns the areas to outline, as they are now. */
 export function measureHelpMarks(isOnTop: (element: Element) => boolean): HelpMark[] {
   const found = new Map<string, HTMLElement[]>();
   for (const element of document.querySelectorAll<HTMLElement>("[data-help]")) {
@@ -39,7 +39,7 @@ export function measureHelpMarks(isOnTop: (element: Element) => boolean): HelpMa
   });
 }
 
-/** Null when nothing of it can be seen. */
+/** Returns the area that a mark's elements cover. Null if none of it is visible. */
 function areaOf(
   elements: readonly HTMLElement[],
   isFirstOnly: boolean,
@@ -59,7 +59,7 @@ function areaOf(
   return area.bottom < 0 || area.top > window.innerHeight ? null : area;
 }
 
-/** Whole screens first, then their parts as the manual tells them. */
+/** Sorts whole screens first, then their parts in the manual's order. */
 function inOrder(a: string, b: string): number {
   return rankOf(a) - rankOf(b);
 }

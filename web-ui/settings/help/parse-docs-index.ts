@@ -6,7 +6,6 @@ export interface DocSection {
   body: string;
 }
 
-/** A page of the manual. */
 export interface DocPage {
   page: string;
   kind: DocKind;
@@ -17,7 +16,7 @@ export interface DocPage {
 
 const SECTION = /^## (.+?) \{#([a-z0-9-]+)\}\s*$/;
 
-/** Reads a page of the manual. Each section needs an id, by which screens and links know it. */
+/** Parses a page of the manual. Each section needs an id, which screens and links refer to. */
 export function parseDocsIndex(page: string, text: string, kind: DocKind = "screen"): DocPage {
   const lines = text.split("\n");
   const titleAt = lines.findIndex((line) => line.startsWith("# "));

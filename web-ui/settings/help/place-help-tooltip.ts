@@ -13,11 +13,14 @@ export interface TooltipPlace {
   top: number;
   width: number;
   maxHeight: number;
-  /** A short text then stands at the lower end of its room, beside what it explains. */
+  /** Whether the text is above the area. A short text must then be at the bottom of its space, next to the area. */
   isAbove: boolean;
 }
 
-/** Right of what it explains, else left, else below, else above. */
+/**
+ * Places a text to the right of the area that it explains. If there isn't enough space, places it to the left, below or
+ * above.
+ */
 export function placeHelpTooltip(rect: Rect, window: Size): TooltipPlace {
   const width = Math.min(360, window.width - 2 * MARGIN);
   const maxHeight = Math.min(420, 0.6 * window.height);

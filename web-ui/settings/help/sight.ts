@@ -1,12 +1,12 @@
 interface Seen {
-  /** Where it was, and what lay open over the page. */
+  /** The element's position, and how many overlays were open. */
   situation: string;
   isOnTop: boolean;
 }
 
 /**
- * Tells which elements nothing covers. On a long page each such question takes a millisecond, so it is asked where
- * something has moved or opened. Of all others one is asked anew each time, in turn.
+ * Finds out which elements aren't covered by others. On a long page each check takes a millisecond. So it only checks
+ * elements again if they have moved or an overlay has opened, and each time one of the others in turn.
  */
 export class Sight {
   private known = new Map<Element, Seen>();
@@ -14,11 +14,11 @@ export class Sight {
   private due: Element | undefined;
   private overlays = "";
 
-  /** `layer` is help mode's own, which lies over everything. */
+  /** `layer` is help mode's own layer. It covers everything and must be ignored. */
   look<Result>(layer: Element | null, measure: (isOnTop: (element: Element) => boolean) => Result): Result {
     this.next = new Map();
     this.due = this.known.keys().next().value;
-    // Dialogs, menus and lists are all put at the page's end.
+    // Dialogs, menus and lists are all added at the end of the page, so counting the page's children is enough.
     this.overlays = `${document.body.childElementCount}`;
     try {
       return measure((element) => this.isOnTop(element, layer));
@@ -38,14 +38,14 @@ export class Sight {
       this.next.set(element, seen);
       return seen.isOnTop;
     }
-    // Else it would lie under its own outline.
+    // Otherwise the element's own outline would cover it.
     layer?.setAttribute("data-measuring", "");
     const isOnTop = element.contains(document.elementFromPoint(x, y));
     this.next.set(element, { situation, isOnTop });
     return isOnTop;
   }
 
-  /** Who was asked goes to the end of the line. */
+  /** Moves the element that was checked in turn to the end of the queue. */
   private inTurn(): Map<Element, Seen> {
     const line = [...this.known.keys(), ...this.next.keys()].filter((element) => element !== this.due);
     const order = new Set(this.due ? [...line, this.due] : line);

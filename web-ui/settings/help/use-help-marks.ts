@@ -4,7 +4,10 @@ import { Sight } from "./sight.js";
 
 const PERIOD_MS = 500;
 
-/** What is outlined, following the page. Nothing is drawn anew while nothing moves. */
+/**
+ * Returns the areas to outline, and updates them when the page changes. As long as nothing moves, returns the same
+ * array, so that nothing renders again.
+ */
 export function useHelpMarks(layer: RefObject<Element | null>): readonly HelpMark[] | null {
   const [marks, setMarks] = useState<readonly HelpMark[] | null>(null);
   useEffect(() => {
@@ -15,7 +18,7 @@ export function useHelpMarks(layer: RefObject<Element | null>): readonly HelpMar
       const next = sight.look(layer.current, measureHelpMarks);
       setMarks((last) => (last && isSame(last, next) ? last : next));
     };
-    // Terminals scroll all the time.
+    // Measures at most once per frame, because terminals scroll all the time.
     const measureSoon = () => {
       frame ||= requestAnimationFrame(measure);
     };

@@ -9,7 +9,7 @@ import { type Library, librariesOf, libraryAge } from "./libraries.js";
 
 const POLL_MS = 15_000;
 
-/** The libraries whose documentation the team cloud has read for agents. */
+/** Lists the libraries whose documentation the team cloud has read for agents. */
 export default function DocsCorpusView() {
   const corpus = rpc.docs.listLibraries.useQuery(undefined, { refetchInterval: POLL_MS });
   return (

@@ -10,7 +10,7 @@ it.each([
   expect(libraryAge(0, seconds * 1000)).toBe(text);
 });
 
-it("takes what the cloud leaves out for nothing", () => {
+it("uses defaults for fields that the cloud leaves out", () => {
   expect(librariesOf([{ id: "npm/next", status: "indexing" }, { status: "ready" }, null])).toEqual([
     { id: "npm/next", status: "indexing", error: null, chunkCount: 0, updatedAt: null },
   ]);

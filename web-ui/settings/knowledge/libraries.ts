@@ -8,7 +8,7 @@ export interface Library {
   updatedAt: Date | null;
 }
 
-/** The rows as the team cloud tells them. One without an id is none. */
+/** Converts the team cloud's rows. Rows without an id are ignored. */
 export function librariesOf(rows: readonly unknown[]): Library[] {
   return rows.filter(isObject).flatMap(({ id, status, error, chunk_count, updated_at }) =>
     typeof id === "string"

@@ -14,10 +14,10 @@ import { ChromeDevtoolsRecovery } from "./chrome-devtools-recovery.js";
 type Status = RpcOutputs["claudeUpdate"]["status"];
 type Prefs = RpcInputs["claudeUpdate"]["setPrefs"];
 
-/** While the first check of this machine runs, the server has only a placeholder. */
+/** While this machine is being checked for the first time, the server returns only a placeholder. */
 const FIRST_CHECK_POLL_MS = 2000;
 
-/** As the server's sentences call this pane: the choice that they send people to stands below them. */
+/** How the server's messages refer to this pane. In the pane itself, it is replaced by "below". */
 const HERE = "in Settings → About → Version";
 
 const methods: { value: NonNullable<Prefs["installMethodOverride"]>; label: string }[] = [
@@ -27,7 +27,7 @@ const methods: { value: NonNullable<Prefs["installMethodOverride"]>; label: stri
   { value: "installer", label: "Re-run installer (curl | bash)" },
 ];
 
-/** The agent program that sessions run on: how new it is, and how it is kept up to date. */
+/** Shows the version of the agent program that sessions run on, and how it is updated. */
 export default function ClaudeCliSettings() {
   const status = rpc.claudeUpdate.status.useQuery(undefined, {
     refetchInterval: ({ state }) => (state.data && !isChecked(state.data) ? FIRST_CHECK_POLL_MS : false),
@@ -45,7 +45,7 @@ export default function ClaudeCliSettings() {
 function LoadedSettings({ status }: { status: Status }) {
   const cache = rpc.useUtils();
   const readAgain = () => cache.claudeUpdate.status.invalidate();
-  // The new values are there before the control is free again.
+  // Waits for the new values, so that the control is disabled until they are shown.
   const { mutateAsync: checkNow } = rpc.claudeUpdate.checkNow.useMutation({ onSuccess: readAgain });
   const { mutateAsync: dismiss } = rpc.claudeUpdate.dismissVersion.useMutation({ onSuccess: readAgain });
   const { mutateAsync: setPrefs } = rpc.claudeUpdate.setPrefs.useMutation({ onSuccess: readAgain });
@@ -123,7 +123,7 @@ function LoadedSettings({ status }: { status: Status }) {
   );
 }
 
-/** The time of the placeholder is the first moment of 1970. */
+/** The placeholder has the first moment of 1970 as its time. */
 function isChecked({ checkedAt }: Status): boolean {
   return Date.parse(checkedAt) > 0;
 }

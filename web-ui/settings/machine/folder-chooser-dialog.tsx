@@ -4,7 +4,7 @@ import { useFolderBrowser } from "../../kit/folders/use-folder-browser.js";
 import { Modal } from "../../kit/modal.js";
 
 export interface FolderChooserDialogProps {
-  /** Where browsing starts; the home folder unless told otherwise. */
+  /** The folder that browsing starts in. Defaults to the home folder. */
   initialPath?: string;
   onSelect: (path: string) => void;
   onClose: () => void;

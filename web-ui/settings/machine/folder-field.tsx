@@ -12,19 +12,22 @@ import { FolderChooserDialog } from "./folder-chooser-dialog.js";
 export interface FolderFieldProps extends Pick<FieldProps, "label" | "isLabelHidden" | "hint"> {
   placeholder?: string;
   stored: string;
-  /** From a `SavedTexts`, by name. */
+  /** Taken from a `SavedTexts` by the field's name. It keeps text that isn't saved yet. */
   text: SavedText;
   /** Gets the trimmed path, and only a changed one. Resolves when `stored` has the new value. */
   onSave: SavedTextRules["save"];
 }
 
-/** A folder of this machine, typed or chosen. It is saved when the field is left, with Enter, or when chosen. */
+/**
+ * A field for a folder on this machine. The user can type or choose it. It is saved when the field loses the focus, on
+ * Enter or when it is chosen.
+ */
 export function FolderField(props: FolderFieldProps) {
   const { placeholder, stored, text, onSave, ...field } = props;
   const { control, error, send } = useSavedText(stored, onSave, text);
   const [isChoosing, setChoosing] = useState(false);
   const isShowingStored = control.value.trim() === stored;
-  // A stored path may be wrong, or may have become wrong since.
+  // The saved path may be wrong, or its folder may have been removed since.
   const problem = rpc.project.browse.useQuery(stored ? { path: stored } : skipToken).data?.error;
   const choose = (path: string) => {
     setChoosing(false);
@@ -40,7 +43,7 @@ export function FolderField(props: FolderFieldProps) {
           spellCheck={false}
           className="font-mono"
           onKeyDown={(event) => {
-            // Leaving is what saves: one request, not two.
+            // Leaving the field saves the path. Saving here too would send a second request.
             if (event.key === "Enter" && !event.nativeEvent.isComposing) event.currentTarget.blur();
           }}
         />

@@ -4,7 +4,7 @@ import { rpc } from "../../kit/rpc.js";
 import { useWhoami } from "../../shell/cloud-user.js";
 import { ReadState } from "../../shell/read-state.js";
 
-/** Who the user is to the team. The identity service keeps it. */
+/** Shows the user's profile as the team sees it. It is stored in Quellan. */
 export default function ProfileSettings() {
   const whoami = useWhoami();
   const { picture, color } = whoami.data ?? {};

@@ -11,7 +11,7 @@ import { ReadState } from "../../shell/read-state.js";
 
 type Approval = RpcOutputs["trust"]["list"][number];
 
-/** The folders whose own programs the user allowed, and the way to take that back. */
+/** Lists the folders whose own programs the user has allowed, and lets them undo that. */
 export default function TrustedFoldersSettings() {
   const approvals = rpc.trust.list.useQuery();
   return (

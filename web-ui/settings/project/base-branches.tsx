@@ -15,7 +15,7 @@ import { useProjectChange } from "./project-changes.js";
 
 const FRESH = { staleTime: 60_000 };
 
-/** From which branches new cards of a project start. Draws nothing for a project without a repository. */
+/** Sets the branches that new cards of a project start from. Shows nothing for a project without a repository. */
 export function BaseBranches({ project }: ProjectGroupProps) {
   const query = rpc.project.repoShape.useQuery({ slug: project.id }, FRESH);
   const { data: shape, errorUpdateCount } = query;
@@ -61,7 +61,7 @@ function OneRepository({ project }: ProjectGroupProps) {
   );
 }
 
-/** By repository. Empty: the branch that it is on. */
+/** Unsaved base branches, by repository. An empty text stands for the repository's current branch. */
 const refsDrafts = new DraftKind<Record<string, string>>("base-branches");
 
 interface SeveralRepositoriesProps {
@@ -139,18 +139,18 @@ function BranchForm(props: BranchFormProps) {
 }
 
 interface BranchSelectProps extends Pick<FieldProps, "label" | "isLabelHidden"> {
-  /** Empty: whatever the repository is on. */
+  /** Empty for the repository's current branch. */
   value: string;
   current: string | undefined;
   branches: readonly string[];
-  /** Why they could not be read. */
+  /** The reason why the branches couldn't be read. */
   failure?: string | undefined;
   onChange: (branch: string) => void;
 }
 
 function BranchSelect(props: BranchSelectProps) {
   const { label, isLabelHidden, value, current, branches, failure, onChange } = props;
-  // A branch that is gone is still what new cards would start from.
+  // A saved branch stays in the list even if it no longer exists, because new cards would still start from it.
   const names = value && !branches.includes(value) ? [value, ...branches] : branches;
   return (
     <Field

@@ -18,7 +18,7 @@ export default function ClientDomains({ project }: ProjectGroupProps) {
   );
 }
 
-/** "@client.example" is a domain as well. */
+/** Splits a text into domains and addresses. "@client.example" counts as a domain. */
 function clientsOf(text: string) {
   const pieces = text.split(/[\s,]+/).filter(Boolean);
   const isAddress = (piece: string) => piece.indexOf("@") > 0;

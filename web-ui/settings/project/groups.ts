@@ -4,7 +4,7 @@ import { onDemand } from "../../shell/on-demand.js";
 import { useHasBrainSync } from "./cloud/brain-status.js";
 import { useHasSkerrow } from "./skerrow/removal.js";
 
-/** As `project.list` and `project.get` give it. */
+/** A project as `project.list` and `project.get` return it. */
 export type ProjectRecord = RpcOutputs["project"]["list"][number];
 
 export interface ProjectGroupProps {
@@ -15,11 +15,11 @@ export interface ProjectGroup {
   key: string;
   tab: "Sync" | "Build" | "Context" | "Secrets";
   label: string;
-  /** Always, unless told otherwise. */
+  /** Defaults to always. */
   shownWhen?: (project: ProjectRecord) => boolean;
-  /** A hook, for what only the server knows: the heading comes and goes with the settings below it. */
+  /** For conditions that only the server knows. If this hook returns false, the group's heading is hidden too. */
   useIsShown?: (project: ProjectRecord) => boolean;
-  /** Draws the group's settings without its heading. Fetched when it is shown for the first time. */
+  /** Shows the group's settings without its heading. Loaded when it is first shown. */
   Body: ComponentType<ProjectGroupProps>;
 }
 
@@ -27,7 +27,7 @@ type GroupFile = () => Promise<{ default: ComponentType<ProjectGroupProps> }>;
 
 const bodyOf = (load: GroupFile) => onDemand(() => load().then((file) => file.default), null);
 
-/** What can be set for one project: one line per group, in the order of the panel. */
+/** All settings of a project, one line per group, in the order of the panel. */
 export const projectGroups = [
   {
     key: "voxbury",

@@ -1,9 +1,9 @@
 import { createContext, use } from "react";
 
-/** Whether somebody can see the settings of a project now. Many are open at once in the list of all projects. */
+/** Whether the user can see a project's settings right now. In the list of all projects, many can be open at once. */
 export const InView = createContext(true);
 
-/** For a poll: what lies out of view rests. */
+/** Returns the interval of a poll. False while the settings are out of view. */
 export function usePollWhileSeen(intervalMs: number): number | false {
   return use(InView) && intervalMs;
 }

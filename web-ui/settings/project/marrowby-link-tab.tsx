@@ -19,7 +19,7 @@ const STATUS_FRESH_MS = 15_000;
 
 type Link = RpcOutputs["marrowby"]["projectLink"];
 
-/** Which project of the ticket service the board belongs to. */
+/** Shows which Marrowby project the board is linked to. */
 export function MarrowbyLinkTab({ slug }: { slug: string }) {
   const link = rpc.marrowby.projectLink.useQuery({ slug });
   return (

@@ -21,7 +21,7 @@ it.each([
 describe("SSH rows", () => {
   const target = { alias: "shop", host: "shop.test", user: "deploy", identityFile: "/keys/shop" };
 
-  it("are stored trimmed, and only when nothing is missing", () => {
+  it("are saved trimmed, and only if they are complete", () => {
     const row = { ...sshRowOf(target), host: " shop.test ", description: "  " };
     const gaps = (["alias", "host", "user", "identityFile"] as const).map((field) => ({
       ...row,
@@ -36,7 +36,7 @@ describe("SSH rows", () => {
     ["0", 22],
     ["1.5", 22],
     ["", 22],
-  ])("take %o for the port %i", (text, port) => expect(portOf(text)).toBe(port));
+  ])("read %o as the port %i", (text, port) => expect(portOf(text)).toBe(port));
 });
 
 describe("test accounts", () => {
@@ -49,13 +49,13 @@ describe("test accounts", () => {
     ["a new name", { ...stored, label: "boss" }, "Row 2 was renamed. Enter its password again."],
     ["a new name and its password", { ...stored, label: "boss", password: "x" }, null],
     ["a new account, which the server judges", { ...stored, storedLabel: null }, null],
-  ])("have %s", (_, row, fault) => {
+  ])("are checked: %s", (_, row, fault) => {
     const found = accountFault([stored, row]);
     if (fault instanceof RegExp) expect(found).toMatch(fault);
     else expect(found).toBe(fault);
   });
 
-  it("send a password only when one was typed, and as it was typed", () => {
+  it("send a password only if one was typed, and exactly as typed", () => {
     expect(accountEntryOf({ ...stored, label: " admin " })).toEqual({
       label: "admin",
       url: "https://a.test",

@@ -21,7 +21,7 @@ export interface ProjectSettingsDialogProps {
   onClose: () => void;
 }
 
-/** What belongs to one board: its project, and the services that it is linked to. */
+/** The settings of one board: its project, and the services that it is linked to. */
 export function ProjectSettingsDialog({ slug, initialTab = "Sync", onClose }: ProjectSettingsDialogProps) {
   const [drafts] = useState(() => new DraftScope());
   const [tab, setTab] = useState(initialTab);

@@ -6,7 +6,7 @@ import { KeptRemoval, type RemovalOutcome } from "./skerrow/removal.js";
 
 export const projectTabs = [...new Set(projectGroups.map(({ tab }) => tab))];
 
-/** All that can be set for one project. */
+/** All settings of one project. */
 export function ProjectSettingsPanel({ project }: ProjectGroupProps) {
   const [picked, pick] = useState<ProjectGroup["tab"]>("Sync");
   const removal = useState<RemovalOutcome>({ plan: null, text: null });

@@ -9,7 +9,7 @@ const ProjectSetupWizard = dialogOnDemand(() =>
   import("../add-project/project-setup-wizard.js").then((file) => file.ProjectSetupWizard),
 );
 
-/** All projects of this machine, each with its settings. */
+/** Lists all projects on this machine, each with its settings. */
 export default function ProjectsPane() {
   const cache = rpc.useUtils();
   const projects = rpc.project.list.useQuery();

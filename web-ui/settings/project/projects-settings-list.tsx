@@ -13,9 +13,9 @@ import { useSeen } from "./use-seen.js";
 
 interface ProjectsSettingsListProps {
   projects: readonly ProjectRecord[];
-  /** The one that was just added. */
+  /** The id of the project that was just added. */
   added: string | null;
-  /** Why a project could not be removed. */
+  /** Returns the reason why a project couldn't be removed. Null if there is none. */
   refusalOf: (id: string) => string | null;
   onRemove: (id: string, name: string) => void;
   onAdd: () => void;
@@ -100,7 +100,7 @@ function SearchBox({ count, value, onChange }: SearchBoxProps) {
       onChange={onChange}
       onKeyDown={(event) => {
         if (event.key !== "Escape" || event.nativeEvent.isComposing || !value) return;
-        // Taken, so that it does not close the dialog too.
+        // Prevents Escape from closing the dialog too.
         event.preventDefault();
         onChange("");
       }}
@@ -156,7 +156,7 @@ function ProjectCard({ project, isNew, isExpanded, onToggle, refusal, onRemove }
   );
 }
 
-/** Asks the server for nothing before somebody looks at it: all projects can be expanded at once. */
+/** Loads a project's settings only when they are visible, because all projects can be open at once. */
 function SeenPanel({ project }: ProjectGroupProps) {
   const place = useRef<HTMLDivElement>(null);
   const { isSeen, isInView } = useSeen(place);

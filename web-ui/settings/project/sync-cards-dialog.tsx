@@ -17,7 +17,7 @@ const MAX_FAILURES = 5;
 
 interface SyncCardsProps {
   projectSlug: string;
-  /** The Teamwork project's. */
+  /** The name of the Teamwork project. */
   projectName: string;
   onClose: () => void;
 }
@@ -29,7 +29,7 @@ interface Progress {
   failures: { title: string; reason: string }[];
 }
 
-/** Makes a Teamwork task for each chosen card that has none. */
+/** Creates a Teamwork task for each chosen card that has none. */
 export function SyncCardsToTeamworkDialog({ projectSlug: slug, projectName, onClose }: SyncCardsProps) {
   const columns = rpc.board.getColumns.useQuery({ slug });
   const { cards, failure } = useAllCards(slug);
@@ -135,7 +135,7 @@ export function SyncCardsToTeamworkDialog({ projectSlug: slug, projectName, onCl
 
 interface EligibleCardsProps {
   cards: readonly ListedCard[];
-  /** Those that are not to be synced. */
+  /** The ids of cards that the user has deselected. */
   left: readonly string[];
   hasColumns: boolean;
   onChange: (left: readonly string[]) => void;

@@ -15,7 +15,7 @@ interface Option {
   secondary?: string | undefined;
 }
 
-/** What is chosen shows its name also while the list is not there, or lacks it. */
+/** Returns the options, and adds the chosen one if the list lacks it or isn't loaded. */
 export function withStored(
   options: readonly Option[] | undefined,
   id: number | undefined,

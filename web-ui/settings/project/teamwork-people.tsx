@@ -9,7 +9,7 @@ import type { ProjectGroupProps } from "./groups.js";
 import { useProjectChange } from "./project-changes.js";
 import { TeamworkGroup } from "./teamwork-group.js";
 
-/** Whose the project's tasks are, in the beginning and at the end. */
+/** Sets who a project's tasks are assigned to when they are created and when their cards are done. */
 export function TeamworkPeople({ project }: ProjectGroupProps) {
   const change = useProjectChange(project);
   const { teamworkProjectId: projectId } = project;
@@ -78,9 +78,9 @@ interface PeopleFieldProps {
   isPending: boolean;
   noMatchLabel: string;
   ids: readonly number[];
-  /** As they were stored with the ids. */
+  /** The names that were saved together with the ids. */
   names: readonly (string | undefined)[] | undefined;
-  /** Null for nobody. */
+  /** Both arguments are null if nobody is chosen. */
   onSave: (ids: number[] | null, names: string[] | null) => Promise<unknown>;
 }
 

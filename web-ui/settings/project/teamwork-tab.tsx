@@ -23,7 +23,7 @@ interface TeamworkTabProps extends ProjectGroupProps {
   slug: string;
 }
 
-/** What the project does with Teamwork. */
+/** The project's settings for Teamwork. */
 export function TeamworkTab({ project, slug }: TeamworkTabProps) {
   const change = useProjectChange(project);
   const flags = teamworkFlags(project);
@@ -74,7 +74,10 @@ export function TeamworkTab({ project, slug }: TeamworkTabProps) {
   );
 }
 
-/** Stages and people are those of one Teamwork project: with another one, tasks would be sent where they can't go. */
+/**
+ * Removes the stages and people of the previous Teamwork project. They don't exist in the new one, so tasks couldn't be
+ * created there.
+ */
 const OF_FORMER_PROJECT: ProjectChange = {
   teamworkDefaultWorkflowId: null,
   teamworkDefaultStageId: null,

@@ -17,7 +17,7 @@ interface TicketStatusMapEditorProps {
   link: RpcOutputs["marrowby"]["projectLink"];
 }
 
-/** Which status a ticket takes as its card goes over the board. */
+/** Sets which status a ticket gets when its card moves on the board. */
 export function TicketStatusMapEditor({ slug, projectKey, link }: TicketStatusMapEditorProps) {
   const change = useLinkChange(slug);
   const columns = rpc.board.getColumns.useQuery({ slug });
@@ -77,7 +77,7 @@ function statusChoices(
   isKnown: boolean,
 ) {
   const choices = names.map((name) => ({
-    // The service takes no notice of the case, and the select has to show what is stored.
+    // Marrowby ignores upper and lower case, but the select only shows a value that matches exactly.
     value: name.toLowerCase() === current?.toLowerCase() ? current : name,
     label: name,
   }));

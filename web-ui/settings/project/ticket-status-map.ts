@@ -9,11 +9,11 @@ export interface StatusRow {
   key: string;
   label: string;
   status: string | null;
-  /** The whole map with another status in this row, and what it was before. */
+  /** Returns the whole map with another status in this row, and the map as it was before. */
   withStatus: (status: string | null) => { statusMap: StatusMap; began: { statusMap: StatusMap } };
 }
 
-/** Every row has a status of its own as soon as one of them was changed. */
+/** Returns the rows of the editor. As soon as one of them is changed, the statuses of all rows are saved. */
 export function statusRows(
   columns: readonly { id: string; title: string; position: number }[],
   { statusMap: saved, defaultStatusMap: defaults }: Pick<Link, "statusMap" | "defaultStatusMap">,

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useState } from "react";
 
 interface Sight {
-  /** Whether the element has been in view at some time. */
+  /** Whether the element has ever been in view. */
   isSeen: boolean;
   isInView: boolean;
 }

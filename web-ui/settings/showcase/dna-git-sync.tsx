@@ -9,7 +9,7 @@ import { resyncText } from "./resync-text.js";
 
 type DnaGitStatus = RpcOutputs["dnaGit"]["status"];
 
-/** This machine's copy of the repository in which the team keeps its designs. */
+/** Syncs this machine's copy of the repository that contains the team's designs. */
 export default function DnaGitSync() {
   const status = rpc.dnaGit.status.useQuery(undefined, { trpc: longCall });
   const sync = useAction(rpc.dnaGit.sync, {

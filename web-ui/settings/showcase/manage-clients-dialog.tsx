@@ -19,7 +19,7 @@ import { regenerateShowcase } from "./regenerate.js";
 
 const drafts = new DraftKind<ClientNames>("client-names");
 
-/** Puts several names of one client together, and hides clients from the gallery. */
+/** Lets the user combine several names of one client, and hide clients from the gallery. */
 export function ManageClientsDialog({ onClose }: { onClose: () => void }) {
   return <OwnDrafts>{(scope) => <OpenDialog scope={scope} onClose={onClose} />}</OwnDrafts>;
 }

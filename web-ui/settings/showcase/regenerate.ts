@@ -8,7 +8,7 @@ const NAME = "regenerate showcase";
 
 export const useIsRegenerating = () => useIsUnderWay(NAME);
 
-/** Makes the public gallery anew, and tells how it went. */
+/** Creates the public gallery again, and reports the result. */
 export function regenerateShowcase(): Promise<unknown> {
   return onceAtATime(NAME, async () => {
     try {

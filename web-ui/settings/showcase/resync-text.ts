@@ -1,6 +1,6 @@
 import { counted } from "../../kit/counted.js";
 
-/** What came of bringing published designs back into the repository. */
+/** Returns the result of copying published designs back into the repository, as a text for the user. */
 export function resyncText(
   copied: number,
   results: readonly { copied: boolean }[],

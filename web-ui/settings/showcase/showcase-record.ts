@@ -23,7 +23,7 @@ export function saveShowcase(change: Partial<ShowcaseRecord>): Promise<void> {
   return changeConfig("showcase", (stored) => showcaseOf({ ...stored, ...change }));
 }
 
-/** Where people find the gallery; null while the organization has no place for it. */
+/** Returns the public address of the gallery. Null if the organization has none. */
 export function showcaseAddress({ publicUrl }: ShowcaseRecord, designsUrl?: string): string | null {
   return publicUrl?.trim() || designsUrl?.trim() || null;
 }

@@ -16,7 +16,7 @@ const GATES_FRESH_MS = 60_000;
 const UNUSED_NAME = "Publishing goes by your organization's settings and doesn't use this name.";
 const DESIGN_VALUES = ["designsPublicUrl", "designsBucket"];
 
-/** The public page that lists what was published for every client. */
+/** The settings for the public page that lists what was published for each client. */
 export default function ShowcaseSettings({ config }: ConfiguredPaneProps) {
   const showcase = showcaseOf(config.showcase);
   const [isManaging, setManaging] = useState(false);
@@ -97,7 +97,7 @@ export default function ShowcaseSettings({ config }: ConfiguredPaneProps) {
   );
 }
 
-/** The pictures of the previews come from a service of the organization's. */
+/** Shows the settings of the service that creates the previews' pictures. The organization sets it up. */
 function Thumbnails() {
   const connection = useConnection("thumbnails");
   if (!connection) return null;

@@ -3,7 +3,7 @@ import { changedNames } from "./client-names.js";
 import { resyncText } from "./resync-text.js";
 import { showcaseAddress, showcaseOf } from "./showcase-record.js";
 
-it("stores a name where one was taken away, and keeps what it doesn't show", () => {
+it("replaces an empty name by the default, and keeps fields that it doesn't show", () => {
   const stored = { enabled: true, pagesProject: " ", title: "", publicUrl: "https://g.test" };
   expect(showcaseOf(stored)).toEqual({
     ...{ enabled: true, pagesProject: "designs", title: "Preview Showcase", crossMachineSync: false },
@@ -15,11 +15,11 @@ it.each([
   [{ publicUrl: "https://g.test" }, "https://d.test", "https://g.test"],
   [{}, "https://d.test", "https://d.test"],
   [{ pagesProject: "ours" }, undefined, null],
-])("tells where the gallery of %j is, with designs at %j", (stored, designsUrl, address) => {
+])("returns the address of the gallery for %j, with designs at %j", (stored, designsUrl, address) => {
   expect(showcaseAddress(showcaseOf(stored), designsUrl)).toBe(address);
 });
 
-it("sends the names of clients that were changed, and no empty ones", () => {
+it("sends only client names that were changed, and no empty ones", () => {
   const began = { acme: "acme", "acme-old": "Acme", zebra: "zebra" };
   const typed = { acme: " Acme ", "acme-old": "Acme ", zebra: " " };
   expect(changedNames(typed, began)).toEqual({ acme: "Acme" });
@@ -29,6 +29,6 @@ it.each([
   [0, [], "Resynced 0 designs from Pages.", true],
   [1, [{ copied: true }, { copied: false }], "Resynced 1 design from Pages (1 skipped/failed).", true],
   [0, [{ copied: false }], "Resynced 0 designs from Pages (1 skipped/failed).", false],
-])("tells of %i designs that were brought back", (copied, results, text, isWhole) => {
+])("reports that %i designs were copied back", (copied, results, text, isWhole) => {
   expect(resyncText(copied, results)).toEqual({ text, isWhole });
 });

@@ -4,7 +4,7 @@ import { ReadState } from "../../shell/read-state.js";
 import { UsageSummary } from "../../shell/usage/usage-summary.js";
 import { useRetainedUsage } from "../../shell/usage/use-retained-usage.js";
 
-/** What the user's own agents cost and saved. */
+/** Shows what the user's own agents have cost and saved. */
 export default function MyUsagePage() {
   const [days, setDays] = useState(30);
   const query = rpc.usage.me.useQuery({ days }, cloudRead);

@@ -1,6 +1,6 @@
 import { pageCache } from "../../shell/page-cache.js";
 
-/** After a change of the sites: their list, and what riroraz knows of them. */
+/** Call this after a change of the sites. Reads their list again, and what riroraz knows about them. */
 export function refreshSites(): void {
   void pageCache.sites.list.invalidate();
   void pageCache.sites.rirorazStatus.invalidate();

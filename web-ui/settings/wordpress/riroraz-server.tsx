@@ -3,7 +3,7 @@ import { checkToolsAgain } from "../../shell/check-tools.js";
 import { textSetting } from "../../shell/saved-settings.js";
 import type { ConfiguredPaneProps } from "../dialog/panes.js";
 
-/** Where the connector to WordPress sites lies on this machine. */
+/** Sets where the connector to WordPress sites is on this machine. */
 export default function RirorazServerField({ config }: ConfiguredPaneProps) {
   const path = textSetting(config, "rirorazServerPath");
   return (

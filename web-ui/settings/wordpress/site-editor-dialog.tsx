@@ -13,14 +13,14 @@ import { fieldsOf, isComplete, recordOf, type SiteFields, type WordpressSite } f
 import { SiteForm } from "./site-form.js";
 
 interface SiteEditorDialogProps {
-  /** Null for a new one. */
+  /** Null for a new site. */
   site: WordpressSite | null;
   onClose: () => void;
 }
 
 const drafts = new DraftKind<SiteFields>("wordpress-site", { hasSecret: true });
 
-/** Says where a WordPress site is and how agents get in. */
+/** Edits the address of a WordPress site, and how agents sign in there. */
 export function SiteEditorDialog(props: SiteEditorDialogProps) {
   return <OwnDrafts>{(scope) => <OpenDialog {...props} scope={scope} />}</OwnDrafts>;
 }

@@ -6,17 +6,17 @@ const site: WordpressSite = {
   ...{ host: "ssh.acme.example", port: 22, username: "deploy", wpUsername: "admin", projectSlug: "acme" },
 };
 
-/** As the server gets it. */
+/** Returns a record as the server receives it. */
 const sent = (record: object): object => JSON.parse(JSON.stringify(record));
 
-it("leaves out what is blank, so that stored passwords stay", () => {
+it("omits blank fields, so that stored passwords stay", () => {
   const fields = { ...fieldsOf(site), description: "  " };
   expect(sent(recordOf(fields, site))).toEqual({ ...site, wpMode: "readonly" });
   const typed = recordOf({ ...fields, password: " p ", wpAppPassword: "x y" }, site);
   expect(typed).toMatchObject({ password: " p ", wpAppPassword: "x y" });
 });
 
-it("saves for an alias no other way in", () => {
+it("saves no other sign-in together with an SSH alias", () => {
   const fields = { ...fieldsOf(site), authMethod: "ssh-alias" as const, sshAlias: " prod ", password: "p" };
   const { host, port, username, ...rest } = site;
   expect(sent(recordOf(fields, site))).toEqual({
@@ -37,11 +37,11 @@ it.each([
     { authMethod: "ssh-alias" as const, sshAlias: "prod", port: "x" },
     true,
   ],
-])("knows whether %s can be saved", (_, change, expected) => {
+])("decides whether %s can be saved", (_, change, expected) => {
   expect(isComplete({ ...fieldsOf(site), ...change })).toBe(expected);
 });
 
-it("says how agents get in", () => {
+it("describes how agents sign in", () => {
   expect(accessText(site)).toBe("deploy@ssh.acme.example:22");
   const alias = { authMethod: "ssh-alias" as const, sshAlias: "prod", description: "Production" };
   expect(accessText({ ...site, ...alias })).toBe("ssh: prod · Production");

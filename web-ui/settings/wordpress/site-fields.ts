@@ -3,7 +3,7 @@ import type { RpcInputs, RpcOutputs } from "../../kit/rpc.js";
 export type WordpressSite = RpcOutputs["sites"]["list"][number];
 type SiteRecord = RpcInputs["sites"]["upsert"];
 
-/** The texts of the form. Passwords never come back to the page, so theirs begin blank. */
+/** The texts of the form. Stored passwords are never sent to the page, so their fields start blank. */
 export interface SiteFields {
   name: string;
   siteUrl: string;
@@ -40,7 +40,7 @@ export function fieldsOf(site: WordpressSite | null): SiteFields {
 
 const HIGHEST_PORT = 65_535;
 
-/** Null for a port that agents can use, and for none. */
+/** Returns what is wrong with the port. Null if it is valid or empty. */
 export function portProblem({ authMethod, port }: Pick<SiteFields, "authMethod" | "port">): string | null {
   const text = port.trim();
   if (authMethod === "ssh-alias" || text === "") return null;
@@ -54,7 +54,7 @@ export function isComplete(fields: SiteFields): boolean {
   return needed.every((text) => text.trim() !== "") && portProblem(fields) === null;
 }
 
-/** What is saved. A blank text is left out, and with a password that means: keep the stored one. */
+/** Returns the site as it is saved. Blank texts are omitted. For a password, this means that the stored one stays. */
 export function recordOf(fields: SiteFields, site: WordpressSite | null): SiteRecord {
   const filled = (key: keyof SiteFields) => fields[key].trim() || undefined;
   const port = filled("port");
@@ -75,12 +75,12 @@ export function recordOf(fields: SiteFields, site: WordpressSite | null): SiteRe
     wpUsername: filled("wpUsername"),
     wpAppPassword: fields.wpAppPassword || undefined,
     wpMode: fields.wpMode,
-    // The form doesn't show it, and a save replaces the whole record.
+    // The form doesn't show this field, but saving replaces the whole record.
     projectSlug: site?.projectSlug,
   };
 }
 
-/** Where agents find a site: "deploy@host:22 · Production". */
+/** Returns how agents reach a site, for example "deploy@host:22 · Production". */
 export function accessText(site: WordpressSite): string {
   const { authMethod, sshAlias, username, host, port, description } = site;
   const login = `${username ?? ""}@${host ?? ""}${port ? `:${port}` : ""}`;

@@ -16,17 +16,17 @@ const toneClasses: Record<PermissionBadge["tone"], string> = {
 
 interface DeployCellProps {
   site: { id: string; name: string };
-  /** Null while nobody knows. */
+  /** Null until it is known. */
   mayDeploy: boolean | null;
   checks: readonly DeployCheck[] | undefined;
-  /** Why there are no checks. */
+  /** The reason why no checks can be shown. */
   failure: string | null;
   run: DeployRun | undefined;
-  /** With the run to follow, or without one to begin it. */
+  /** Opens a run. If `runId` is null, opens the dialog that starts one. */
   onOpen: (siteId: string, runId: string | null) => void;
 }
 
-/** The site's run, or whether the user can begin one. */
+/** Shows the site's active run, or whether the user can start one. */
 export const DeployCell = memo(function DeployCell(props: DeployCellProps) {
   const { site, mayDeploy, checks, failure, run, onOpen } = props;
   if (run) {

@@ -16,11 +16,11 @@ interface ListedSite {
 
 interface DeployColumn<Site> {
   column: Column<Site>;
-  /** What a cell has opened. Stands beside the table, which may lose the row meanwhile. */
+  /** The dialog that a cell has opened. It is rendered next to the table, because its row may disappear. */
   dialog: ReactNode;
 }
 
-/** How each site of a table goes live. */
+/** Returns the column "Deploy" for a table of sites, and its dialog. */
 export function useDeployColumn<Site extends ListedSite>(shown: readonly Site[]): DeployColumn<Site> {
   const { mayDeploy, access, failure, runs } = useSiteDeploys(shown);
   const [opened, setOpened] = useState<{ siteId: string; runId: string | null } | null>(null);
@@ -61,7 +61,7 @@ interface DeployDialogsProps {
   onClose: () => void;
 }
 
-/** First the question where the site goes, then its run. */
+/** First asks where to deploy the site, then shows the run. */
 function DeployDialogs({ site, runId, onRun, onClose }: DeployDialogsProps) {
   if (runId !== null) return <RunDialog key={runId} site={site} runId={runId} onClose={onClose} />;
   return <DeployDialog site={site} onClose={onClose} onStarted={(started) => onRun(site.id, started)} />;

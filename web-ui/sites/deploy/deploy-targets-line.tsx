@@ -3,7 +3,7 @@ import { rpc } from "../../kit/rpc.js";
 import { targetLabels } from "./rules/run-texts.js";
 import { useDeployTargets } from "./use-deploy-targets.js";
 
-/** Where sites can be deployed to; nothing while there is no such place. */
+/** Lists where sites can be deployed to. Shows nothing if there is no deploy target. */
 export function DeployTargetsLine({ sites }: { sites: readonly { platform?: string | null }[] }) {
   const targets = useDeployTargets().data?.targets ?? [];
   const settings = rpc.project.quellanSettingsUrl.useQuery(undefined, {

@@ -2,7 +2,7 @@ import { cloudRead } from "../../kit/rpc.js";
 
 const TRY_AGAIN_MS = 15_000;
 
-/** Asks again by itself after a failure: a short silence must not leave a screen without an answer. */
+/** Query options that repeat a failed request. Otherwise a short failure would leave the screen without data. */
 export const untilAnswered = {
   ...cloudRead,
   refetchInterval: ({ state }: { state: { status: string } }) =>

@@ -3,7 +3,7 @@ import { untilAnswered } from "./until-answered.js";
 
 const FRESH_MS = 300_000;
 
-/** Where the organization's sites can go. */
+/** Returns where the organization's sites can be deployed to. */
 export function useDeployTargets() {
   return rpc.deploy.targets.useQuery(undefined, { ...untilAnswered, staleTime: FRESH_MS });
 }

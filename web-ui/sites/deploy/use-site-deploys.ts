@@ -10,7 +10,7 @@ import { useActiveRuns } from "./use-active-runs.js";
 
 const RIGHT_FRESH_MS = 60_000;
 const ACCESS_FRESH_MS = 300_000;
-/** The server takes no more at a time. */
+/** The server accepts at most this many sites in a request. */
 const MAX_ASKED = 500;
 
 interface ListedSite {
@@ -18,7 +18,7 @@ interface ListedSite {
   status?: string | null;
 }
 
-/** What the column "Deploy" shows of the listed sites. */
+/** Returns what the column "Deploy" shows for the listed sites. */
 export function useSiteDeploys(sites: readonly ListedSite[]) {
   const right = rpc.deploy.mayDeploy.useQuery(undefined, {
     ...untilAnswered,
@@ -26,7 +26,7 @@ export function useSiteDeploys(sites: readonly ListedSite[]) {
   });
   const mayDeploy = right.data?.canDeploySites ?? null;
   const listed = sites.filter(({ status }) => status !== "retired").map(({ id }) => id);
-  // Not for each key that is typed into the search.
+  // Waits until the user pauses typing into the search field.
   const siteIds = useSettled(listed.join("\n")).split("\n").filter(Boolean);
   const access = rpc.deploy.rowAccess.useQuery(
     { siteIds: siteIds.slice(0, MAX_ASKED) },
@@ -45,12 +45,12 @@ export function useSiteDeploys(sites: readonly ListedSite[]) {
     mayDeploy,
     access: access.data ?? {},
     failure: rightFailure ?? accessFailure,
-    /** By site; the later of two holds. */
+    /** By site id. If a site has several runs, the last one counts. */
     runs: new Map((active ?? []).map((run) => [run.siteId, run])),
   };
 }
 
-/** A run that has ended has changed its site's row in the cloud. */
+/** Reads the sites again when a run has ended, because the team cloud has then changed the site's entry. */
 function useSitesAfterRuns(active: readonly DeployRun[] | undefined): void {
   const before = useRef<readonly DeployRun[]>([]);
   useEffect(() => {

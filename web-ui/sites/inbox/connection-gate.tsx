@@ -13,18 +13,18 @@ const USUAL_PORT = "7890";
 
 interface ConnectionGateProps {
   isReading: boolean;
-  /** Reads the list again. */
+  /** Called when Gmail is connected, to read the list again. */
   onConnected: () => void;
 }
 
-/** Stands in place of the list as long as there is no mailbox to read. */
+/** Shown instead of the list while there is no mailbox to read. */
 export function ConnectionGate({ isReading, onConnected }: ConnectionGateProps) {
   const { status, connect, isConnecting, fallbackUrl } = useGoogleSignIn();
   const { data, refetch } = status;
   const isConnected = data?.connected === true && !data.needsReauth;
   const hasPressed = useRef(false);
   const goOn = useEffectEvent(() => {
-    // Whoever connects it here wants to use it: without the switch, an answer could not be saved.
+    // A user who connects Gmail here wants to use it. While it is switched off, replies can't be saved.
     if (hasPressed.current) void enableGmail().catch(() => {});
     onConnected();
   });
@@ -32,7 +32,7 @@ export function ConnectionGate({ isReading, onConnected }: ConnectionGateProps) 
     if (isConnected) goOn();
   }, [isConnected]);
   useEffect(() => {
-    // Whoever comes back from Google's page has signed in, mostly.
+    // When the user returns to this window, they have probably signed in on Google's page.
     const ask = () => void refetch();
     window.addEventListener("focus", ask);
     return () => window.removeEventListener("focus", ask);

@@ -20,7 +20,7 @@ import { ViewsNav } from "./views-nav.js";
 
 interface InboxContentProps {
   inbox: Inbox;
-  /** Whether a bulk run is under way. */
+  /** Whether a bulk run is in progress. */
   isRunning: boolean;
   onDraftReplies: () => void;
   onReply: (thread: InboxThread) => void;
@@ -32,7 +32,7 @@ export function InboxContent(props: InboxContentProps) {
   const { inbox } = props;
   const { list } = inbox;
   const failure = useReadFailure(list);
-  // It stays while the list is read again, or the gate would begin anew with each try.
+  // Stays true while the list is being read again. Otherwise the connection gate would start over with each attempt.
   const [isRefused, setRefused] = useState(false);
   const isRefusedNow = refusalCode(list.error) === "UNAUTHORIZED";
   if (list.status !== "pending" && isRefused !== isRefusedNow) setRefused(isRefusedNow);
@@ -42,7 +42,7 @@ export function InboxContent(props: InboxContentProps) {
   if (isRefused) {
     return <ConnectionGate isReading={list.isFetching} onConnected={() => void refreshThreads()} />;
   }
-  // Whoever reads a mail goes on reading, and can change a search that Google refuses.
+  // If the list was read before, it stays. The user can continue reading, and can change a search that Google refuses.
   if (failure && !wasRead) {
     return (
       <GateBox title="Couldn't read your inbox.">
@@ -123,7 +123,8 @@ function Columns(props: InboxContentProps & { failure: string | null }) {
           <section
             ref={reader}
             aria-label="Reader"
-            // Below the list it is as high as the window from the first, so that its beginning can be scrolled to the top.
+            // If the reader is below the list, it is at least as high as the window, so that its start can be scrolled
+            // to the top.
             className={classNames("flex min-w-0 flex-1 flex-col", active && "@max-3xl:min-h-dvh")}
           >
             <ActionBar
@@ -159,13 +160,13 @@ function Columns(props: InboxContentProps & { failure: string | null }) {
   );
 }
 
-/** In a narrow window the reader stands below the list. */
+/** Scrolls to the start of the reader, which is below the list in a narrow window. */
 function showBeginning(reader: HTMLElement | null): void {
   reader?.scrollIntoView({ block: "start" });
   reader?.querySelector("[data-reader]")?.scrollTo({ top: 0 });
 }
 
-/** The button that archived has nothing left to do, so who used it by keyboard goes on with the next thread. */
+/** Moves the focus to the next thread after archiving with the keyboard, because the button is disabled now. */
 function focusList(columns: HTMLElement | null, gone: readonly string[]): void {
   const rows = Array.from(columns?.querySelectorAll<HTMLElement>("[data-thread]") ?? []);
   const isGone = ({ dataset }: HTMLElement) => gone.includes(dataset.thread ?? "");

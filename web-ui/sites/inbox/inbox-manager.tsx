@@ -18,14 +18,14 @@ import { ReplyWorkflow } from "./reply-workflow.js";
 import { useInbox } from "./use-inbox.js";
 
 export interface InboxManagerProps {
-  /** Makes it a dialog instead of a page. */
+  /** If it is set, the inbox is a dialog instead of a page. */
   onClose?: () => void;
   onOpenCard?: (slug: string, cardId: string) => void;
-  /** Takes the place of the inbox's own new mail. */
+  /** Called instead of opening the inbox's own form for new mails. */
   onCompose?: () => void;
 }
 
-/** The user's own Gmail, sorted by project. */
+/** Shows the user's own Gmail inbox, sorted by project. */
 export function InboxManager({ onClose, onOpenCard, onCompose }: InboxManagerProps) {
   const inbox = useInbox();
   const bulk = useBulkRun();
@@ -53,7 +53,7 @@ export function InboxManager({ onClose, onOpenCard, onCompose }: InboxManagerPro
       )}
       <BeginButton
         data-help="inbox#actions"
-        // As a page, the new mail took its place: the keyboard goes on from here.
+        // On a page, the form for new mails replaced the inbox, so the focus must be set again.
         autoFocus={hasComposed}
         onClick={onCompose ?? (() => setComposing(true))}
       >

@@ -48,11 +48,11 @@ it.each([
   ["needs-reply", "", "in:inbox"],
   ["needs-reply", "from:ann", "from:ann"],
   [{ project: "shop" }, "", "in:inbox"],
-] as const)("asks in the view %j with the search %j for %j", (view, search, query) => {
+] as const)("in the view %j, turns the search %j into %j", (view, search, query) => {
   expect(searchQuery(view, search)).toBe(query);
 });
 
-it("shows in each view what belongs there", () => {
+it("shows the right threads in each view", () => {
   const threads = [
     thread("unread", { unread: true, lastFromMe: true, project: projectOf("shop") }),
     thread("drafted", { hasDraft: true, lastFromMe: true, project: projectOf("shop") }),
@@ -74,7 +74,7 @@ it("shows in each view what belongs there", () => {
   ]);
 });
 
-it("groups threads by project, the newest mail's first", () => {
+it("groups threads by project, the one with the newest mail first", () => {
   const at = (receivedAt: string, slug?: string) => ({ receivedAt, project: slug ? projectOf(slug) : null });
   const groups = groupThreads([
     thread("1", at("nonsense", "old")),
@@ -93,12 +93,12 @@ it("groups threads by project, the newest mail's first", () => {
   ]);
 });
 
-it("offers the labels that say something", () => {
+it("offers all labels except those that most threads have", () => {
   const threads = [thread("1", { labels: ["INBOX", "b"] }), thread("2", { labels: ["UNREAD", "a", "b"] })];
   expect(labelIdsOf(threads)).toEqual(["a", "b"]);
 });
 
-describe("ticking threads", () => {
+describe("selecting threads", () => {
   const tick = (visible: readonly string[], ...clicks: (readonly [string, "shift"?])[]) => {
     const last = clicks.reduce(
       (selection, [id, shift]) => select(selection, id, { isRange: shift === "shift", visible }),
@@ -115,28 +115,28 @@ describe("ticking threads", () => {
       "abcd",
     ],
     ["with Shift and nothing ticked before", ["a", "b"], [["b", "shift"]], "b"],
-  ] as const)("takes %s", (_, visible, clicks, expected) => {
+  ] as const)("selects %s", (_, visible, clicks, expected) => {
     expect(tick(visible, ...clicks)).toBe(expected);
   });
 
-  it("takes only the clicked one when the group of the last is folded", () => {
+  it("selects only the clicked thread if the last one's group is collapsed", () => {
     const first = select(NO_SELECTION, "a", { isRange: false, visible: ["a", "b", "c"] });
     expect([...select(first, "c", { isRange: true, visible: ["b", "c"] }).ids]).toEqual(["a", "c"]);
   });
 
-  it("makes them what an action is for, before the open one", () => {
+  it("applies actions to the selected threads, or else to the open one", () => {
     const [one, two, three] = [thread("1"), thread("2"), thread("3")];
     const targets = (ids: string[], active?: InboxThread) =>
       actionTargets([one, two, three], new Set(ids), active).map(({ threadId }) => threadId);
     expect(targets(["3", "1"], two)).toEqual(["1", "3"]);
     expect(targets([], two)).toEqual(["2"]);
-    // What was ticked is no longer there.
+    // The selected thread no longer exists.
     expect(targets(["gone"], two)).toEqual(["2"]);
     expect(targets([])).toEqual([]);
   });
 });
 
-it("acts on the newest mail that list or reader knows", () => {
+it("uses the newest mail that the list or the reader knows", () => {
   const row = (latestMessageId: string) => thread("t", { latestMessageId });
   const read = (...ids: string[]) => ({
     thread: row(ids.at(-1) ?? ""),
@@ -145,15 +145,15 @@ it("acts on the newest mail that list or reader knows", () => {
   const newest = (listed: string, of?: Parameters<typeof newerRow>[1]) =>
     newerRow(row(listed), of).latestMessageId;
   expect(newest("m1", read("m1", "m2"))).toBe("m2");
-  // The list has heard of a mail that the reader has yet to read.
+  // The list knows a mail that the reader hasn't loaded yet.
   expect(newest("m3", read("m1", "m2"))).toBe("m3");
   expect(newest("m1")).toBe("m1");
   expect(newest("m1", { thread: null, messages: [] })).toBe("m1");
-  // Also where the open thread is ticked.
+  // Also if the open thread is selected.
   expect(actionTargets([row("m1")], new Set(["t"]), row("m2"))).toEqual([row("m2")]);
 });
 
-it("leads to the draft that waits, or to the thread of one that was begun in Gmail", () => {
+it("links to the thread's draft, or to the thread if the draft was started in Gmail", () => {
   const drafted = thread("t", { hasDraft: true, draftMessageIds: ["d1", "d2"] });
   const [mine, sent] = [
     { draftId: "one", messageId: "d1" },

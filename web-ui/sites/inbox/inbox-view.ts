@@ -4,10 +4,13 @@ import type { InboxThread, TriageEntry } from "../../../common/mail/inbox.js";
 export type PlainView = "unread" | "needs-reply" | "drafted" | "with-card" | "needs-project" | "all";
 export type InboxView = PlainView | { project: string };
 
-/** What was done with the threads, by their ids. */
+/** What has been done with each thread, by thread id. */
 export type Triage = Readonly<Record<string, TriageEntry>>;
 
-/** In Gmail's words. A search in another view than "unread" goes through all mail. */
+/**
+ * Returns the search in Gmail's syntax. Without a search text, it finds only mail in the inbox. In the view "unread",
+ * it finds only unread mail.
+ */
 export function searchQuery(view: InboxView, search: string): string {
   const text = search.trim();
   if (view === "unread") return `is:unread ${text || "in:inbox"}`;
@@ -44,7 +47,7 @@ export interface ProjectCount {
   count: number;
 }
 
-/** The projects that threads belong to, the busiest first. */
+/** Returns the projects that the threads belong to, those with the most threads first. */
 export function projectCounts(threads: readonly InboxThread[]): ProjectCount[] {
   const counts = new Map<string, ProjectCount>();
   for (const { project } of threads) {
@@ -57,7 +60,7 @@ export function projectCounts(threads: readonly InboxThread[]): ProjectCount[] {
 
 const COMMON_LABELS = ["INBOX", "UNREAD"];
 
-/** The labels that a filter offers. */
+/** Returns the labels that the filter offers. */
 export function labelIdsOf(threads: readonly InboxThread[]): string[] {
   const ids = new Set(threads.flatMap(({ labels }) => labels));
   return [...ids].filter((id) => !COMMON_LABELS.includes(id)).sort();
@@ -73,7 +76,7 @@ export interface ThreadGroup {
 
 const NO_PROJECT = { slug: "__none", name: "Needs project" };
 
-/** By project, the one with the newest mail first. */
+/** Groups threads by project, the one with the newest mail first. */
 export function groupThreads(threads: readonly InboxThread[]): ThreadGroup[] {
   const groups = new Map<string, ThreadGroup & { newest: number }>();
   for (const thread of threads) {
@@ -85,13 +88,13 @@ export function groupThreads(threads: readonly InboxThread[]): ThreadGroup[] {
     const at = Date.parse(thread.receivedAt ?? "");
     if (at > group.newest) group.newest = at;
   }
-  // Two without any time are equal, and not "NaN" apart.
+  // Two groups without a valid time are equal. Their difference would be NaN.
   return [...groups.values()].sort((a, b) => (a.newest === b.newest ? 0 : b.newest - a.newest));
 }
 
 export interface Selection {
   ids: ReadonlySet<string>;
-  /** The row that was ticked last: with Shift, the selection goes from there. */
+  /** The thread that was clicked last. Clicking another one with Shift selects all threads between them. */
   anchor: string | null;
 }
 
@@ -119,7 +122,7 @@ export function withoutThreads({ ids, anchor }: Selection, gone: readonly string
   };
 }
 
-/** What an action is for: the ticked threads that the list shows, else the open one. */
+/** Returns the threads that an action applies to: the selected ones that the list shows, or else the open one. */
 export function actionTargets(
   inSight: readonly InboxThread[],
   selected: ReadonlySet<string>,
@@ -131,7 +134,10 @@ export function actionTargets(
   return ticked.length > 0 || !active ? ticked : [active];
 }
 
-/** The thread's row by its newest mail. What was read of the thread is the newer if it knows the list's mail, and more. */
+/**
+ * Returns the thread with the newer mail, from the list or the reader. The reader's is newer if it contains the list's
+ * newest mail and later ones.
+ */
 export function newerRow(
   listed: InboxThread,
   read: { thread?: InboxThread | null; messages: readonly { messageId: string }[] } | undefined,
@@ -142,7 +148,10 @@ export function newerRow(
   return (isGrown && read?.thread) || listed;
 }
 
-/** Where a thread's draft waits; null without one. What somebody began in Gmail itself is known by its thread alone. */
+/**
+ * Returns the address of a thread's draft in Gmail. Null if there is none. For a draft that was started in Gmail
+ * itself, returns the thread's address.
+ */
 export function draftUrlOf(
   { threadId, hasDraft, draftMessageIds = [] }: InboxThread,
   { draft, answers = [] }: TriageEntry,
@@ -154,7 +163,7 @@ export function draftUrlOf(
   return known ? gmailDraftUrl(known.draftId) : gmailThreadUrl(threadId);
 }
 
-/** The message that an answer is for. */
+/** Returns the id of the message that a reply answers. */
 export function answeredMessage({ latestMessageId, messageId }: InboxThread): string {
   return latestMessageId || messageId;
 }

@@ -4,7 +4,7 @@ import { answeredMessage } from "./inbox-view.js";
 import { refreshThreads } from "./list/thread-list.js";
 import { useReplyText } from "./reader/reply-text.js";
 
-/** An answer to a thread, begun with what was typed below its header. */
+/** Lets the user write a reply to a thread. It starts with what they typed below the thread's header. */
 export function ReplyWorkflow({ thread, onClose }: { thread: InboxThread; onClose: () => void }) {
   const { threadId, from, answerTo, subject, project } = thread;
   const [typed, type] = useReplyText(threadId);

@@ -19,11 +19,11 @@ import { useConversation } from "./reader/use-conversation.js";
 const SEARCH_PAUSE_MS = 400;
 const NO_TRIAGE: Triage = {};
 
-/** What the inbox screen shows, and what of it is open and ticked. */
+/** Returns the state of the inbox screen: its threads and filters, and which threads are open or selected. */
 export function useInbox() {
   const [view, setView] = useState<InboxView>("unread");
   const [search, setSearch] = useState("");
-  /** The search text by which the list was read. */
+  /** The search text that the current list was requested with. */
   const [applied, setApplied] = useState("");
   const [label, setLabel] = useState<string | null>(null);
   const [opened, setOpened] = useState<InboxThread | null>(null);
@@ -50,13 +50,13 @@ export function useInbox() {
   useLayoutEffect(() => {
     visible.current = inSight;
   });
-  // It stays the same function, so that only changed rows are drawn again.
+  // Must not change between renders, otherwise all rows render again.
   const tick = useCallback((threadId: string, isRange: boolean) => {
     const ids = visible.current.map((thread) => thread.threadId);
     setSelection((now) => select(now, threadId, { isRange, visible: ids }));
   }, []);
 
-  // What somebody reads stays open when it leaves the list, as read mail does.
+  // The open thread stays open when it leaves the list, as a thread does that was read.
   const listed = threads.find(({ threadId }) => threadId === opened?.threadId) ?? opened ?? undefined;
   const { thread: active, conversation } = useConversation(listed);
 
@@ -101,7 +101,7 @@ export function useInbox() {
     open: setOpened,
     select: tick,
     unselect: () => setSelection(NO_SELECTION),
-    /** What is open may have left the list of unread threads, and tells nothing newer. */
+    /** Marks the open thread as read too. It may have left the list of unread threads, and wouldn't be updated. */
     noteRead: (threadIds: readonly string[]) => {
       setOpened((now) => (now && threadIds.includes(now.threadId) ? readThread(now) : now));
       for (const threadId of threadIds) {
@@ -110,7 +110,7 @@ export function useInbox() {
         );
       }
     },
-    /** Closes and unticks what has left the mailbox. */
+    /** Closes and unselects threads that have left the mailbox. */
     dropThreads: (gone: readonly string[]) => {
       setSelection((now) => withoutThreads(now, gone));
       setOpened((now) => (now && gone.includes(now.threadId) ? null : now));

@@ -13,10 +13,10 @@ import { useIsShown } from "../../kit/use-is-shown.js";
 import { changeSite } from "./site-changes.js";
 import type { Site } from "./site-rules.js";
 
-/** By site. A filter may take a row away, and its refused text is there again with it. */
+/** The unsaved texts by site id. If a filter hides a row, a refused text is still there when the row returns. */
 const texts = new SavedTexts("live-url");
 
-/** Shows what the list has until somebody types, and sends that when the field is left. */
+/** Shows the saved address until the user types, and saves the new one when the field loses the focus. */
 export function LiveUrlCell({ site }: { site: Site }) {
   const { id, name, liveUrl } = site;
   const errorId = useId();
@@ -25,7 +25,7 @@ export function LiveUrlCell({ site }: { site: Site }) {
     try {
       await changeSite(id, { liveUrl: typed });
     } catch (error) {
-      // A field that is gone tells it by itself.
+      // If the field no longer exists, its text reports the error by itself.
       if (isShown()) showToast(errorSentence(error), "error");
       throw error;
     }
@@ -48,7 +48,7 @@ export function LiveUrlCell({ site }: { site: Site }) {
             if (event.key === "Enter" && !event.nativeEvent.isComposing) event.currentTarget.blur();
           }}
         />
-        {/* Its room stays, so that the fields end below each other. */}
+        {/* The space is reserved even without a link, so that all fields end at the same position. */}
         <span className="w-7 shrink-0">
           {address && (
             <ExternalLink

@@ -6,7 +6,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 
-/** Where a site's source lies: among the designs that the organization keeps together, or by itself. */
+/** Where a site's source is: in the organization's shared repository of designs, or in one of its own. */
 export type SourceKind = "monorepo" | "own-repo";
 
 export const EMPTY_REGISTRATION = {
@@ -19,7 +19,7 @@ export const EMPTY_REGISTRATION = {
 };
 export type Registration = typeof EMPTY_REGISTRATION;
 
-/** A form for each kind of source. */
+/** There is one form for each kind of source. */
 export const registrationDrafts = new DraftKind<Registration>("register-site", { startsSomething: true });
 
 const REGISTER = "register a site";
@@ -32,7 +32,7 @@ export function isComplete(kind: SourceKind, fields: Registration): boolean {
   return needed.every((text) => text.trim() !== "");
 }
 
-/** Whether the form can go. Tells failures itself, and keeps what is typed for another try. */
+/** Returns whether to close the form. If registering fails, shows the error and keeps what the user typed. */
 export async function registerSite(kind: SourceKind, draft: Draft<Registration>): Promise<boolean> {
   const isDone = await onceAtATime(REGISTER, async () => {
     try {
@@ -42,13 +42,13 @@ export async function registerSite(kind: SourceKind, draft: Draft<Registration>)
       return false;
     }
     void pageCache.coworker.listDeployedSites.invalidate();
-    // The next one may have been begun meanwhile.
+    // The user may have started with the next site in the meantime.
     return !registrationDrafts.entryOf(kind).isUnsaved;
   });
   return isDone ?? false;
 }
 
-/** Ends with what to tell. */
+/** Registers the site, and returns the text for the notice. */
 async function send(kind: SourceKind, registration: Registration): Promise<string> {
   if (kind === "own-repo") {
     const own = { repo: registration.repo.trim(), repoPath: registration.repoPath.trim() };

@@ -8,11 +8,11 @@ import type { SiteEdit } from "./site-rules.js";
 
 const STATUS = "site status";
 
-/** Ends when the list on the page has it, too. Fails with the server's sentence. */
+/** Changes a site and updates the list on the page. If it fails, throws the server's message. */
 export async function changeSite(id: string, changes: SiteEdit, began?: object): Promise<void> {
   await server.dnaGit.updateSite.mutate({ id, ...changes, ...(began && { began }) }, longCall);
   const { listDeployedSites } = pageCache.coworker;
-  // An answer that was asked for before has the old text.
+  // A list that was requested before has the old values.
   await listDeployedSites.cancel();
   listDeployedSites.setData(undefined, (sites) =>
     sites?.map((site) => (site.id === id ? { ...site, ...changes } : site)),
@@ -20,7 +20,7 @@ export async function changeSite(id: string, changes: SiteEdit, began?: object):
   void listDeployedSites.invalidate();
 }
 
-/** One at a time for the whole list. */
+/** Only one status in the whole list can be changed at a time. */
 export const useIsStatusChanging = () => useIsUnderWay(STATUS);
 
 export function changeSiteStatus(id: string, status: SiteStatus): Promise<unknown> {

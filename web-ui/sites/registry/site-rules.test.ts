@@ -16,7 +16,7 @@ describe("filterSites", () => {
     ["all", "acme.ex", "2"],
     ["all", "acme/", "2"],
     ["candidate", "joes", ""],
-  ])("leaves for the status %s and the words '%s'", (status, search, ids) => {
+  ])("finds the right sites for the status %s and the search '%s'", (status, search, ids) => {
     expect(
       filterSites(sites, { status, search })
         .map(({ id }) => id)
@@ -25,7 +25,7 @@ describe("filterSites", () => {
   });
 });
 
-it("counts the sites of each status, also of one that it doesn't know", () => {
+it("counts the sites of each status, even of an unknown one", () => {
   expect(statusCountsText(sites)).toBe("2 deployed, 1 candidate, 1 parked");
   expect(statusCountsText([])).toBe("nothing registered");
   expect(statusChoices(sites).map(({ label }) => label)).toEqual([
@@ -49,6 +49,6 @@ it.each([
   [{ repo: "acme/site", repoPath: "." }, "acme/site"],
   [{ repo: "acme/site", repoPath: "web" }, "acme/site · web"],
   [{ repoPath: "clients/joes/site" }, "DNA monorepo · clients/joes/site"],
-])("says where the source of %j lies", (site, label) => {
+])("names the source of %j", (site, label) => {
   expect(sourceLabel(site)).toBe(label);
 });

@@ -10,7 +10,7 @@ export interface SiteFilter {
   search: string;
 }
 
-/** Those left by the status, then by the search. */
+/** Returns the sites that match both the status and the search. */
 export function filterSites(sites: readonly Site[], { status, search }: SiteFilter): Site[] {
   return searchSites(filterSitesByStatus(sites, status), search);
 }
@@ -26,7 +26,7 @@ function searchSites(sites: readonly Site[], search: string): Site[] {
   );
 }
 
-/** In the order in which the list has them first. */
+/** Each status is at the position where it first occurs in the list. */
 function countSitesByStatus(sites: readonly Site[]): Map<string, number> {
   const counts = new Map<string, number>();
   for (const { status } of sites) {
@@ -41,7 +41,7 @@ export function statusCountsText(sites: readonly Site[]): string {
   return counts.join(", ") || "nothing registered";
 }
 
-/** What the list can be filtered by, each with its number of sites once they are known. */
+/** Returns the options of the status filter. Once the sites are loaded, each shows its number of sites. */
 export function statusChoices(sites: readonly Site[] | undefined): { value: string; label: string }[] {
   const counts = sites && countSitesByStatus(sites);
   const labelOf = (name: string, count: number | undefined) => (counts ? `${name} (${count ?? 0})` : name);
@@ -53,7 +53,7 @@ export function statusChoices(sites: readonly Site[] | undefined): { value: stri
 
 export const isWordpress = ({ platform }: Pick<Site, "platform">): boolean => platform === "wordpress";
 
-/** Where a site's source lies, in words. */
+/** Returns where a site's source is, as a text for the user. */
 export function sourceLabel(site: Pick<Site, "platform" | "repo" | "repoPath">): string {
   const { repo, repoPath } = site;
   if (isWordpress(site)) return "WordPress install";

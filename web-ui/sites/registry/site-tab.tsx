@@ -14,11 +14,11 @@ import { SitesTable } from "./sites-table.js";
 
 const FIRST: SiteFilter = { status: "deployed", search: "" };
 
-/** The team's list of client websites. Each is edited in its row. */
+/** The team's list of client websites. Each site is edited in its row. */
 export function SiteTab() {
   const sites = rpc.coworker.listDeployedSites.useQuery(undefined, cloudRead);
   const [filter, setFilter] = useState(FIRST);
-  // Typing goes before drawing hundreds of rows.
+  // Deferred, so that typing isn't slowed down by drawing hundreds of rows.
   const drawnFilter = useDeferredValue(filter);
   const [isRegistering, setRegistering] = useState(false);
   const element = useRef<HTMLDivElement>(null);

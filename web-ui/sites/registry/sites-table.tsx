@@ -9,9 +9,9 @@ import { SourceCell } from "./source-cell.js";
 import { StatusCell } from "./status-cell.js";
 import { useFilteredSites } from "./use-filtered-sites.js";
 
-/** Each cell is drawn again only when its site has changed: there may be hundreds. */
+/** The cells are memoized, because there may be hundreds. Each renders again only if its site has changed. */
 const NameCell = memo(({ site: { name, clientSlug } }: { site: Site }) => (
-  // On one line with the controls beside it.
+  // Aligns the name with the controls next to it.
   <div className="pt-1.75">
     <span className="block font-medium wrap-anywhere">{name}</span>
     {clientSlug && <span className="block text-label text-muted wrap-anywhere">{clientSlug}</span>}
@@ -55,7 +55,7 @@ interface SitesTableProps {
 export const SitesTable = memo(function SitesTable({ sites, filter }: SitesTableProps) {
   const { shown, drawMore, hold } = useFilteredSites(sites, filter);
   const deploy = useDeployColumn(shown);
-  /** Beside the name: on a small window the last columns are out of sight. */
+  /** This column is next to the name, because the last columns aren't visible in a small window. */
   const actions: Column<Site> = {
     ...deploy.column,
     className: "min-w-72",

@@ -12,7 +12,10 @@ import { changeSite } from "./site-changes.js";
 import { isWordpress, type Site, sourceLabel, sourceOf, type TypedSource } from "./site-rules.js";
 
 const drafts = new DraftKind<TypedSource>("site-source");
-/** Whose editor is open, though nothing is typed yet. It outlives its row, which a filter may take away. */
+/**
+ * The ids of sites whose editor is open, even if nothing was typed. Kept outside of the row, because a filter may
+ * remove the row.
+ */
 const opened = new KeptState<Record<string, boolean | undefined>>({});
 
 const saveName = (id: string) => `site source ${id}`;
@@ -89,7 +92,7 @@ function save(id: string, draft: Draft<TypedSource>): Promise<unknown> {
   return onceAtATime(saveName(id), async () => {
     const trimmed = ({ repo, repoPath }: TypedSource) => ({ repo: repo.trim(), repoPath: repoPath.trim() });
     try {
-      // Both together: a path means something in its repository alone.
+      // Saves both fields together, because a path only makes sense with its repository.
       if (draft.isChanged)
         await draft.save((_changes, _from, { value, began }) =>
           changeSite(id, trimmed(value), trimmed(began)),

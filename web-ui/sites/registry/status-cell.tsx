@@ -6,7 +6,7 @@ import type { Site } from "./site-rules.js";
 
 const choices = SITE_STATUSES.map((status) => ({ value: status, label: status }));
 
-/** Decides whether a site can be updated. Saved at once. */
+/** Lets the user choose a site's status, which decides whether the site can be updated. Saves at once. */
 export function StatusCell({ site: { id, name, status } }: { site: Site }) {
   const isChanging = useIsStatusChanging();
   const [chosen, setChosen] = useState<string | null>(null);

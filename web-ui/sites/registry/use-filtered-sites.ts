@@ -2,12 +2,13 @@ import { useState } from "react";
 import { filterSites, type Site, type SiteFilter } from "./site-rules.js";
 
 const NOBODY: ReadonlySet<string> = new Set();
-/** A row is sixty elements, and there may be thousands of sites. */
+/** A row has sixty elements, and there may be thousands of sites. */
 const DRAWN_AT_ONCE = 100;
 
 /**
- * What the filter leaves of the sites, as far as somebody has scrolled. A row in which somebody works stays until they
- * filter anew: an edit or a colleague's new site may take it out of both, and it must not vanish under their hands.
+ * Returns the sites that match the filter, as far as the user has scrolled. A row that the user works in stays until
+ * they change the filter. Otherwise it could disappear under their hands after an edit, or when a colleague adds a
+ * site.
  */
 export function useFilteredSites(sites: readonly Site[], filter: SiteFilter) {
   const [held, setHeld] = useState({ filter, ids: NOBODY });

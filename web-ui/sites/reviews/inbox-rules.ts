@@ -2,11 +2,11 @@ import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { isLiveSiteRequest, liveSiteIdOf } from "../../../common/reviews/live-site.js";
 import { counted } from "../../kit/counted.js";
 
-/** What people call that which a request is about. */
+/** The names that users know sites and clients by. */
 export interface RequestNames {
-  /** The live sites, by their ids. */
+  /** The names of live sites by id. */
   sites: ReadonlyMap<string, string>;
-  /** By their keys. */
+  /** The names of clients by key. */
   clients: ReadonlyMap<string, string>;
 }
 
@@ -37,7 +37,7 @@ const LIVE_SITE = "Live site";
 
 export const clientKeyOf = ({ client_slug, project_slug }: ReviewComment) => client_slug || project_slug;
 
-/** The site or the client that a request is about. */
+/** Returns the name of the site or client that a request is about. */
 export function displayNameOf(comment: ReviewComment, { sites, clients }: RequestNames): string {
   const siteId = liveSiteIdOf(comment.design_card_id);
   if (siteId !== null) return sites.get(siteId) || LIVE_SITE;
@@ -45,7 +45,7 @@ export function displayNameOf(comment: ReviewComment, { sites, clients }: Reques
   return clients.get(client) || client;
 }
 
-/** Where a request comes from, and how much was answered. */
+/** Returns where a request was made, and how many replies it has. */
 export function originOf(comment: ReviewComment, displayName: string): string {
   const { version, loc_element_text: place, reply_count: replies = 0 } = comment;
   const isSite = isLiveSiteRequest(comment.design_card_id);
@@ -70,7 +70,7 @@ export interface FilteredRequests {
   pages: Choice[];
 }
 
-/** What is left of the requests, and what can be chosen to have fewer. */
+/** Returns the requests that match the filter, and the clients and pages that the filter can offer. */
 export function filterRequests(
   all: readonly ReviewComment[],
   { source, client, page, search }: InboxFilter,
@@ -120,7 +120,7 @@ export interface RequestGroup {
   requests: ReviewComment[];
 }
 
-/** By client and page, in the order in which they first come. */
+/** Groups requests by client and page, in the order of the list. */
 export function groupRequests(
   requests: readonly ReviewComment[],
   { client }: Pick<InboxFilter, "client">,
@@ -139,7 +139,9 @@ export function groupRequests(
   return [...groups.values()];
 }
 
-/** The groups as far as so many requests are drawn. A page with thousands of them would hold up every key. */
+/**
+ * Returns the groups up to the given number of requests. A page with thousands of them would slow down each key press.
+ */
 export function firstRequests(
   groups: readonly RequestGroup[],
   count: number,
@@ -153,7 +155,10 @@ export function firstRequests(
   });
 }
 
-/** What stays selected when the list comes anew: neither what is gone, nor what a colleague has closed meanwhile. */
+/**
+ * Returns the selection after the list was read again. Requests that are gone, or that a colleague has closed since,
+ * are no longer selected.
+ */
 export function stillSelected(
   selected: ReadonlySet<string>,
   before: readonly ReviewComment[],

@@ -5,13 +5,13 @@ import { FIRST_FILTER, type InboxFilter, stillSelected } from "./inbox-rules.js"
 interface InboxState {
   filter: InboxFilter;
   selected: ReadonlySet<string>;
-  /** Groups by their keys. */
+  /** The keys of collapsed groups. */
   collapsed: ReadonlySet<string>;
-  /** The request whose reply box is open. */
+  /** The id of the request whose reply box is open. */
   replyTo: string | null;
 }
 
-/** It outlives the screen, as do the changes under way. */
+/** Kept outside of the screen, because changes continue when the user leaves it. */
 export const inbox = new KeptState<InboxState>({
   filter: FIRST_FILTER,
   selected: new Set(),
@@ -19,7 +19,7 @@ export const inbox = new KeptState<InboxState>({
   replyTo: null,
 });
 
-/** A choice takes back those that it makes meaningless. */
+/** Changes the filter, and resets choices that no longer apply. */
 export function changeFilter(change: Partial<InboxFilter>): void {
   const { filter, selected } = inbox.get();
   const isOtherList = change.status !== undefined || change.source !== undefined;
@@ -40,7 +40,7 @@ export function select(ids: readonly string[], isSelected: boolean): void {
 
 let lastList: readonly ReviewComment[] = [];
 
-/** Whenever the list has come anew. */
+/** Updates the selection. Call this whenever the list was read again. */
 export function followList(list: readonly ReviewComment[]): void {
   const { selected } = inbox.get();
   const still = stillSelected(selected, lastList, list);

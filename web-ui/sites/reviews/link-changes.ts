@@ -9,12 +9,15 @@ import { pageCache } from "../../shell/page-cache.js";
 import { onceAtATime } from "../../shell/under-way.js";
 import { refreshReviews } from "./request-actions.js";
 
-/** When each site's link was changed last, or was meant to be: an answer can get lost. Infinity while it is. */
+/**
+ * When each site's link was last changed. Also counts failed changes, because only the response may have been lost.
+ * Infinity while a change is in progress.
+ */
 const changedAt = new KeptState<Record<string, number | undefined>>({});
 
 /**
- * The link that a customer can be given. Null until the list was read after the last change: the one before may be
- * dead.
+ * Returns the link that the user can send to a customer. Null until the list was read after the last change, because
+ * the earlier link may no longer work.
  */
 export function useGoodLink({ id, link }: ReviewSite, listedAt: number): string | null {
   const changed = useKeptState(changedAt, (all) => all[id] ?? 0);
@@ -29,7 +32,7 @@ export interface LinkChange {
   done: string;
 }
 
-/** What can be done with a site's link. */
+/** Returns the changes that the user can make to a site's link. */
 export function linkChanges({ id, name, open_count, resolved_count }: ReviewSite) {
   const requests = counted(open_count + resolved_count, "request");
   const ask = (title: string, confirmLabel: string, text: string) => ({ title, confirmLabel, text });
@@ -82,7 +85,7 @@ export async function changeLink(id: string, { question, send, done }: LinkChang
       failure = errorSentence(error, "Couldn't change the link");
     }
     changedAt.change({ [id]: Date.now() });
-    // After a failure too: the team cloud may have done it.
+    // Also after a failure, because the team cloud may have made the change.
     await refreshReviews();
     if (failure === null) showToast(done, "success");
     else showToast(failure, "error");

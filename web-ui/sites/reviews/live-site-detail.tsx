@@ -9,12 +9,12 @@ import { groupRequestsOnSite } from "./site-rules.js";
 
 interface LiveSiteDetailProps {
   siteId: string;
-  /** Undefined while the list of sites is not known. */
+  /** Undefined until the list of sites is loaded. */
   site: ReviewSite | undefined;
   onBack: () => void;
 }
 
-/** Everything that a client asked for on one live site. */
+/** Shows everything that clients have requested on one live site. */
 export function LiveSiteDetail({ siteId, site, onBack }: LiveSiteDetailProps) {
   const query = rpc.reviewSites.requests.useQuery({ id: siteId }, cloudRead);
   const threads = useMemo(() => groupRequestsOnSite(query.data ?? []), [query.data]);

@@ -8,12 +8,12 @@ import { changeLink, changingOf, type LinkChange, linkChanges, useGoodLink } fro
 
 interface LiveSiteRowProps {
   site: ReviewSite;
-  /** When the list was read. */
+  /** When the list of sites was read. */
   listedAt: number;
   onOpen: (siteId: string) => void;
 }
 
-/** A live site with the link under which its client reviews it. */
+/** Shows a live site, and the link that its client reviews it with. */
 export function LiveSiteRow({ site, listedAt, onOpen }: LiveSiteRowProps) {
   const { id, name, enabled, target_host, project_slug, open_count, resolved_count } = site;
   const link = useGoodLink(site, listedAt);

@@ -7,7 +7,7 @@ import { useReviewSites } from "./use-review-sites.js";
 
 interface LiveSitesListProps {
   onOpenSite: (siteId: string) => void;
-  /** Without it the sites stand in one list. */
+  /** If it is missing, the sites aren't grouped. */
   groupSites?: (sites: readonly ReviewSite[]) => SiteGroup[];
 }
 

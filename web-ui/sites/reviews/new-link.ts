@@ -13,7 +13,7 @@ interface NewLink {
   url: string;
   name: string;
   isNewProject: boolean;
-  /** Of a new project. It follows the address until somebody types it. */
+  /** The name of a new project. It is taken from the address until the user types one. */
   projectName: string;
   projectId: string;
 }
@@ -46,7 +46,7 @@ export function createLink(link: NewLink): void {
     } catch (error) {
       failed.change({ failure: errorSentence(error, "Couldn't create the link") });
     }
-    // After a failure too: the team cloud may have made it.
+    // Also after a failure, because the team cloud may have created the link.
     await refreshSites();
   });
 }

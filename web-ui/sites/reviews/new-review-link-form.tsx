@@ -7,7 +7,7 @@ import { rpc } from "../../kit/rpc.js";
 import { optionsOf, Select } from "../../kit/select.js";
 import { createLink, isComplete, useNewLink } from "./new-link.js";
 
-/** Makes the address under which a client reviews their website. */
+/** Creates the address that a client uses to review their website. */
 export function NewReviewLinkForm() {
   const { draft, failure, isBusy } = useNewLink();
   const { value: link, change } = draft;

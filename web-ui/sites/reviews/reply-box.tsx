@@ -7,7 +7,7 @@ import { keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
 import { inbox } from "./inbox-state.js";
 import { replyPlace, replyTo, workOn } from "./request-actions.js";
 
-/** What is typed here stays until it was sent or taken back. */
+/** Lets the user reply to a request. The text stays until it is sent or the user cancels. */
 export function ReplyBox({ request }: { request: ReviewComment }) {
   const { id, author_name: author } = request;
   const place = replyPlace(id);

@@ -12,14 +12,14 @@ import { openBoardCard } from "../../shell/window-events.js";
 import { clientKeyOf, closingSummary, mergingSummary } from "./inbox-rules.js";
 import { inbox, select } from "./inbox-state.js";
 
-/** All of this goes on when the user has left the screen, and tells then, too, what came of it. */
+/** These actions continue when the user leaves the screen, and still report their result. */
 
 export const workOn = (id: string) => `review request ${id} `;
 export const convertingOf = (id: string) => `review convert ${id}`;
 export const CLOSING = "review bulk close";
 export const MERGING = "review bulk merge";
 
-/** Between two requests of a bulk close, for the sake of the team cloud. */
+/** Waits between two requests when many are closed at once, so that the team cloud isn't overloaded. */
 const PAUSE_MS = 120;
 
 export const replyPlace = (id: string) => `review request reply ${id}`;
@@ -35,7 +35,7 @@ const threadOf = (request: ReviewComment) => ({
 
 export type Reply = "send" | "send-close" | "noted";
 
-/** Sends a reply, and may close the request with it. What has arrived is never sent a second time. */
+/** Sends a reply, and closes the request if `kind` says so. A reply that has arrived is never sent again. */
 export function replyTo(request: ReviewComment, kind: Reply): void {
   const { id, page_url: pageUrl } = request;
   const place = replyPlace(id);
@@ -53,7 +53,7 @@ export function replyTo(request: ReviewComment, kind: Reply): void {
       },
     });
     if (!hasArrived) {
-      // The team cloud's answer may have got lost: then the list shows that the reply is there.
+      // Only the response may have been lost. The new list then shows the reply.
       void refreshRequests();
       return;
     }
@@ -86,7 +86,7 @@ export function setRequestStatus({ id }: ReviewComment, status: ReviewComment["s
   });
 }
 
-/** After a removal. */
+/** Cleans up after a request was removed. */
 export async function forgetRequest(id: string): Promise<void> {
   select([id], false);
   keepUnsentText(replyPlace(id), "");
@@ -103,7 +103,10 @@ interface MadeCard {
   cardId: string;
 }
 
-/** Opens a card only for somebody who still stands where they asked for it: it may have taken minutes. */
+/**
+ * Opens the new card if the user is still on the screen. Otherwise shows a notice, because creating the card may have
+ * taken minutes.
+ */
 function openMadeCard({ slug, cardId }: MadeCard, text: string, isShown: () => boolean): void {
   const open = () => openBoardCard(slug, cardId);
   if (!isShown()) {
@@ -159,7 +162,7 @@ export async function closeRequests(asked: readonly string[]): Promise<void> {
   )
     return;
   await onceAtATime(CLOSING, async () => {
-    // A colleague may have closed some of them while the question stood there.
+    // A colleague may have closed some of them while the user was being asked.
     const ids = asked.filter((id) => inbox.get().selected.has(id));
     const failures: { id: string; sentence: string }[] = [];
     for (const [index, id] of ids.entries()) {
@@ -170,10 +173,10 @@ export async function closeRequests(asked: readonly string[]): Promise<void> {
       } catch (error) {
         const code = refusalCode(error);
         const sentence = errorSentence(error);
-        // One that was removed meanwhile is not open any more.
+        // A request that was removed in the meantime is no longer open.
         if (code === "NOT_FOUND") select([id], false);
         else failures.push({ id, sentence });
-        // A cloud that is silent now will be so for each of the others.
+        // If the team cloud doesn't answer now, it won't answer for the others either.
         if (code !== "TIMEOUT") continue;
         failures.push(...ids.slice(index + 1).map((left) => ({ id: left, sentence })));
         break;

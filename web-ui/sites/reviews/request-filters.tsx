@@ -15,7 +15,7 @@ const SOURCES: readonly { value: InboxFilter["source"]; label: string }[] = [
   { value: "design", label: "Designs" },
 ];
 
-/** What is chosen can be seen, also when the last request that it fits has gone. */
+/** Returns the options of a filter. The chosen one stays in the list, even if no request matches it any more. */
 function withChosen(all: string, choices: readonly Choice[], value: string, label: string): Choice[] {
   const isMissing = value !== "" && !choices.some((choice) => choice.value === value);
   return [{ value: "", label: all }, ...(isMissing ? [{ value, label }] : []), ...choices];

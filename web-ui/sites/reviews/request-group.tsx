@@ -10,7 +10,7 @@ interface RequestGroupSectionProps {
   children: ReactNode;
 }
 
-/** The requests that one client left on one page. */
+/** Shows the requests that one client made on one page. */
 export function RequestGroupSection({ group, children }: RequestGroupSectionProps) {
   const { key, title, pageLabel, pageUrl, requests } = group;
   const ids = requests.flatMap(({ id }) => id || []);

@@ -25,19 +25,19 @@ import {
   workOn,
 } from "./request-actions.js";
 
-/** What two lines hold. */
+/** About as many characters as fit on two lines. */
 const SHORT_LENGTH = 120;
 
 interface RequestRowProps {
   request: ReviewComment;
   displayName: string;
-  /** Null when the design's board is not on this machine. */
+  /** Null if the design's board isn't on this machine. */
   onOpen: ((request: ReviewComment) => void) | null;
-  /** Whether the user still looks at the list. */
+  /** Whether the user is still on this screen. */
   isShown: () => boolean;
 }
 
-/** There may be thousands, so each is drawn again only when it has changed itself. */
+/** Memoized, because there may be thousands. Each row renders again only if its request has changed. */
 export const RequestRow = memo(function RequestRow(props: RequestRowProps) {
   const { request, displayName, onOpen, isShown } = props;
   const { id, author_name: author, status, body, files, created_at: createdAt } = request;
@@ -46,7 +46,7 @@ export const RequestRow = memo(function RequestRow(props: RequestRowProps) {
   const canMerge = id !== "";
   const isLong = body.length > SHORT_LENGTH || body.split("\n").length > 2;
   const [isUnfolded, unfold] = useState(false);
-  // Whoever answers has all of it before them.
+  // Show the whole text while the user is replying to it.
   const isWhole = !isLong || isUnfolded || isReplying;
   return (
     <div className="flex gap-3 py-3">

@@ -32,7 +32,7 @@ export interface ReviewsInboxProps {
   names: RequestNames;
 }
 
-/** What clients asked for, on the live sites and the designs of all projects. */
+/** Lists what clients have requested on the live sites and designs of all projects. */
 export function ReviewsInbox({ onOpenCard, onOpenSite, names }: ReviewsInboxProps) {
   const filter = useKeptState(inbox, (state) => state.filter);
   const query = useRequests(filter.status);
@@ -40,7 +40,7 @@ export function ReviewsInbox({ onOpenCard, onOpenSite, names }: ReviewsInboxProp
   useEffect(() => {
     if (query.data) followList(query.data);
   }, [query.data]);
-  // Typing goes before drawing hundreds of rows.
+  // Deferred, so that typing isn't slowed down by drawing hundreds of rows.
   const drawnFilter = useDeferredValue(filter);
   const filtered = useMemo(() => filterRequests(all, drawnFilter, names), [all, drawnFilter, names]);
   const isShown = useIsShown();
@@ -86,7 +86,7 @@ function useRequests(status: InboxFilter["status"]) {
   return rpc.review.inbox.useQuery(input, { ...cloudRead, refetchInterval: REVIEWS_POLL_MS });
 }
 
-/** A colleague may close a request in the middle of somebody's answer to it. It then stays with its words. */
+/** Keeps the request that the user is replying to in the list, even if a colleague closes it in the meantime. */
 function useWithAnswered(
   requests: readonly ReviewComment[],
   status: InboxFilter["status"],
@@ -136,7 +136,7 @@ const RequestList = memo(function RequestList(props: RequestListProps) {
         <RequestGroupSection key={group.key} group={group}>
           <ul className="divide-y divide-hairline">
             {group.requests.slice(0, group.drawn).map((request, index) => (
-              // Without an id, its place is all there is to know it by.
+              // A request without an id can only be identified by its position.
               <li key={request.id || index}>
                 <RequestRow
                   request={request}

@@ -11,7 +11,7 @@ import { ReviewsInbox } from "./reviews-inbox.js";
 import { groupByWebsite } from "./site-rules.js";
 import { REVIEWS_POLL_MS, useReviewSites } from "./use-review-sites.js";
 
-/** What clients ask for, and the links under which they do. */
+/** Shows clients' requests, and the links that clients use to make them. */
 export function ReviewsTab() {
   const element = useRef<HTMLDivElement>(null);
   useKeptFocus(element);
@@ -62,7 +62,7 @@ function Reviews() {
   );
 }
 
-/** The tab's name, with how many requests are open. */
+/** The tab's name with the number of open requests. */
 export function ReviewsTabLabel() {
   const requests = rpc.review.inbox.useQuery(undefined, { ...cloudRead, refetchInterval: REVIEWS_POLL_MS });
   return (

@@ -47,13 +47,13 @@ describe("requests", () => {
     expect(idsOf(filter)).toEqual(ids);
   });
 
-  it("offer what is left to choose from", () => {
+  it("offer only clients and pages that the other filters leave", () => {
     const { clients, pages } = filterRequests(requests, { ...FIRST_FILTER, client: "acme" }, names);
     expect(clients.map(({ label }) => label)).toEqual(["Acme & Sons", "Bakery", "Live site"]);
     expect(pages.map(({ label }) => label)).toEqual(["Acme & Sons · /", "Acme & Sons · shop"]);
   });
 
-  it("stand under their client and page, and only so many are drawn", () => {
+  it("are grouped by client and page, and only drawn up to a limit", () => {
     const groups = groupRequests([...requests, { ...first, id: "e" }], FIRST_FILTER, names);
     expect(groups.map(({ title, requests }) => [title, requests.length])).toEqual([
       ["Acme & Sons · shop", 2],
@@ -65,7 +65,7 @@ describe("requests", () => {
     expect(groupRequests(requests.slice(0, 1), { client: "acme" }, names)[0]?.title).toBe("shop");
   });
 
-  it("say where they come from", () => {
+  it("show where they were made", () => {
     expect(
       requests.map((one, index) => originOf(one, ["acme", "acme", "Bakery", "Live site"][index] ?? "")),
     ).toEqual(["acme · v2", "acme · v0", 'Bakery · Live site · 1 reply · on "Our bread"', "Live site"]);
@@ -77,11 +77,11 @@ describe("requests", () => {
     ["https://a.test", "/"],
     ["home/start?x/y", "start"],
     ["#", "General"],
-  ])("on the page %s are called %s", (url, label) => {
+  ])("on the page %s have the label %s", (url, label) => {
     expect(pageLabelOf(url)).toBe(label);
   });
 
-  it("leave the selection when they are gone, or a colleague has closed them", () => {
+  it("are no longer selected if they are gone or a colleague has closed them", () => {
     const closed = request("b", { status: "resolved" });
     const before = [...requests, closed];
     const selected = new Set(["a", "b", "c", "gone"]);
@@ -90,7 +90,7 @@ describe("requests", () => {
   });
 });
 
-it("sums up what came of several requests", () => {
+it("summarizes the result of closing several requests", () => {
   const failures = ["1", "2", "3", "4"].map((id) => ({ id, sentence: "Busy" }));
   expect([
     closingSummary(1, []).text,
@@ -111,7 +111,7 @@ it("sums up what came of several requests", () => {
   ]);
 });
 
-it("puts review links under the websites that they belong to", () => {
+it("groups review links by the website that they belong to", () => {
   const site = (id: string, target_host: string) => ({
     ...reviewSiteSchema.parse({ id, target_host, enabled: 1 }),
     link: "",
@@ -134,7 +134,7 @@ it.each([
   ["https://Bäckerei-Müller.example:8080", "bäckerei-müller"],
   ["", ""],
   ["a b", ""],
-])("proposes for %j the project name %j", (address, name) => {
+])("for the address %j, proposes the project name %j", (address, name) => {
   expect(projectNameOf(address)).toBe(name);
 });
 

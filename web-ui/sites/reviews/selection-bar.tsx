@@ -6,12 +6,12 @@ import { inbox } from "./inbox-state.js";
 import { CLOSING, closeRequests, MERGING, mergeRequests } from "./request-actions.js";
 
 interface SelectionBarProps {
-  /** What is selected and can be seen. */
+  /** The selected requests that the filter shows. */
   requests: readonly ReviewComment[];
   isShown: () => boolean;
 }
 
-/** What can be done with several requests in one go. */
+/** The actions for several selected requests. */
 export function SelectionBar({ requests, isShown }: SelectionBarProps) {
   const isClosing = useIsUnderWay(CLOSING);
   const isMerging = useIsUnderWay(MERGING);

@@ -17,7 +17,7 @@ import {
 } from "../../shell/reviews/review-texts.js";
 import { refreshReviews } from "./request-actions.js";
 
-/** One request on a live site, with its answers and where it was left. */
+/** Shows a request on a live site, with its replies and the spot where it was made. */
 export const SiteRequest = memo(function SiteRequest({ root, replies }: ReviewThread) {
   const { id, body, files, author_name: author } = root;
   return (

@@ -2,16 +2,18 @@ import type { ReviewComment } from "../../../common/reviews/comment.js";
 import type { ReviewSite } from "../../../common/reviews/site.js";
 import type { ReviewThread } from "../../../common/reviews/threads.js";
 
-/** What a link is called at first: the first word of the site's address. Empty for no address. */
+/**
+ * Returns the proposed name for a new project: the first part of the site's host name. Empty if the address is invalid.
+ */
 export function projectNameOf(address: string): string {
   const typed = address.trim().replace(/^https?:\/\//i, "");
   if (!hostOf(`https://${typed}`)) return "";
-  // As it was typed, since a parsed address has "xn--mller-kva" for "müller".
+  // Uses the typed text, because a parsed address has "xn--mller-kva" instead of "müller".
   const host = typed.split(/[/?#]/)[0]?.split("@").at(-1) ?? "";
   return bareHost(host).split(/[.:]/)[0] ?? "";
 }
 
-/** Lower case and without "www."; empty for what is no address. */
+/** Returns the host name in lower case and without "www.". Empty if the address is invalid. */
 function hostOf(address: string): string {
   return URL.canParse(address) ? bareHost(new URL(address).hostname) : "";
 }
@@ -30,7 +32,7 @@ interface KnownSite {
   liveUrl?: string | null;
 }
 
-/** The review links under the websites that they belong to, then those that belong to none. */
+/** Groups review links by the website that they belong to. Links without a website come last. */
 export function groupByWebsite(sites: readonly ReviewSite[], websites: readonly KnownSite[]): SiteGroup[] {
   const groups = new Map<string, SiteGroup>();
   const others: SiteGroup = { key: "", label: "Not linked to a site", sites: [] };
@@ -48,7 +50,7 @@ export function groupByWebsite(sites: readonly ReviewSite[], websites: readonly 
   return [...groups.values(), ...(others.sites.length > 0 ? [others] : [])];
 }
 
-/** The requests on one site, in the reverse order of the answer, and their replies as they came. */
+/** Groups the requests on one site with their replies. Reverses the requests' order, but not that of the replies. */
 export function groupRequestsOnSite(comments: readonly ReviewComment[]): ReviewThread[] {
   const roots = comments.filter(({ thread_root_id }) => thread_root_id === null);
   const threads = new Map(roots.map(({ id }): [string, ReviewComment[]] => [id, []]));

@@ -31,14 +31,14 @@ type DeployInput = RpcInputs["studio"]["deployToWordpress"];
 const DEPLOYS_POLL_MS = 5_000;
 
 interface DeployControlsProps {
-  /** What is brought to a site is what stands at this address. */
+  /** The published export. Deploying brings the version at its address to a site. */
   published: PublishedDesign;
   starts: number;
   post: PostToEditor;
   setFailure: (sentence: string | null) => void;
 }
 
-/** Brings a published export onto a WordPress site, and tells how that goes. */
+/** Deploys a published export to a WordPress site, and shows the progress. */
 export function DeployControls({ published, starts, post, setFailure }: DeployControlsProps) {
   const { designId, url: publishUrl } = published;
   const { deploys, unread, start, isStarting } = useDeploys(designId, post, setFailure);
@@ -92,7 +92,7 @@ export function DeployControls({ published, starts, post, setFailure }: DeployCo
   );
 }
 
-/** The page may have been put right on the site itself, or the site was down. */
+/** Checks a deployed page again. A colleague may have fixed it on the site, or the site may have been down. */
 function CheckAgainButton(deploy: { designId: string; cardId: string }) {
   const cache = rpc.useUtils();
   const check = useAction(rpc.studio.checkDeployAgain, {
@@ -176,13 +176,16 @@ function useDeploys(designId: string, post: PostToEditor, setFailure: DeployCont
       const change = isOnPage() ? refusalCause(error, "DESIGN_CHANGED") : null;
       if (change) return void askForOlder(input, String(change.exportedAt));
       const key = failureName(input.designId);
-      // An agent may be at work all the same.
+      // An agent may have started anyway.
       void cache.studio.deploys.invalidate({ designId: input.designId });
       if (isOnPage()) setFailure(errorSentence(error));
       else showToast(errorSentence(error), "error", { sticky: true, key });
     },
   });
-  /** An approved version may go live while the next one is in work. */
+  /**
+   * Asks before an older export is deployed. This can be intended: an approved version may go live while the next one
+   * is in progress.
+   */
   const askForOlder = async (input: DeployInput, exportedAt: string) => {
     const site = cache.sites.list.getData()?.find(({ id }) => id === input.wpSiteId);
     const host = site ? withoutScheme(site.siteUrl).replace(/\/+$/, "") : "the site";
@@ -190,14 +193,15 @@ function useDeploys(designId: string, post: PostToEditor, setFailure: DeployCont
     const answers = { title: "This is an older version", confirmLabel: "Bring the exported version" };
     if (await confirmDialog(question, answers)) deploy.run({ ...input, isOlderWanted: true });
   };
-  // Without them, a site that has the design already would get it as if for the first time.
+  // Until the earlier deploys are known, don't allow a new one. A site that already has the design would get it as if
+  // for the first time.
   const unread = query.data ? null : (failure ?? "Looking up where this design is live…");
   return { deploys, unread, start: deploy.run, isStarting: deploy.isBusy };
 }
 
 const EDITOR_STATES = { busy: "running", bad: "failed", ok: "done" } as const;
 
-/** The editor shows the same. */
+/** Sends the status to the editor, which shows it too. */
 function usePostedStatus(
   designId: string,
   status: DeployStatus | null,

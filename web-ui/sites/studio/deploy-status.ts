@@ -3,26 +3,26 @@ import type { RpcOutputs } from "../../kit/rpc.js";
 
 export type StudioDeploy = RpcOutputs["studio"]["deploys"][number];
 
-/** How the newest deploy of a design stands, in words. */
+/** The status of a design's newest deploy, as a text for the user. */
 export interface DeployStatus {
   tone: "busy" | "bad" | "ok";
   text: string;
-  /** Where the design is live. */
+  /** The address where the design is live. */
   link?: string;
 }
 
-/** A design that a site already has is brought up to date there. */
+/** Returns "update" if the site already has the design. */
 export function deployAction(deploys: readonly StudioDeploy[], site: DeployedTo): StudioDeploy["mode"] {
   const isThere = deploys.some((deploy) => isSameSite(deploy, site) && deploy.record !== undefined);
   return isThere ? "update" : "deploy";
 }
 
-/** The deploy of a site that waits for somebody on its card: a second one would be refused. */
+/** Returns a site's deploy that is waiting for the user on its card. Another deploy would be refused until then. */
 export function waitingDeploy(deploys: readonly StudioDeploy[], site: DeployedTo): StudioDeploy | undefined {
   return deploys.find((deploy) => isSameSite(deploy, site) && deploy.state === "waiting");
 }
 
-/** Whether an agent builds the site, or somebody looks at what was built. */
+/** Whether a deploy is running, or its result is still being checked. */
 export function isInFlight(deploy: StudioDeploy | undefined): boolean {
   if (!deploy) return false;
   const { state, check } = deploy;

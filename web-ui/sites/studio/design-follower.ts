@@ -1,22 +1,22 @@
-/** How long the editor has to open a design before the page follows it again. */
+/** If the editor hasn't opened a design after this time, the page follows the editor again. */
 const OPENING_LIMIT_MS = 10_000;
 
 interface FollowerOptions {
-  /** Has the editor open a design. */
+  /** Tells the editor to open a design. */
   open(designId: string): void;
-  /** The editor shows another design than before. */
+  /** Called when the editor shows another design than before. */
   onShown(designId: string): void;
   limitMs?: number;
 }
 
 /**
- * Keeps the page and its editor at the same design. The editor may open one by itself, and while it opens the one that
- * the page asked for, it still talks of the last one.
+ * Keeps the page and its editor on the same design. The editor can also open a design by itself. While it opens the one
+ * that the page has requested, it still reports the previous one, which must be ignored.
  */
 export class DesignFollower {
   private pending: string | null = null;
   private shown: string | null = null;
-  /** What the editor talked of in the meantime. */
+  /** The design that the editor has reported while the requested one was being opened. */
   private heard: string | null = null;
   private limit: ReturnType<typeof setTimeout> | undefined;
 
@@ -26,7 +26,7 @@ export class DesignFollower {
     if (designId === null || designId === (this.pending ?? this.shown)) return;
     this.forget();
     this.pending = designId;
-    // Should this one not open, the page has to hear of the last one again.
+    // If the requested design doesn't open, the page must be told about the previous one again.
     this.shown = null;
     this.limit = setTimeout(() => this.giveUp(), this.options.limitMs ?? OPENING_LIMIT_MS);
     this.options.open(designId);
@@ -43,7 +43,7 @@ export class DesignFollower {
     this.options.onShown(designId);
   }
 
-  /** The editor has begun anew, and shows nothing yet. */
+  /** Called when the editor has restarted and doesn't show a design yet. */
   restart(): void {
     this.forget();
     this.shown = null;

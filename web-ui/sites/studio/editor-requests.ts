@@ -5,17 +5,19 @@ import { runStudioJob } from "../../shell/studio-job.js";
 import { openBoardCard } from "../../shell/window-events.js";
 import type { EditorMessage } from "./protocol.js";
 
-/** The screen, as the requests of its editor see it. */
+/** What the editor's requests need from the screen. */
 export interface EditorHost {
   post(type: `host:${string}`, fields: Record<string, unknown>): void;
-  /** Shows what went wrong over the editor. */
+  /** Shows an error above the editor. */
   fail(sentence: string): void;
-  /** Of the design that shows now; null for one that clients can't comment on. */
+  /** Says which review the current design belongs to. Null if clients can't comment on the design. */
   identity: RpcOutputs["studio"]["reviewIdentity"] | undefined;
   refreshComments(): Promise<unknown>;
 }
 
-/** What the editor asks of the server. Each answer carries the id of its request, so many may be under way. */
+/**
+ * Answers the editor's requests to the server. Each answer has the id of its request, so several can be in progress.
+ */
 export function answerRequest(message: EditorMessage, host: EditorHost): void {
   switch (message.type) {
     case "editor:generate":
@@ -53,14 +55,16 @@ async function reply(
 }
 
 async function askAgent(message: EditorMessage): Promise<object> {
-  // The server looks at what the editor sends, and refuses what is none of it.
+  // The server checks the editor's message and refuses invalid ones.
   const { kind, prompt, image, history, maxTokens }: RpcInputs["studio"]["agent"] = Object(message);
   const request = { kind, prompt, image, history, maxTokens };
   const { text, model, usage, cost } = await server.studio.agent.mutate(request, longCall);
   return { text, model, usage, cost };
 }
 
-/** Notes that have arrived, of threads that could not be closed then: the client gets none twice. */
+/**
+ * Notes that were sent although closing their thread failed. On the next attempt, the client must not get them again.
+ */
 const arrived = new Set<string>();
 
 async function resolveThread({ threadId, note: text }: EditorMessage, host: EditorHost): Promise<object> {
@@ -81,7 +85,7 @@ async function resolveThread({ threadId, note: text }: EditorMessage, host: Edit
   return {};
 }
 
-/** The editor has written its files by now; the shared repository gets them with this. */
+/** Commits an edit to the shared repository. The editor has already written the files. */
 async function keepEdit(message: EditorMessage, { post, fail }: EditorHost): Promise<void> {
   const { files = [] }: { files?: string[] } = Object(message);
   const [designId, selector] = [textOf(message.designId), textOf(message.selector)];

@@ -9,7 +9,7 @@ import type { PostToEditor } from "./use-editor.js";
 import type { PublishedDesign } from "./use-studio-export.js";
 
 interface ExportBarProps {
-  /** Null for one of an earlier visit. */
+  /** Null if the design was exported on an earlier visit. */
   exported: StudioExport | null;
   published: PublishedDesign | null;
   isPublishing: boolean;
@@ -20,7 +20,7 @@ interface ExportBarProps {
   setFailure: (sentence: string | null) => void;
 }
 
-/** What can be done with a design's newest export: first publish it, then bring it onto the client's site. */
+/** Lets the user publish a design's newest export, and then deploy it to the client's site. */
 export function ExportBar(props: ExportBarProps) {
   const { exported, published, isPublishing, onPublish, onDismiss } = props;
   return (

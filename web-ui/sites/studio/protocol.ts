@@ -1,6 +1,6 @@
 import { isObject, textOf } from "../../../common/json.js";
 
-/** What the editor in the frame may say. Each message has `v` 1, a type, and fields of its own. */
+/** The messages that the editor in the frame may send. Each has `v` 1, a type, and fields of its own. */
 export const EDITOR_MESSAGES = [
   "editor:ready",
   "editor:documentChanged",
@@ -22,14 +22,14 @@ export interface EditorMessage {
   [field: string]: unknown;
 }
 
-/** As much of a message event as tells whose it is. */
+/** The part of a message event that shows who sent it. */
 export interface FrameMessage {
   origin: string;
   source: unknown;
   data: unknown;
 }
 
-/** Null for what is not the editor's: any page may post to this one. */
+/** Null if the message isn't from the editor, because any page may post messages to this one. */
 export function editorMessage(
   { origin, source, data }: FrameMessage,
   editorOrigin: string,
@@ -40,7 +40,7 @@ export function editorMessage(
   return type ? { ...data, type } : null;
 }
 
-/** What the studio has written into a folder of its own. */
+/** An export that the studio has written into a folder of its own. */
 export interface StudioExport {
   designId: string;
   dir: string;
@@ -60,7 +60,7 @@ export interface StudioBrand {
   secondary?: string;
 }
 
-/** The organization's colours, as the editor takes them; null without any. */
+/** Returns the organization's colours in the editor's format. Null if there are none. */
 export function studioBrand(brand: unknown): StudioBrand | null {
   const { primaryColor, primary_color, secondaryColor, secondary_color }: Record<string, unknown> =
     Object(brand);
@@ -110,7 +110,7 @@ export interface StudioTheme {
   uiScale: number;
 }
 
-/** How the page looks now. `readStyle` gives a property of its root element. */
+/** Returns the page's current look for the editor. `readStyle` returns a CSS property of the page's root element. */
 export function studioTheme(isLight: boolean, readStyle: (property: string) => string): StudioTheme {
   const values = THEME_TOKENS.map((token): [string, string] => [token, readStyle(token).trim()]);
   return {

@@ -8,7 +8,7 @@ interface ThreadReply {
   createdAt: string;
 }
 
-/** A client's remark on a place of a page, as the editor shows it. */
+/** A client's comment on a spot of a page, in the editor's format. */
 export interface ReviewThread extends ThreadReply {
   status: ReviewComment["status"];
   pagePath: string;
@@ -20,7 +20,7 @@ export interface ReviewThread extends ThreadReply {
   replies: ThreadReply[];
 }
 
-/** Oldest first, the replies too. */
+/** Groups comments into threads. Threads and replies are sorted from old to new. */
 export function reviewThreads(comments: readonly ReviewComment[], previewUrl: string | null): ReviewThread[] {
   const sorted = comments.toSorted((a, b) => compare(a.created_at, b.created_at));
   return sorted
@@ -46,7 +46,7 @@ function replyOf({ id, author_name, author_kind, body, created_at }: ReviewComme
   return { id, authorName: author_name, authorKind: author_kind, body, createdAt: created_at };
 }
 
-/** The page of the design: its address less the version that was commented on. */
+/** Returns a page's path within the design: its address without the part for the version. */
 export function pagePath(pageUrl: string | undefined, previewUrl: string | null): string {
   if (!pageUrl || !URL.canParse(pageUrl)) return "/";
   const base = previewUrl && URL.canParse(previewUrl) ? new URL(previewUrl).pathname.replace(/\/+$/, "") : "";
@@ -58,7 +58,7 @@ export function pagePath(pageUrl: string | undefined, previewUrl: string | null)
   return path.startsWith("/") ? path : `/${path}`;
 }
 
-/** A point within the element stands behind its selector, as a comment. */
+/** After the selector, a CSS comment can contain a point within the element. */
 const ANCHOR = /\/\*\s*@\s*(-?\d+(?:\.\d+)?)\s*,\s*(-?\d+(?:\.\d+)?)\s*\*\/\s*$/;
 
 export function placeOf(locSelector: string | undefined): Pick<ReviewThread, "selector" | "anchor"> {

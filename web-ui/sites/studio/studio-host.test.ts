@@ -14,11 +14,11 @@ describe("editorMessage", () => {
     ["another origin", { ...ready, origin: "http://s.example" }, false],
     ["another window", { ...ready, source: {} }, false],
     ["no object", { ...ready, data: "editor:ready" }, false],
-  ])("takes %s: %#", (_, event, isTaken) => {
+  ])("accepts or refuses %s: %#", (_, event, isTaken) => {
     expect(editorMessage(event, "http://s", frame) !== null).toBe(isTaken);
   });
 
-  it("takes nothing before there is a frame", () => {
+  it("accepts nothing before there is a frame", () => {
     expect(editorMessage({ ...ready, source: null }, "http://s", null)).toBeNull();
   });
 });
@@ -29,7 +29,7 @@ it("names an export after its folder", () => {
   expect(exportOf({ ...message, dir: 7 })).toBeNull();
 });
 
-it("gives the editor the page's look and the organization's colours", () => {
+it("sends the page's look and the organization's colours to the editor", () => {
   const values = new Map([
     ["--color-bg", " #fff "],
     ["--ui-scale", "1.25"],
@@ -57,7 +57,7 @@ describe("DesignFollower", () => {
   });
   const shown = () => onShown.mock.calls.flat();
 
-  it("waits for the design that it asked for, and asks for none that shows", () => {
+  it("waits for the requested design, and doesn't request one that is already shown", () => {
     follower.editorShows("old");
     follower.request("a");
     follower.editorShows("old");
@@ -71,7 +71,7 @@ describe("DesignFollower", () => {
     expect(open).toHaveBeenLastCalledWith("b");
   });
 
-  it("follows the editor again when a design doesn't open", () => {
+  it("follows the editor again if a design doesn't open", () => {
     follower.editorShows("old");
     follower.request("missing");
     follower.editorShows("old");
@@ -102,11 +102,11 @@ describe("the comments of clients", () => {
     ["/*@1,2*/", { selector: null, anchor: { x: 1, y: 2 } }],
     ["h1 /* @1 */", { selector: "h1 /* @1 */", anchor: null }],
     [undefined, { selector: null, anchor: null }],
-  ])("reads the place %j", (text, place) => {
+  ])("reads the position %j", (text, place) => {
     expect(placeOf(text)).toEqual(place);
   });
 
-  it("become threads, oldest first", () => {
+  it("are grouped into threads, oldest first", () => {
     const comment = (id: string, created_at: string, thread_root_id: string | null = null) => ({
       id,
       thread_root_id,
@@ -129,7 +129,7 @@ describe("the comments of clients", () => {
   });
 });
 
-describe("a deploy", () => {
+describe("the status of a deploy", () => {
   const running: StudioDeploy = {
     cardId: "c",
     boardSlug: "wp",
@@ -179,18 +179,18 @@ describe("a deploy", () => {
       },
       false,
     ],
-  ])("%# reads %j", (deploy, status, isPolled) => {
+  ])("%# is correct for %j", (deploy, status, isPolled) => {
     expect([deployStatus(deploy), isInFlight(deploy)]).toEqual([status, isPolled]);
   });
 
-  it("updates a site that has the design", () => {
+  it("updates a site that already has the design", () => {
     expect(deployStatus(undefined)).toBeNull();
     const site = { wpSiteId: "1", siteUrl: "https://acme.example" };
     expect(deployAction([running], site)).toBe("deploy");
     expect(deployAction([running, done], site)).toBe("update");
-    // It has moved there from its test address.
+    // The site has moved there from its test address.
     expect(deployAction([done], { ...site, siteUrl: "https://bolt.example" })).toBe("update");
-    // It was removed from the settings, and added again.
+    // The site was removed from the settings and added again.
     expect(deployAction([done], { wpSiteId: "2", siteUrl: "https://www.acme.example" })).toBe("update");
     expect(deployAction([done], { wpSiteId: "2", siteUrl: "" })).toBe("deploy");
     // Agencies show several clients' sites on one host.

@@ -6,23 +6,23 @@ import { StudioScreen } from "./studio-screen.js";
 
 export interface StudioHostProps {
   openDesignId: string | null;
-  /** Tells which design shows, so that the page's address names it. */
+  /** Called when the editor shows another design, so that the page's address can name it. */
   onDesignOpened: (designId: string) => void;
 }
 
 const START = "npm run studio";
 const LOCAL_STUDIO = "http://127.0.0.1:8300";
 
-/** Whoever reads that it has to be started starts it, and looks here again. */
+/** After the user has started the studio, this screen notices it within this time. */
 const LOOK_AGAIN_MS = 4_000;
 
-/** The studio that somebody runs themselves does not answer. */
+/** Whether the user runs their own studio and it doesn't respond. */
 const isSilent = (found: RpcOutputs["studio"]["editorBase"] | undefined): boolean =>
   found?.source === "override" && !found.reachable;
 
-/** The design studio: its own editor in a frame, wherever it is served. */
+/** Shows the editor of the design studio in a frame. */
 export function StudioHost(props: StudioHostProps) {
-  // Waits for a studio that is just starting.
+  // Polls while a studio is still starting.
   const { data, error, refetch } = rpc.studio.editorBase.useQuery(undefined, {
     trpc: longCall,
     refetchInterval: ({ state }) => (isSilent(state.data) ? LOOK_AGAIN_MS : false),

@@ -12,9 +12,9 @@ import { useEditor } from "./use-editor.js";
 import { useStudioExport } from "./use-studio-export.js";
 
 interface StudioScreenProps extends StudioHostProps {
-  /** Where the studio is served. */
+  /** The studio's address. */
   base: string;
-  /** It is one that the user runs and has set in the settings. */
+  /** Whether the user runs the studio and has entered its address in the settings. */
   isOwn: boolean;
 }
 

@@ -16,9 +16,9 @@ import { reviewThreads } from "./review-threads.js";
 const COMMENTS_POLL_MS = 30_000;
 
 export interface EditorOptions {
-  /** Where the editor is served. */
+  /** The origin of the editor's page. */
   origin: string;
-  /** The design that the page's address names. */
+  /** The design that is named in the page's address. */
   requested: string | null;
   onDesignShown(designId: string): void;
   onExported(exported: StudioExport): void;
@@ -31,14 +31,14 @@ export type PostToEditor = (type: `host:${string}`, fields: Record<string, unkno
 
 export interface Editor {
   frame: RefObject<HTMLIFrameElement | null>;
-  /** How often the editor has begun; 0 until it is ready. */
+  /** How many times the editor has started. 0 until it is ready. */
   starts: number;
-  /** The design that shows. */
+  /** The design that the editor shows. */
   design: string | null;
   post: PostToEditor;
 }
 
-/** Speaks with the editor in the frame, and keeps it at the page's look, brand, design and comments. */
+/** Exchanges messages with the editor in the frame. Keeps its look, brand, design and comments up to date. */
 export function useEditor(options: EditorOptions): Editor {
   const { origin, requested } = options;
   const frame = useRef<HTMLIFrameElement>(null);
@@ -106,7 +106,9 @@ export function useEditor(options: EditorOptions): Editor {
   return { frame, starts, design, post };
 }
 
-/** The look changes with the settings, another window, and the machine's own dark hours. */
+/**
+ * Sends the page's look to the editor whenever it changes: by the settings, another window or the computer's dark mode.
+ */
 function useTheme(starts: number, post: PostToEditor): void {
   const send = useEffectEvent(() => {
     const root = document.documentElement;
@@ -132,7 +134,7 @@ function useBrand(starts: number, post: PostToEditor): void {
   }, [starts, primary, secondary]);
 }
 
-/** Brings the comments of clients to the editor, for as long as the design has a review. */
+/** Sends clients' comments to the editor if the design has a review. */
 function useComments(designId: string | null, starts: number, post: PostToEditor) {
   const { data: identity } = rpc.studio.reviewIdentity.useQuery(
     { designId: designId ?? "" },

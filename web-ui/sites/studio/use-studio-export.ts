@@ -18,7 +18,7 @@ export interface PublishedDesign {
 
 interface Shown {
   exported: StudioExport | null;
-  /** The export at its own address. That alone can be deployed. */
+  /** The export after publishing. Only a published export can be deployed. */
   published: PublishedDesign | null;
 }
 
@@ -26,7 +26,10 @@ const NOTHING: Shown = { exported: null, published: null };
 
 const failureName = (designId: string) => `publish design ${designId}`;
 
-/** The newest export, and what was published. An answer takes minutes, and belongs to what it was asked for. */
+/**
+ * Returns the newest export and its published version. Publishing takes minutes, so its result is only shown if it
+ * belongs to the current export.
+ */
 export function useStudioExport(
   { design, post }: Pick<Editor, "design" | "post">,
   setFailure: (sentence: string | null) => void,
@@ -42,7 +45,10 @@ export function useStudioExport(
   const [isDismissed, setDismissed] = useState(false);
   const earlier = useEarlierPublish(isDismissed ? null : design);
 
-  /** `dir` is that of an export. The design itself has an address of its own, which the bar must not take for the export's. */
+  /**
+   * `dir` is the folder of a published export. It is missing if the design itself was published, because the bar must
+   * not show that address as the export's.
+   */
   const onPublished = (published: PublishedDesign, dir?: string) => {
     const { designId, url, version } = published;
     takeBackToast(failureName(designId));
@@ -71,7 +77,7 @@ export function useStudioExport(
   const republish = useAction(rpc.studio.republishDesign, {
     trpc: longCall,
     onDone({ url, version, siteAlert }, { designId }) {
-      // Comments belong to a version, and the card knows the new one as well.
+      // Comments belong to a version, and the card now has the new one.
       void cache.studio.reviewIdentity.invalidate({ designId });
       void refreshCards();
       onPublished({ designId, url, version });
@@ -87,7 +93,7 @@ export function useStudioExport(
       change(NOTHING);
       setDismissed(true);
     },
-    /** What is published stays with its design, and is there again when that one opens. */
+    /** Hides the published export of another design. It is shown again when that design is opened. */
     follow: (designId: string) => {
       setDismissed(false);
       const { exported, published } = latest.current;
@@ -98,7 +104,10 @@ export function useStudioExport(
   };
 }
 
-/** What was published of the design before, in whatever window: the way to the client's site goes on from there. */
+/**
+ * Returns what was published of the design before, also in another window, so that the user can continue with deploying
+ * it.
+ */
 function useEarlierPublish(designId: string | null): Shown | null {
   const { data } = rpc.studio.latestPublish.useQuery(designId === null ? skipToken : { designId });
   return designId !== null && data ? { exported: null, published: { designId, ...data } } : null;

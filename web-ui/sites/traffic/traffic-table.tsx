@@ -27,7 +27,7 @@ interface TrafficTableProps {
   sites: readonly { id: string; name: string }[];
 }
 
-/** How much the hosted sites are visited. */
+/** Shows how many visits the hosted sites have. */
 export function TrafficTable({ sites }: TrafficTableProps) {
   const { data, isError } = rpc.deploy.traffic.useQuery(undefined, cloudRead);
   if (isError) {

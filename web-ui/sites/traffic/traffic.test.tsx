@@ -9,7 +9,7 @@ const acme = { id: "1", name: "Acme" };
 const draw = (sites: (typeof acme)[], hosts: ReturnType<typeof host>[]) =>
   renderToStaticMarkup(<Traffic sites={sites} hosts={hosts} />);
 
-it("names the site of each host, and says when one is missing", () => {
+it("names the site of each host, and says if a site has no data", () => {
   const drawn = draw([acme], [host("1", "acme.example"), host("1", "acme.test"), host("9", "gone.example")]);
   expect(drawn.match(/Acme/g)).toHaveLength(2);
   for (const text of ["acme.test", "gone.example", counts.visits.toLocaleString(), "estimates"])

@@ -8,7 +8,7 @@ export const SLASH_COMMANDS = [
   { command: "/review", hint: "Review the current changes" },
 ] as const;
 
-/** Null for no model, since the agent knows no command back to its default. */
+/** Null without a model, because the agent has no command for returning to its default. */
 export function modelCommand(model: string): string | null {
   return model.trim() ? `/model ${model.trim()}` : null;
 }
@@ -17,7 +17,7 @@ export function effortCommand(level: string): string {
   return `/effort ${level}`;
 }
 
-/** Commands never stand in the conversation. A path is none. */
+/** Commands never appear in the conversation. A file path isn't a command. */
 export function isCommand(text: string): boolean {
   return /^\/[\w:-]+(?: .*)?$/.test(text.trim());
 }

@@ -12,7 +12,7 @@ export function useIsAttaching(cardId: string): boolean {
   return useIsUnderWay(uploadName(cardId));
 }
 
-/** Uploads files for a card's agent, and names each in the reply: where the user writes, or at its end. */
+/** Uploads files for a card's agent, and adds their paths to the reply: at the cursor, or at the end. */
 export async function attachFiles(
   cardId: string,
   files: readonly File[],

@@ -16,9 +16,9 @@ type Page = "root" | "model" | "effort" | "commands";
 
 interface ComposerAddMenuProps {
   card: CardOf;
-  /** The card's; empty for the agent's own choice. */
+  /** The card's model. Empty if the agent chooses one. */
   model: string;
-  /** Takes the names of files. */
+  /** The reply's text field, which gets the paths of uploaded files. */
   field: RefObject<HTMLTextAreaElement | null>;
   disabled: boolean;
 }
@@ -32,7 +32,7 @@ const CURRENT = (
   </>
 );
 
-/** What can be sent besides words. No key in the field draws it anew. */
+/** The menu for adding files and sending commands. Typing in the field doesn't render it again. */
 export const ComposerAddMenu = memo(function ComposerAddMenu(props: ComposerAddMenuProps) {
   const { card, model, field, disabled } = props;
   const button = useRef<HTMLButtonElement>(null);
@@ -40,7 +40,7 @@ export const ComposerAddMenu = memo(function ComposerAddMenu(props: ComposerAddM
   const [page, setPage] = useState<Page | null>(null);
   const isAttaching = useIsAttaching(card.cardId);
 
-  /** A row that is through with the menu. */
+  /** A row that closes the menu. */
   const last = (item: Omit<MenuItem, "onSelect">, onSelect: () => void): MenuItem => ({
     ...item,
     onSelect: () => {
@@ -103,7 +103,7 @@ export const ComposerAddMenu = memo(function ComposerAddMenu(props: ComposerAddM
         hidden
         onChange={({ target }) => {
           void attachFiles(card.cardId, [...(target.files ?? [])], () => field.current);
-          // So that the same file can be chosen again.
+          // Otherwise the user couldn't choose the same file again.
           target.value = "";
         }}
       />
@@ -125,7 +125,8 @@ export const ComposerAddMenu = memo(function ComposerAddMenu(props: ComposerAddM
           placement="above"
           maxHeight="24rem"
           onClose={() => setPage(null)}
-          // The commands are to be typed letter by letter; the way back above them is none.
+          // Commands are in monospace because users type them letter by letter. The "Back" row above them isn't a
+          // command.
           className={classNames("min-w-72", page === "commands" && "[&_button~button]:font-mono")}
         >
           <MenuRows key={page} items={pages[page]()} onChoose={({ onSelect }) => onSelect()} />

@@ -15,14 +15,14 @@ const NONE: readonly SentText[] = [];
 
 interface ConversationProps {
   cardId: string;
-  /** What the user asked for, which shows until the agent has it. */
+  /** What the user asked for. Shown until the agent's conversation exists. */
   prompt: string;
   reader: TranscriptReader;
-  /** Not while it waits for an answer. */
+  /** False while the agent waits for an answer. */
   isWorking: boolean;
 }
 
-/** What was said so far, and what the agent does now. */
+/** Shows the conversation so far, and what the agent is doing now. */
 export const Conversation = memo(function Conversation({
   cardId,
   prompt,
@@ -32,7 +32,7 @@ export const Conversation = memo(function Conversation({
   const pane = useRef<HTMLElement>(null);
   useFollowEnd(pane);
   const transcript = useKeptState(reader.transcript, (now) => now);
-  // Drawing an answer takes its time, and whoever is typing comes first.
+  // Rendering a long answer takes time, and typing must not wait for it.
   const { turns, earlier, isRead, file, failure } = useDeferredValue(transcript);
   const sent = useSentTexts(cardId);
   const open = useMemo(() => openTexts(sent, turns), [sent, turns]);
@@ -53,7 +53,8 @@ export const Conversation = memo(function Conversation({
       aria-label="Conversation"
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it.
       tabIndex={0}
-      // What happens around it, such as typing, never makes the browser look through thousands of answers.
+      // `contain-strict` keeps the browser from laying out thousands of answers when something outside changes, for
+      // example while the user types.
       className="focus-inset min-h-0 flex-1 overflow-x-hidden overflow-y-auto contain-strict"
     >
       <div className="mx-auto max-w-[46rem] px-5 pt-2 pb-6">
@@ -63,7 +64,7 @@ export const Conversation = memo(function Conversation({
           </div>
         )}
         <EarlierExchanges exchanges={before} />
-        {/* Apart, so that a screen reader hears what comes, and not what was there. */}
+        {/* Separate from the earlier answers, so that screen readers only read out new ones. */}
         <div role="log" aria-label="New answers" className={`${COLUMN} not-empty:pb-3`}>
           {since.map((exchange) => (
             <ExchangeView key={exchange.id} {...exchange} />

@@ -3,10 +3,10 @@ import { ExchangeView } from "./exchange-view.js";
 import { type Exchange, portionsOf } from "./turns.js";
 
 const FIRST_PORTIONS = 2;
-/** Where the browser doesn't tell when it is idle. */
+/** For browsers without `requestIdleCallback`. */
 const PAUSE_MS = 50;
 
-/** Of a long conversation the end shows first, and what was before it follows while the page is idle. */
+/** Shows the end of a long conversation first, and adds the earlier parts while the page is idle. */
 export const EarlierExchanges = memo(function EarlierExchanges({
   exchanges,
 }: {

@@ -3,7 +3,10 @@ import { Icon } from "../../../kit/icon.js";
 import { MarkdownBlock } from "../../../kit/markdown-block.js";
 import type { Block, Exchange } from "./turns.js";
 
-/** Drawn once, since a conversation has thousands of them and grows all the time. */
+/**
+ * Renders again only if its blocks have changed, because a conversation may have thousands of exchanges and keeps
+ * growing.
+ */
 export const ExchangeView = memo(
   function ExchangeView({ userBlocks, assistantBlocks }: Exchange) {
     return (
@@ -27,11 +30,11 @@ function isSameList(before: readonly Block[], now: readonly Block[]): boolean {
   return before.length === now.length && before.every((block, at) => block === now[at]);
 }
 
-/** What the user said. */
+/** A message from the user. */
 export function Bubble({ text }: { text: string }) {
   return (
     <p
-      // Only answers are read out.
+      // Screen readers only read out answers.
       aria-live="off"
       className="mt-4 max-w-[min(85%,38rem)] self-end rounded-card bg-accent-soft px-3.5 py-2.5 text-reading whitespace-pre-wrap text-ink wrap-anywhere"
     >

@@ -5,7 +5,7 @@ import type { TranscriptAnswer, Turn } from "./turns.js";
 
 type Ask<From> = (from: From) => Promise<TranscriptAnswer>;
 
-/** Neither spaces nor control characters reach the agent as they were typed. */
+/** Removes spaces and control characters, because the agent may not receive them as they were typed. */
 export const squeezed = (text: string) => text.replace(/[\s\p{Cc}]+/gu, "");
 
 /**

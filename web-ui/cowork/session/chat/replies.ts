@@ -13,7 +13,7 @@ export interface CardOf {
   cardId: string;
 }
 
-/** By card, for the life of the page. */
+/** By card id. Kept until the page is reloaded. */
 const sentTexts = new KeptState<Record<string, readonly SentText[] | undefined>>({});
 const NONE: readonly SentText[] = [];
 let count = 0;
@@ -33,7 +33,7 @@ function change(cardId: string, ids: readonly string[], what: Partial<SentText> 
   sentTexts.change({ [cardId]: texts });
 }
 
-/** Empties the field at once. What doesn't reach the agent is in it again. */
+/** Empties the field at once. If the agent doesn't get the text, puts it back. */
 export async function sendReply(card: CardOf, reader: TranscriptReader): Promise<void> {
   const { cardId } = card;
   const place = replyPlace(cardId);
@@ -55,7 +55,7 @@ export async function sendReply(card: CardOf, reader: TranscriptReader): Promise
 const FINISHED = "This chat is finished. Resume it to go on.";
 const PAUSED = "This chat is paused. Click Resume chat to pick it back up.";
 
-/** Tells itself when nobody is there to hear it. */
+/** Returns whether the agent got the text. If not, tells the user why. */
 export async function sendToAgent({ slug, cardId }: CardOf, text: string): Promise<boolean> {
   try {
     const { delivered } = await server.coworker.sendReply.mutate({ slug, cardId, text });
@@ -64,7 +64,7 @@ export async function sendToAgent({ slug, cardId }: CardOf, text: string): Promi
       const isFinished = session?.status === "completed";
       showToast(isFinished ? FINISHED : PAUSED, "error");
     }
-    // What was said before is gone from the conversation with this.
+    // This command clears the conversation, so earlier texts won't appear in it any more.
     if (delivered && text.trim() === "/clear") sentTexts.change({ [cardId]: NONE });
     return delivered;
   } catch (error) {
@@ -73,7 +73,10 @@ export async function sendToAgent({ slug, cardId }: CardOf, text: string): Promi
   }
 }
 
-/** Looks what has become of the texts that the conversation doesn't show yet. */
+/**
+ * Finds out what happened to texts that aren't in the conversation yet. Texts that the agent will never get go back
+ * into the field.
+ */
 export async function followReplies(card: CardOf, reader: TranscriptReader): Promise<void> {
   const { cardId } = card;
   const open = () => openTexts(textsOf(cardId), reader.transcript.get().turns);
@@ -89,12 +92,12 @@ export async function followReplies(card: CardOf, reader: TranscriptReader): Pro
     if (fresh.length > 0) change(cardId, idsOf(fresh), { hasWorked: true });
     return;
   }
-  // The turn may have been written in the meantime.
+  // The texts may be in the conversation by now.
   await reader.readToEnd();
   const ids = idsOf(before);
   const left = waiting().filter(({ id }) => ids.includes(id));
   if (session.alive) {
-    // One that was done before anybody saw it work has still said something.
+    // The agent may have finished before we saw it working. Then it has at least answered.
     const { turns } = reader.transcript.get();
     const hasAnswered = (last: string | null) =>
       turns.slice(turns.findIndex(({ id }) => id === last) + 1).some(({ role }) => role === "assistant");

@@ -11,7 +11,7 @@ interface ReplyBoxProps {
   card: CardOf;
   model: string;
   reader: TranscriptReader;
-  /** Whether the agent asks something, which is answered elsewhere. */
+  /** Whether the agent is asking a question. The user answers that elsewhere. */
   isAsked: boolean;
 }
 
@@ -24,7 +24,7 @@ export function ReplyBox({ card, model, reader, isAsked }: ReplyBoxProps) {
   const { text, inFlight, type } = useDraft(place);
   const isSending = inFlight !== null;
   useEffect(() => {
-    // The form that a chat was started from is gone, or the question with its answers, and the focus with it.
+    // The focus is lost when its element disappears: the form that started the chat, or a question that was answered.
     if (!isAsked && isFocusFree()) field.current?.focus();
   }, [isAsked]);
   useEffect(() => {

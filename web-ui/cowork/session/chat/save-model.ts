@@ -4,7 +4,7 @@ import { showToast } from "../../../kit/toast-store.js";
 import { pageCache } from "../../../shell/page-cache.js";
 import type { CardOf } from "./replies.js";
 
-/** So that the agent has it again when it is resumed. */
+/** Stores the model on the card, so that the agent gets it again when it is resumed. */
 export async function saveModel({ slug, cardId }: CardOf, model: string): Promise<void> {
   try {
     await server.board.updateCard.mutate({ slug, cardId, updates: { model } });

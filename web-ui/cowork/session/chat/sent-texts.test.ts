@@ -19,17 +19,17 @@ it.each<[string, SentText[], string[], string[]]>([
   ["several came as one", [sent("One"), sent("Two"), sent("Three")], ["One\nTwo"], ["Three"]],
   ["the second came", [sent("One"), sent("Two")], ["Two"], ["One"]],
   ["it belongs to a cleared conversation", [sent("Yes", "gone")], [], []],
-])("knows what the agent has not taken up: %s", (_, texts, later, open) => {
+])("finds the texts that the agent has not received: %s", (_, texts, later, open) => {
   const turns = [turn("a", "Yes"), ...later.map((text, at) => turn(`later ${at}`, text))];
   expect(openTexts(texts, turns).map(({ text }) => text)).toEqual(open);
 });
 
-it("keeps their order where a turn came late", () => {
+it("keeps the order of texts if a turn appeared late", () => {
   const turns = [turn("a", "Hi"), turn("b", "One"), turn("c", "Done", "assistant")];
   expect(openTexts([sent("One"), sent("Two")], turns)).toMatchObject([{ text: "Two", after: "b" }]);
 });
 
-it("puts what was taken up in the middle of work where it was sent", () => {
+it("shows texts that were received during the work where they were sent", () => {
   const turns = [turn("a", "Go"), turn("b", "Working", "assistant"), turn("c", "Done", "assistant")];
   const taken = [sent("First", null), sent("Faster", "b")];
   expect(withTakenTexts(turns, taken).map(({ id }) => id)).toEqual([
@@ -41,7 +41,7 @@ it("puts what was taken up in the middle of work where it was sent", () => {
   ]);
 });
 
-it("tells commands from paths and sentences", () => {
+it("distinguishes commands from paths and sentences", () => {
   const texts = [
     "/clear",
     "/model opus",

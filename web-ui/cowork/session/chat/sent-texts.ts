@@ -1,25 +1,28 @@
 import { squeezed } from "./first-words.js";
 import type { Turn } from "./turns.js";
 
-/** A text that was sent to an agent. It stands in the conversation only once the agent has taken it up. */
+/** A text that was sent to an agent. The conversation doesn't contain it until the agent has received it. */
 export interface SentText {
   id: string;
   text: string;
-  /** The last turn that was known then; null while there was none. */
+  /** The last known turn when the text was sent. Null if there was none. */
   after: string | null;
-  /** Nobody knows yet whether there is an agent to hear it. */
+  /** The text is still being sent, so we don't know whether an agent will get it. */
   isOnItsWay?: boolean;
-  /** The agent has been at work since. */
+  /** Whether the agent has worked since. */
   hasWorked?: boolean;
-  /** It rests again: it has taken the text up in the middle of its work, where no turn tells of it. */
+  /**
+   * The agent received the text while it was working, and has finished. The conversation has no turn for such a text.
+   */
   isTakenIn?: boolean;
 }
 
-/** Those that stand nowhere in the conversation. What belongs to an earlier conversation is left out too. */
+/** Returns the texts that aren't in the conversation. Leaves out those that belong to an earlier conversation. */
 export function openTexts(sent: readonly SentText[], turns: readonly Turn[]): SentText[] {
   const open: SentText[] = [];
   const places = new Map(sent.length > 0 ? turns.map(({ id }, at) => [id, at]) : []);
-  // Texts arrive in the order in which they were sent, and each turn is the arrival of its own.
+  // The agent receives texts in the order in which they were sent, and each turn matches only one of them, or several
+  // that it received at once.
   let from = 0;
   for (let at = 0; at < sent.length; ) {
     const text = sent[at];
@@ -33,14 +36,16 @@ export function openTexts(sent: readonly SentText[], turns: readonly Turn[]): Se
     const found = turns.findIndex((turn, place) => place >= start && textsIn(turn, words) > 0);
     const turn = turns[found];
     if (turn) from = found + 1;
-    // What was sent before it may have become a turn that was not known yet.
+    // An earlier text may have become a turn that wasn't known when this text was sent.
     else open.push({ ...text, after: turns[start - 1]?.id ?? null });
     at += turn ? textsIn(turn, words) : 1;
   }
   return open;
 }
 
-/** How many of these texts a turn is made of, from the first one on: an agent may take up several at once. */
+/**
+ * Returns how many of these texts make up the turn, counted from the first one. An agent may receive several at once.
+ */
 function textsIn({ role, blocks }: Turn, texts: readonly string[]): number {
   if (role !== "user") return 0;
   let rest = squeezed(blocks.map((block) => (block.kind === "text" ? block.text : "")).join(""));
@@ -52,7 +57,7 @@ function textsIn({ role, blocks }: Turn, texts: readonly string[]): number {
   return 0;
 }
 
-/** Turns with the texts that the agent took up while it worked, each where it was sent. */
+/** Adds the texts that the agent received while it was working, each where it was sent. */
 export function withTakenTexts(
   turns: readonly Turn[],
   taken: readonly SentText[],

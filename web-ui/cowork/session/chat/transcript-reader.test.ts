@@ -2,7 +2,7 @@ import { expect, it, onTestFinished } from "vitest";
 import { TranscriptReader } from "./transcript-reader.js";
 import type { TranscriptAnswer } from "./turns.js";
 
-/** A conversation of the given files, of which the server gives so many turns at a time. */
+/** Reads a conversation from these files. The server returns `portion` turns at a time. */
 function follow(files: Record<string, string[]>, first: string, portion = 2) {
   const site = { file: first, asked: 0, shown: [] as string[], refusal: "" };
   const reader = new TranscriptReader(async ({ offset, file: seen }): Promise<TranscriptAnswer> => {
@@ -33,7 +33,7 @@ function follow(files: Record<string, string[]>, first: string, portion = 2) {
   return { site, reader };
 }
 
-it("shows a long conversation when its end is reached, and what comes later", async () => {
+it("shows a long conversation once it has reached the end, and adds what comes later", async () => {
   const talk = ["a", "b", "c", "d", "e"];
   const { site, reader } = follow({ talk }, "talk");
   await reader.readToEnd();
@@ -46,7 +46,7 @@ it("shows a long conversation when its end is reached, and what comes later", as
   expect(reader.transcript.get().earlier).toBe(earlier);
 });
 
-it("goes over to the conversation that follows a cleared one, from its beginning", async () => {
+it("changes to the new conversation if the old one was cleared, and starts at its beginning", async () => {
   const { site, reader } = follow({ old: ["a", "b", "c"], new: ["x", "y", "z"] }, "old");
   await reader.readToEnd();
   site.file = "new";
@@ -55,7 +55,7 @@ it("goes over to the conversation that follows a cleared one, from its beginning
   expect(new Set(site.shown).size).toBe(2);
 });
 
-it("asks no more once it is closed", async () => {
+it("sends no more requests once it is closed", async () => {
   const { site, reader } = follow({ talk: ["a"] }, "talk");
   reader.close();
   await reader.readToEnd();
@@ -65,7 +65,7 @@ it("asks no more once it is closed", async () => {
   expect(site.asked).toBe(asked);
 });
 
-it("tells why it can't be read, until it can", async () => {
+it("reports why the conversation can't be read, until it can", async () => {
   const { site, reader } = follow({ talk: ["a"] }, "talk");
   await reader.readToEnd();
   site.refusal = "No access";

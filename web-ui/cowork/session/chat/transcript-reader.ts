@@ -5,15 +5,15 @@ import { mergeTranscriptTurns, type TranscriptAnswer, type Turn } from "./turns.
 
 export interface Transcript {
   turns: readonly Turn[];
-  /** Those that were there when the conversation was opened. */
+  /** The turns that existed when the conversation was opened. */
   earlier: readonly Turn[];
-  /** The agent's name of the conversation; empty while there is none. */
+  /** The agent's name for the conversation. Empty if there is none yet. */
   file: string;
-  /** Whether it was read to its end once. */
+  /** Whether it has been read to its end at least once. */
   isRead: boolean;
-  /** The state of the session when it was read. */
+  /** The status of the session when the conversation was last read. */
   status: TranscriptAnswer["status"] | undefined;
-  /** Why it could not be read the last time; null when it could. */
+  /** Why the last attempt to read it failed. Null if it worked. */
   failure: string | null;
 }
 
@@ -29,8 +29,8 @@ const NOTHING: Transcript = {
 };
 
 /**
- * Follows the conversation of a card. It comes in pieces, which show together once its end is reached. Rests while the
- * page is hidden.
+ * Follows the conversation of a card. Loads it in pieces, and shows them together once it has reached the end. Pauses
+ * while the page is hidden.
  */
 export class TranscriptReader {
   readonly transcript = new KeptState<Transcript>(NOTHING);
@@ -64,7 +64,7 @@ export class TranscriptReader {
     if (this.isOpen && !this.reading) this.waitForNext();
   }
 
-  /** All that is there when this is called. */
+  /** Reads everything that exists at the time of this call. */
   async readToEnd(): Promise<void> {
     await this.reading;
     await this.read();
@@ -74,7 +74,7 @@ export class TranscriptReader {
     clearTimeout(this.timer);
     if (!this.isOpen) return;
     this.reading ??= this.readPieces()
-      // The next time tries again.
+      // The next poll tries again.
       .catch((error: unknown) => this.transcript.change({ failure: errorSentence(error) }))
       .finally(() => {
         this.reading = null;

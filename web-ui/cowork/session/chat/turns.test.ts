@@ -21,14 +21,14 @@ describe("new turns", () => {
     expect(ids(mergeTranscriptTurns(shown, answer, isRestart))).toBe(expected);
   });
 
-  it("leave the very same list when there are none, so that nothing is drawn anew", () => {
+  it("keep the same list if nothing is new, so that nothing renders again", () => {
     expect(mergeTranscriptTurns(shown, { turns: [], reset: false })).toBe(shown);
     expect(mergeTranscriptTurns(shown, { turns: shown.slice(1), reset: false })).toBe(shown);
   });
 });
 
 describe("exchanges", () => {
-  it("begin with what the user said, or without it", () => {
+  it("start with what the user said, or without it", () => {
     const turns = [
       turn("x", "assistant", "Ready"),
       turn("a", "user", "Hi"),
@@ -48,13 +48,13 @@ describe("exchanges", () => {
     ]);
   });
 
-  it("tell what the agent does now, and nothing that it did before its last words", () => {
+  it("name the tool that the agent is using now, but none from before its last words", () => {
     const work = [turn("a", "user", "Go"), turn("b", "assistant", "I look.", "#Read: a.md")];
     expect(lastToolLabel(work)).toBe("#Read: a.md");
     expect(lastToolLabel([...work, turn("c", "assistant", "Done.")])).toBeNull();
   });
 
-  it("show an answered question where it was asked, and no more as what the agent does", () => {
+  it("show an answered question where it was asked, and no longer as the current tool", () => {
     const asked = [turn("a", "assistant", "#Which?", "Choose.")];
     const answer = { kind: "tool", label: "Which? → Blue", answers: "#Which?" } as const;
     const turns = [...asked, { id: "b", role: "assistant", blocks: [answer] } as const].map((each) => ({
@@ -68,7 +68,7 @@ describe("exchanges", () => {
     expect(lastToolLabel(turns)).toBeNull();
   });
 
-  it("of hours of work stay small, and only the last of them changes", () => {
+  it("stay small during hours of work, and only the last one changes", () => {
     const turns = [
       turn("u", "user", "Go"),
       ...Array.from({ length: 100 }, (_, n) => turn(`${n}`, "assistant", "x")),
@@ -80,7 +80,7 @@ describe("exchanges", () => {
     expect(after.slice(0, 3)).toEqual(before.slice(0, 3));
   });
 
-  it("are drawn in pieces of about the same size", () => {
+  it("are divided into portions of about the same size", () => {
     const turns = Array.from({ length: 50 }, (_, n) => [
       turn(`u${n}`, "user", "x"),
       turn(`a${n}`, "assistant", "x"),

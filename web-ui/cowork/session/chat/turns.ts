@@ -4,17 +4,17 @@ export type TranscriptAnswer = RpcOutputs["coworker"]["sessionTranscript"];
 export type Turn = TranscriptAnswer["turns"][number];
 export type Block = Turn["blocks"][number];
 
-/** What the user said, and what the agent did and said about it. */
+/** What the user said, and what the agent did and said in response. */
 export interface Exchange {
   id: string;
   userBlocks: readonly Block[];
   assistantBlocks: readonly Block[];
 }
 
-/** An agent may work for hours on one request. What it adds then draws no more than this anew. */
+/** An agent may work on one request for hours. This limits how much renders again when it adds something. */
 const MAX_BLOCKS = 30;
 
-/** The same list when nothing is new. With `isRestart` the answer belongs to another conversation. */
+/** Returns the same list if nothing is new. `isRestart` means that the answer belongs to another conversation. */
 export function mergeTranscriptTurns(
   shown: readonly Turn[],
   { turns, reset }: Pick<TranscriptAnswer, "turns" | "reset">,
@@ -27,7 +27,7 @@ export function mergeTranscriptTurns(
   return added.length > 0 ? [...shown, ...added] : shown;
 }
 
-/** A long answer goes on in further exchanges without words of the user. */
+/** Splits a long answer into several exchanges. All but the first have no user text. */
 export function groupTranscriptTurns(turns: readonly Turn[]): Exchange[] {
   const exchanges: (Exchange & { assistantBlocks: Block[] })[] = [];
   for (const { id, role, blocks } of turns) {
@@ -40,7 +40,7 @@ export function groupTranscriptTurns(turns: readonly Turn[]): Exchange[] {
   return exchanges;
 }
 
-/** Puts an answered question in the place of the open one. False when these blocks are something else. */
+/** Replaces an open question by the answered one. Returns false if these blocks are something else. */
 function answerQuestion(shown: Block[], [block]: readonly Block[]): boolean {
   const question = block?.kind === "tool" ? block.answers : undefined;
   const at = shown.findLastIndex((other) => other.kind === "tool" && other.label === question);
@@ -49,7 +49,7 @@ function answerQuestion(shown: Block[], [block]: readonly Block[]): boolean {
   return true;
 }
 
-/** Pieces of a conversation that are each quickly drawn. */
+/** Splits a conversation into portions that each render quickly. */
 export function portionsOf(exchanges: readonly Exchange[]): Exchange[][] {
   const portions: Exchange[][] = [];
   let room = 0;
@@ -65,7 +65,7 @@ export function portionsOf(exchanges: readonly Exchange[]): Exchange[][] {
   return portions;
 }
 
-/** What the agent does now. What it did before its last words, or before an answer, is over. */
+/** Returns what the agent is doing now. Null if it has written a text since, or if its question has been answered. */
 export function lastToolLabel(turns: readonly Turn[]): string | null {
   const last = turns.at(-1)?.blocks.at(-1);
   return last?.kind === "tool" && !last.answers ? last.label : null;

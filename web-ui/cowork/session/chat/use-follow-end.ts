@@ -3,8 +3,8 @@ import { type RefObject, useLayoutEffect } from "react";
 const NEAR_END_PX = 100;
 
 /**
- * Keeps a scrolling pane at its end for as long as the user is there, however its content grows: texts get their final
- * form late, and pictures their size. Whoever reads further up is held by the browser.
+ * Keeps a pane scrolled to its end as long as the user stays there, even if the content grows later, for example when
+ * images load. If the user has scrolled up, the browser keeps that position.
  */
 export function useFollowEnd(pane: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
@@ -15,19 +15,19 @@ export function useFollowEnd(pane: RefObject<HTMLElement | null>): void {
     let last = 0;
     const stay = (follows: boolean) => {
       isAtEnd = follows;
-      // Its own corrections would look as if the user had moved.
+      // Otherwise the browser's own corrections would look as if the user had scrolled.
       element.style.overflowAnchor = follows ? "none" : "auto";
     };
     const follow = () => {
       if (!isAtEnd) return;
       element.scrollTop = element.scrollHeight;
-      // Where content has got shorter, this is further up, and no move of the user's.
+      // If the content gets shorter, the position moves up although the user hasn't scrolled.
       last = element.scrollTop;
     };
     const look = () => {
       const { scrollTop, scrollHeight, clientHeight } = element;
       const isNear = scrollHeight - clientHeight - scrollTop < NEAR_END_PX;
-      // Content that has just grown leads away from the end as well, but never up.
+      // Content that grows also increases the distance to the end, but it never moves the position up.
       if (isNear || scrollTop < last) stay(isNear);
       last = scrollTop;
     };

@@ -13,17 +13,17 @@ import { SessionFiles } from "./session-files.js";
 import { SessionLinks } from "./session-links.js";
 import { SessionStatusChecklist } from "./session-status-checklist.js";
 
-/** Whose agent makes pages that are looked at and published from here. */
+/** The types of items whose agent makes pages. The user can preview and publish them from here. */
 const PREVIEWED: ReadonlySet<string> = new Set(["dna", "site-update"]);
 
 interface CoworkSessionRailProps {
   item: CoworkItem;
   session: CoworkSession;
-  /** Missing where there is no result but the files. */
+  /** Undefined if the files are the only result. */
   onResult: (() => void) | undefined;
 }
 
-/** What belongs to a session besides its conversation. */
+/** Shows everything that belongs to a session except its conversation. */
 export function CoworkSessionRail({ item, session, onResult }: CoworkSessionRailProps) {
   const { card, status, reader } = session;
   const hasPreview = PREVIEWED.has(item.type);

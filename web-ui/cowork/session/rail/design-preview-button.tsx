@@ -9,7 +9,7 @@ const DnaPreviewDialog = dialogOnDemand(() =>
   import("../../designs/dna-preview-dialog.js").then((file) => file.DnaPreviewDialog),
 );
 
-/** Shows the same from whatever screen. */
+/** Opens the same preview from any screen. */
 export function showDesignPreview(item: CoworkItem): void {
   void askInDialog<void>((close) => <DnaPreviewDialog item={item} onClose={close} />);
 }

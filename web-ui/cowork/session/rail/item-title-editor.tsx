@@ -9,7 +9,7 @@ import { changeCowork } from "../../recent-work/cowork-changes.js";
 
 export function ItemTitleEditor({ item }: { item: CoworkItem }) {
   const [isEditing, setEditing] = useState(false);
-  /** Shows until the list has it. */
+  /** The new title. Shown until the list contains it. */
   const [wanted, setWanted] = useState<string | null>(null);
   const button = useRef<HTMLButtonElement>(null);
   const rename = async (typed: string) => {
@@ -29,7 +29,7 @@ export function ItemTitleEditor({ item }: { item: CoworkItem }) {
         onRename={rename}
         onClose={(isByKey) => {
           setEditing(false);
-          // Once the button is back.
+          // Wait until the button has been rendered again.
           if (isByKey) requestAnimationFrame(() => returnFocus(button));
         }}
       />

@@ -9,7 +9,7 @@ import { type CoworkItem, refreshCowork, useCoworkProjects } from "../../../shel
 
 export function ProjectSelect({ item }: { item: CoworkItem }) {
   const projects = (useCoworkProjects().data ?? []).filter(({ archived }) => !archived);
-  /** Shows until the list has it. */
+  /** The new project. Shown until the list contains it. */
   const [wanted, setWanted] = useState<string | null>(null);
   const assign = useAction(rpc.coworker.assignItem, {
     onDone: refreshCowork,

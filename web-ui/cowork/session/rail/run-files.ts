@@ -7,7 +7,7 @@ import { openWhenMade } from "../../../shell/open-when-made.js";
 import { onceAtATime } from "../../../shell/under-way.js";
 import type { CardOf } from "../chat/replies.js";
 
-/** Outside the cache, where 50 MB would stay. */
+/** Bypasses the cache, where up to 50 MB would stay. */
 export async function downloadRunFile({ slug, cardId }: CardOf, path: string): Promise<void> {
   await onceAtATime(`cowork download ${cardId} ${path}`, async () => {
     try {
@@ -19,7 +19,7 @@ export async function downloadRunFile({ slug, cardId }: CardOf, path: string): P
   });
 }
 
-/** The paths behind it are those that are being saved. */
+/** The names of running exports start with this text. The file's path follows. */
 export const savingNames = (itemId: string) => `cowork docs ${itemId} `;
 
 export async function saveToGoogleDocs(itemId: string, path: string): Promise<void> {

@@ -23,9 +23,9 @@ const OR_PAUSE = "Use Pause to stop without completing.";
 interface SessionControlsProps {
   session: CoworkSession;
   itemType: string;
-  /** Shows what was made and can be published, for a session that makes pages. */
+  /** Opens the preview, where the user can publish. Only for sessions that make pages. */
   onPreview?: (() => void) | undefined;
-  /** What only some sessions have, in front. */
+  /** Controls that only some sessions have. They come first. */
   children?: ReactNode;
 }
 
@@ -40,7 +40,7 @@ export function SessionControls({ session, itemType, onPreview, children }: Sess
   });
   if (!status) return null;
   if (session.isDeleted) return <div className="flex flex-wrap gap-2">{children}</div>;
-  // What a deploy leaves behind are notes about somebody's WordPress.
+  // A WordPress deploy leaves only notes about the client's site, which must not be merged.
   const isMerged = baseRef !== COWORK_BASE_REF && itemType !== "wpdeploy";
   const whatFinishDoes = onPreview ? FINISH_DESIGN : isMerged ? FINISH_WORK : FINISH_CHAT;
   return (

@@ -12,11 +12,11 @@ interface SessionFilesProps {
   card: CardOf;
   itemId: string;
   files: SessionStatus["files"];
-  /** Of all that there are. */
+  /** The number of all files. `files` may have fewer. */
   fileCount: number;
-  /** Why nobody knows them. */
+  /** Why the files can't be read. Null if they can. */
   failure: string | null;
-  /** Only what a chip made can become a document. */
+  /** Only files that a chip made can be saved to Google Docs. */
   isChipRun: boolean;
 }
 

@@ -11,7 +11,7 @@ const STATE_WORDS: Record<Todo["status"], string> = {
   pending: "",
 };
 
-/** What a run has done and still has to do, as its agent notes it. */
+/** The agent's own list of what it has done and still has to do. */
 export function SessionStatusChecklist({ todos, status }: { todos: readonly Todo[]; status: string }) {
   return (
     <RailSection title="Status">

@@ -8,7 +8,7 @@ const said = (...blocks: (string | Block)[]): Turn => ({
   blocks: blocks.map((block) => (typeof block === "string" ? { kind: "text", text: block } : block)),
 });
 
-it("lists web addresses once, those of the newest turn first", () => {
+it("lists each web address once, starting with those of the newest turn", () => {
   const turns = [
     said("First https://a.test/1, then (https://b.test/x).", "https://a.test/1"),
     said({ kind: "tool", label: "WebFetch: https://tool.test" }, "```\nhttps://code.test\n```"),

@@ -2,13 +2,13 @@ import type { Block, Turn } from "../chat/turns.js";
 
 const CODE = /```[\s\S]*?```/g;
 const ADDRESS = /https?:\/\/[^\s<>()[\]"']+/g;
-/** Marks of the sentence or of Markdown around it. */
+/** Punctuation and Markdown characters after an address. */
 const TRAILING = /[.,;:!?)\]}>'"*`]+$/;
 
-/** A conversation grows all the time, and what was said in it doesn't change. */
+/** The addresses by turn. A turn never changes, so each is only searched once. */
 const known = new WeakMap<Turn, readonly string[]>();
 
-/** The web addresses that were named, those of the newest turn first. */
+/** Returns the web addresses in a conversation, starting with those of the newest turn. */
 export function transcriptLinks(turns: readonly Turn[]): string[] {
   return [...new Set(turns.toReversed().flatMap(linksOf))];
 }

@@ -17,7 +17,7 @@ type Method = (typeof methods)[number]["value"];
 interface MergePullRequestDialogProps {
   pr: PullRequest;
   onClose: () => void;
-  /** Ends when the merge is over. */
+  /** Resolves when the merge is finished. */
   onMerge: (method: Method, deleteBranch: boolean) => Promise<void>;
 }
 

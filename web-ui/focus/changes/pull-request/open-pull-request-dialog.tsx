@@ -49,7 +49,7 @@ export function OpenPullRequestDialog(props: OpenPullRequestDialogProps) {
     );
     setWork(null);
     if (!written) return;
-    // What was typed since the click stays.
+    // Keep what the user has typed since the click.
     const now = { title: "", body: "", ...typedRequests.entryOf(place).edits.typed };
     const takesTitle = written.title && (now.title === title || now.title.trim() === "");
     form.change({

@@ -16,7 +16,7 @@ const MERGE = "Merge";
 interface PullRequestCardProps {
   sessionId: string;
   pr: PullRequest;
-  /** The agent works in the folder. */
+  /** Whether the agent is working in the folder. */
   locked: boolean;
 }
 
@@ -100,7 +100,7 @@ function RepairButton({ sessionId, repair: { label, prompt } }: { sessionId: str
   );
 }
 
-/** The dialog stays until the step is over, whatever comes of it. */
+/** Merges a pull request. The dialog stays open until that has succeeded or failed. */
 function merge(sessionId: string, pr: PullRequest): Promise<void> {
   const { number } = pr;
   return askInDialog<void>((close) => (

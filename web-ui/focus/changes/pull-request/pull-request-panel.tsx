@@ -14,9 +14,9 @@ const GITHUB_FRESH_MS = 60_000;
 
 interface PullRequestPanelProps {
   sessionId: string;
-  /** That the folder is on; null on a detached head. */
+  /** The folder's current branch. Null if the head is detached. */
   branch: string | null;
-  /** The agent works in the folder. */
+  /** Whether the agent is working in the folder. */
   locked: boolean;
 }
 
@@ -24,7 +24,7 @@ export function PullRequestPanel({ sessionId, branch, locked }: PullRequestPanel
   const options = { retry: false, refetchOnWindowFocus: true, refetchInterval: POLL_MS };
   const { data } = rpc.focus.git.pr.useQuery({ sessionId }, options);
   const isOld = data !== undefined && data.branch !== branch;
-  // The folder has gone to another branch, perhaps in a terminal.
+  // The folder has switched to another branch, perhaps in a terminal.
   useEffect(() => {
     if (isOld) refreshBranch(sessionId);
   }, [isOld, sessionId]);
@@ -91,7 +91,10 @@ function CompareLink({ sessionId, base, branch }: CompareLinkProps) {
   );
 }
 
-/** Apart from the panel, which goes with its tab and changes with each look at GitHub. */
+/**
+ * The dialog isn't part of the panel, because the panel disappears with its tab and changes with each response from
+ * GitHub.
+ */
 function openPullRequest(sessionId: string, branch: string, base: string): Promise<void> {
   return askInDialog<void>((close) => (
     <OpenPullRequestDialog sessionId={sessionId} branch={branch} base={base} onClose={() => close()} />

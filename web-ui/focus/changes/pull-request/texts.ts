@@ -30,7 +30,7 @@ function stateOf({ state, isDraft }: PullRequest): StateItem {
   return isDraft ? { text: "draft", tone: "neutral" } : { text: "open", tone: "running" };
 }
 
-/** How it stands with a pull request. */
+/** Describes the state of a pull request. */
 export function stateItems(pr: PullRequest): StateItem[] {
   const { reviewDecision, mergeable, baseRef } = pr;
   return [
@@ -41,7 +41,7 @@ export function stateItems(pr: PullRequest): StateItem[] {
   ];
 }
 
-/** Why nobody knows of a pull request. */
+/** Explains why we can't tell whether there is a pull request. */
 export function lookupFailureText(lookup: Failure): string {
   switch (lookup.kind) {
     case "no-gh":
@@ -57,7 +57,7 @@ export function lookupFailureText(lookup: Failure): string {
 
 export interface Repair {
   label: string;
-  /** What the agent is told. */
+  /** The prompt for the agent. */
   prompt: string;
 }
 

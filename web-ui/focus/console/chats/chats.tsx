@@ -5,13 +5,13 @@ import { type Exchange, localChatExchanges } from "./exchanges.js";
 import { HeadlessChatView } from "./headless-chat-view.js";
 import { ask, type Chat, placeOf, useQuestion } from "./questions.js";
 
-/** A question that was asked before a reload, or in another window, is known to the server alone. */
+/** If a question was asked before a reload or in another window, only the server knows about it. */
 const POLL_MS = 5_000;
 
 interface ChildChatProps {
   sessionId: string;
   childId: string;
-  /** Hidden ones stay on the page, and need not be up to date. */
+  /** Hidden chats stay mounted, but aren't updated. */
   isShown: boolean;
 }
 
@@ -54,7 +54,7 @@ interface ChatOfProps {
 
 function ChatOf({ chat, isChosen, exchanges = [], failure, emptyHint }: ChatOfProps) {
   const own = useQuestion(chat);
-  // The server hears of the page's own a moment later.
+  // The server lists a question from this page a moment later.
   const isKnown = own === null || exchanges.some(({ isAsked }) => isAsked);
   const shown: readonly Exchange[] = isKnown
     ? exchanges

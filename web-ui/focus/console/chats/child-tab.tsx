@@ -17,7 +17,7 @@ import { ConsoleTab } from "../console-tab.js";
 interface ChildTabProps {
   session: Pick<FocusSession, "id">;
   child: FocusChild;
-  /** Its place among the session's side chats, from 0. */
+  /** Its position among the session's side chats, starting at 0. */
   index: number;
   active: boolean;
   onSelect: () => void;
@@ -87,7 +87,7 @@ function ChildOptions({ trigger, sessionId, child, index, onClose, onRemoved }: 
   const update = useAction(rpc.focus.updateChild, { onDone: keepSession });
   const remove = useAction(rpc.focus.removeChild, {
     onDone: (session) => {
-      // The tab goes with its chat.
+      // Must run first, because `keepSession` removes this tab.
       onRemoved();
       keepSession(session);
     },
@@ -109,7 +109,7 @@ function ChildOptions({ trigger, sessionId, child, index, onClose, onRemoved }: 
           update.run({ sessionId, childId, patch: { name: name.trim() || null } });
         }}
         onKeyDown={(event) => {
-          // A list would close at the Tab key, and take the arrow keys.
+          // Otherwise the panel, like a list, would close on Tab and handle the arrow keys.
           if (event.key !== "Escape") event.stopPropagation();
           if (panel.current) holdTab(event.nativeEvent, panel.current);
         }}

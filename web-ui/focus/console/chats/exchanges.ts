@@ -4,11 +4,11 @@ export interface Exchange {
   q: string;
   a: string;
   error: boolean;
-  /** The answer is still to come. */
+  /** Set while the question has no answer yet. */
   isAsked?: true;
 }
 
-/** A request that failed leaves its question without an answer. */
+/** Pairs each question with its answer. If a request failed, there is none. */
 export function localChatExchanges(messages: RpcOutputs["focus"]["localHistory"]): Exchange[] {
   const exchanges: Exchange[] = [];
   for (const { role, content, ...rest } of messages) {

@@ -12,15 +12,15 @@ const FOCUS_MS = 50;
 
 interface HeadlessChatViewProps {
   exchanges: readonly Exchange[];
-  /** A question is being answered. */
+  /** Whether a question is being answered. */
   busy: boolean;
   onAsk: (text: string) => void;
   emptyHint: string;
-  /** The user has just come to it, and the next words are for it. */
+  /** Whether the user has opened this chat. Its field then gets the focus. */
   isChosen: boolean;
-  /** Where the typed text is kept until it is sent. */
+  /** The name under which the typed text is kept until it is sent. */
   place: string;
-  /** Why nothing newer can be read. */
+  /** Why newer messages can't be read. Null if they can. */
   failure: string | null;
 }
 
@@ -35,7 +35,7 @@ export function HeadlessChatView(props: HeadlessChatViewProps) {
     list.current?.scrollTo({ top: list.current.scrollHeight });
   }, [exchanges.length, last?.a, isChosen]);
   useEffect(() => {
-    // The dialog that made the chat gives the focus back first.
+    // Wait until the dialog that created the chat has returned the focus.
     const timer = setTimeout(() => {
       const { activeElement } = document;
       const isElsewhere = isEditableTarget(activeElement) || !!activeElement?.closest('[role="dialog"]');
@@ -53,7 +53,7 @@ export function HeadlessChatView(props: HeadlessChatViewProps) {
         ref={list}
         // biome-ignore lint/a11y/noNoninteractiveTabindex: or nobody could scroll it by keyboard.
         tabIndex={0}
-        // Turned round, it stays at its end while answers get their final height.
+        // With the reversed order, the list stays at its end while answers get their final height.
         className="focus-inset flex min-h-0 flex-1 flex-col-reverse overflow-y-auto"
       >
         <div className="flex shrink-0 grow flex-col gap-3 p-3">

@@ -12,7 +12,7 @@ afterEach(() => {
 it.each([
   ["alone", "", "Why?"],
   ["before what is typed by then", "And how?", "Why?\n\nAnd how?"],
-])("gives back a question that got no answer, %s", async (_, typed, expected) => {
+])("puts an unanswered question back into the field, %s", async (_, typed, expected) => {
   const chat = { sessionId: "s1", childId: "c1" };
   const place = placeOf(chat);
   answerCalls({

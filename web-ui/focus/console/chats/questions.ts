@@ -8,13 +8,13 @@ import { forgetSentText, keepUnsentText, unsentText } from "../../../shell/unsen
 /** A conversation without a terminal: a side chat, or the one with the session's local model. */
 export interface Chat {
   sessionId: string;
-  /** Null for the local model's. */
+  /** Null for the local model. */
   childId: string | null;
 }
 
 /**
- * What was asked from this page and is being answered, by conversation. An answer can take minutes, and outlives its
- * view.
+ * Questions from this page that are being answered, by chat. An answer can take minutes, so it must not depend on the
+ * chat being open.
  */
 const asked = new KeptState<Record<string, string | undefined>>({});
 
@@ -35,16 +35,16 @@ export async function ask(chat: Chat, text: string): Promise<void> {
       await send(chat, text);
     } catch (error) {
       showToast(errorSentence(error), "error");
-      // Something else may be typed there by now.
+      // The user may have typed something else in the meantime.
       keepUnsentText(place, [text, unsentText(place)].filter(Boolean).join("\n\n"));
     }
   });
 }
 
-/** Shows a question in its chat at once, and until `work`, which asks it, is done. */
+/** Shows a question in its chat at once, until `work` has sent it and has the answer. */
 export async function showQuestion<T>(chat: Chat, text: string, work: () => Promise<T>): Promise<T> {
   const place = placeOf(chat);
-  // Behind another one, it shows as soon as the server tells of it.
+  // If another question is being answered, this one appears as soon as the server lists it.
   const isFirst = asked.get()[place] === undefined;
   if (isFirst) asked.change({ [place]: text });
   try {
@@ -61,7 +61,9 @@ function send({ sessionId, childId }: Chat, text: string): Promise<unknown> {
     : server.focus.childQuery.mutate({ sessionId, childId, prompt: text }, longCall);
 }
 
-/** The answer shows before the question goes from the end of the list. */
+/**
+ * Reloads a chat. The caller waits for this, because otherwise the question would disappear before its answer is shown.
+ */
 function readAnew({ sessionId, childId }: Chat): Promise<void> {
   const { localHistory, childHistory } = pageCache.focus;
   return childId === null

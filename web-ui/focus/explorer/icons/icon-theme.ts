@@ -11,7 +11,7 @@ import {
 } from "material-icon-theme/dist/material-icons.json";
 import { type IconChoice, type IconTable, resolveFileIcon } from "./resolve-file-icon.js";
 
-/** They stay files of their own: drawn into the script, they would make it ten times as large. */
+/** The pictures stay separate files. Inside the script, they would make it ten times as large. */
 const pictures = import.meta.glob<string>("../../../../node_modules/material-icon-theme/icons/*.svg", {
   eager: true,
   import: "default",
@@ -31,7 +31,7 @@ const table: IconTable = {
   light,
 };
 
-/** Undefined when the theme has no picture. */
+/** Returns the URL of an icon. Undefined if the theme has no picture for it. */
 export function iconAddress(name: string, choice: IconChoice): string | undefined {
   return addresses.get(baseName(definitions.get(resolveFileIcon(table, name, choice)) ?? ""));
 }

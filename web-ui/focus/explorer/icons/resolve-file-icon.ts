@@ -7,23 +7,26 @@ interface IconSections {
   folderNamesExpanded: IconsByName;
 }
 
-/** As much of an icon theme's table as is needed to choose an icon. */
+/** The part of an icon theme's table that is needed to choose an icon. */
 export interface IconTable extends IconSections {
   file: string;
   folder: string;
   folderExpanded: string;
-  /** What light themes draw otherwise. */
+  /** The icons that are different in light themes. */
   light: Partial<IconSections>;
 }
 
 export interface IconChoice {
   kind?: "file" | "folder";
-  /** An open folder. */
+  /** Whether the folder is open. */
   open?: boolean;
   light?: boolean;
 }
 
-/** The icon's id in the table. A file's whole name counts before its ending, and a longer ending before a shorter. */
+/**
+ * Returns the icon's id in the table. A file's whole name takes precedence over its extension, and a longer extension
+ * over a shorter one.
+ */
 export function resolveFileIcon(
   table: IconTable,
   name: string,
@@ -47,7 +50,7 @@ export function resolveFileIcon(
   return table.file;
 }
 
-/** Files may be called "constructor". */
+/** A file may be called "constructor", which is also a property of every object. */
 function ownValue(map: IconsByName | undefined, key: string): string | undefined {
   return map && Object.hasOwn(map, key) ? map[key] : undefined;
 }

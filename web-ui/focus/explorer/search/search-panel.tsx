@@ -23,7 +23,7 @@ const toggles = [
 interface SearchPanelProps {
   sessionId: string;
   onOpen: (path: string, line: number, columns?: Columns) => void;
-  /** Each rise brings the cursor into the search box. */
+  /** Whenever this number increases, the search box gets the focus. */
   focusKey: number;
 }
 
@@ -48,7 +48,7 @@ export function SearchPanel({ sessionId, onOpen, focusKey }: SearchPanelProps) {
     refetchOnWindowFocus: false,
     gcTime: 0,
     placeholderData: keepPreviousData,
-    // Alone and given up with its reader, a search that nobody waits for ends on the server too.
+    // Sent on its own and cancelled when it is no longer needed, so that the server stops searching too.
     trpc: { ...largeAnswer, abortOnUnmount: true },
   });
   const failure = useReadFailure(search);

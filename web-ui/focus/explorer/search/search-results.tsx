@@ -12,7 +12,7 @@ import {
 
 interface SearchResultsProps {
   result: SearchResult;
-  /** Files whose matches are folded away. */
+  /** Files whose matches are collapsed. */
   closed: ReadonlySet<string>;
   onToggle: (path: string) => void;
   onOpen: (path: string, line: number, columns?: Columns) => void;

@@ -35,10 +35,13 @@ export interface TextPiece {
   isMatch: boolean;
 }
 
-/** What may stand before the first match: the explorer shows some 20 letters. */
+/** How many characters to show before the first match. The explorer has room for about 20. */
 const LEAD_LETTERS = 8;
 
-/** A line from shortly before its first match on, without its indentation, cut where matches begin and end. */
+/**
+ * Splits a line into its matches and the text around them. Leaves out the indentation, and most of the text before the
+ * first match.
+ */
 export function matchPieces(text: string, ranges: readonly (readonly [number, number])[]): TextPiece[] {
   const pieces: TextPiece[] = [];
   let at = text.length - text.trimStart().length;

@@ -57,7 +57,7 @@ export function BookmarksPanel({ session, running, editor, onSend }: BookmarksPa
 
 interface BookmarkProps {
   sessionId: string;
-  /** With the line at which its text stands now. */
+  /** Its line is the one at which its text is now. */
   bookmark: FocusBookmark;
   onOpen: () => void;
   onSend: ((text: string) => void) | null;
@@ -66,7 +66,10 @@ interface BookmarkProps {
 function Bookmark({ sessionId, bookmark, onOpen, onSend }: BookmarkProps) {
   const { id: bookmarkId, path, line, text, note } = bookmark;
   const place = `focus ${sessionId} bookmark ${bookmarkId}`;
-  /** Null until somebody opens or closes the note. One with unsaved words is open by itself. */
+  /**
+   * Whether the user has opened or closed the note. Null if they haven't done either: it is then open if it has unsaved
+   * text.
+   */
   const [wish, setEdited] = useState<boolean | null>(null);
   const isEdited = wish ?? hasUnsentText(place);
   const remove = useAction(rpc.focus.deleteBookmark, {
@@ -129,7 +132,7 @@ function Bookmark({ sessionId, bookmark, onOpen, onSend }: BookmarkProps) {
 interface NoteFieldProps {
   sessionId: string;
   bookmark: FocusBookmark;
-  /** Where its text waits until it is saved. */
+  /** The name under which the typed text is kept until it is saved. */
   place: string;
   hasFocus: boolean;
   onClose: () => void;
@@ -140,7 +143,7 @@ function NoteField({ sessionId, bookmark, place, hasFocus, onClose }: NoteFieldP
   const update = useAction(rpc.focus.updateBookmark, {
     onDone: (saved, { note }) => {
       keepSession(saved);
-      // Who writes on is not done yet.
+      // If the user has typed more in the meantime, the text stays.
       if (unsentText(place).trim() === note) dropUnsentTexts(place);
     },
   });

@@ -4,7 +4,7 @@ import { showToast } from "../../../kit/toast-store.js";
 import type { EditorAccess } from "../../editor/editor-access.js";
 import { keepSession } from "../../session/session-cache.js";
 
-/** Marks the line with the caret, or takes its mark away. */
+/** Bookmarks the line with the caret, or removes its bookmark. */
 export async function toggleBookmarkAtCursor(sessionId: string, editor: EditorAccess): Promise<void> {
   const view = editor.view();
   const path = editor.activeFile();

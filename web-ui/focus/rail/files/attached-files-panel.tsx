@@ -20,7 +20,7 @@ import { sendText, useIsSending } from "../../model/send-text.js";
 const EMPTY =
   "No files attached yet. Uploads are stored with the session — send them into the terminal whenever it's running.";
 
-/** Without the time that keeps equal names apart. */
+/** Removes the time stamp that makes the stored name unique. */
 export function attachedFileName(storedName: string): string {
   return storedName.replace(/^\d{10,}-/, "");
 }
@@ -99,7 +99,7 @@ function UploadButton({ sessionId }: { sessionId: string }) {
 interface AttachedFileProps {
   sessionId: string;
   file: RpcOutputs["focus"]["listFiles"][number];
-  /** Why it can't be sent. */
+  /** Why the file can't be sent. Null if it can. */
   obstacle: string | null;
 }
 

@@ -26,7 +26,7 @@ import { orderedItems } from "./note-rules.js";
 interface ChecklistItemsProps {
   session: FocusSession;
   note: FocusNote;
-  /** The user has just made it, and types its items next. */
+  /** Whether the user has just created the checklist, and types its items next. */
   takesFocus: boolean | undefined;
   running: boolean;
   onSend?: (text: string) => void;
@@ -59,7 +59,7 @@ interface ChecklistItemProps {
 
 function ChecklistItem({ place, item, onSend }: ChecklistItemProps) {
   const draftName = `${place.sessionId} ${item.id}`;
-  // What was typed and not saved shows by itself.
+  // If there is unsaved text, the field opens by itself.
   const [isEdited, setEdited] = useState(() => itemDrafts.entryOf(draftName).isUnsaved);
   const update = useAction(rpc.focus.updateChecklistItem, { onDone: keepSession });
   const remove = useAction(rpc.focus.deleteChecklistItem, { onDone: keepSession });
@@ -111,7 +111,7 @@ function ItemField({ place, text, draftName, onClose }: ItemFieldProps) {
         const input = { ...place, patch: { text: patch.text?.trim() ?? typed }, began };
         keepSession(await server.focus.updateChecklistItem.mutate(input));
       });
-      // Who writes on is not done yet.
+      // If the user has typed more in the meantime, the field stays open.
       if (isShown() && !itemDrafts.entryOf(draftName).isTyped) onClose();
     } catch (error) {
       showToast(errorSentence(error), "error");
@@ -153,7 +153,7 @@ function AddItem({ sessionId, note, takesFocus }: AddItemProps) {
     onDone: keepSession,
     onFailed: (error, { text: refused }) => {
       showToast(errorSentence(error), "error");
-      // Something else may be typed there by now.
+      // The user may have typed something else in the meantime.
       if (!unsentText(place)) keepUnsentText(place, refused);
     },
   });

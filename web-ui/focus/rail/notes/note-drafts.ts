@@ -1,9 +1,9 @@
 import type { FocusChecklistItem, FocusNote } from "../../../../common/records/focus-session.js";
 import { DraftKind } from "../../../kit/forms/drafts.js";
 
-/** Notes that are being written, by session and note. */
+/** Unsaved notes, named by session and note. */
 export const noteDrafts = new DraftKind<Pick<FocusNote, "title" | "text">>("focus-note");
-/** By session and item. */
+/** Unsaved checklist items, named by session and item. */
 export const itemDrafts = new DraftKind<Pick<FocusChecklistItem, "text">>("focus-item");
 
 export function hasNoteDraft(sessionId: string): boolean {

@@ -23,7 +23,7 @@ export interface OpenNoteForm {
 const draftName = (sessionId: string, { kind, note }: OpenNoteForm) =>
   `${sessionId} ${note?.id ?? `new ${kind}`}`;
 
-/** By session: a note that is being written is there again after a look at another panel. */
+/** The open forms by session, so that a form is still open after the user has viewed another panel. */
 const forms = new KeptState<Record<string, Pick<FocusNote, "kind" | "id"> | undefined>>({});
 
 export function useNoteForm({ id: sessionId, notes }: FocusSession) {
@@ -35,7 +35,7 @@ export function useNoteForm({ id: sessionId, notes }: FocusSession) {
   ];
   const form =
     all.find(({ kind, note }) => opened?.kind === kind && opened.id === (note?.id ?? "")) ??
-    // After a reload, one with words in it opens by itself.
+    // After a reload, a form with unsaved text opens by itself.
     all.find((each) => noteDrafts.entryOf(draftName(sessionId, each)).isUnsaved) ??
     null;
   const open = ({ kind, note }: OpenNoteForm) => forms.change({ [sessionId]: { kind, id: note?.id ?? "" } });
@@ -44,7 +44,10 @@ export function useNoteForm({ id: sessionId, notes }: FocusSession) {
 
 interface NoteFormProps extends OpenNoteForm {
   sessionId: string;
-  /** A checklist that was added: its items come next. `isHere`: its user hasn't gone elsewhere meanwhile. */
+  /**
+   * Called after a checklist was added, so that the user can type its items. `isHere` is false if the focus has moved
+   * elsewhere in the meantime.
+   */
   onAdded: (noteId: string, isHere: boolean) => void;
 }
 
@@ -69,7 +72,7 @@ export function NoteForm({ sessionId, kind, note, onAdded }: NoteFormProps) {
           const isHere = isFocusFree() || !!form.current?.contains(document.activeElement);
           if (isChecklist && added) onAdded(added.id, isHere);
         } else if (draft.isChanged) {
-          // Notes of old have no title, and show their first line.
+          // Old notes have no title. Their first line is shown instead.
           const before = note.title.trim() || !("title" in began) ? began : { ...began, title: note.title };
           const input = { sessionId, noteId: note.id, patch, began: before };
           keepSession(await server.focus.updateNote.mutate(input));
@@ -103,7 +106,7 @@ export function NoteForm({ sessionId, kind, note, onAdded }: NoteFormProps) {
         readOnly={isSaving}
         onChange={(event) => draft.change({ title: event.target.value })}
         onKeyDown={(event) => {
-          // The note's text is still to come.
+          // Enter must not save the note yet, because the user still has to type its text.
           if (event.key === "Enter" && !isChecklist) event.preventDefault();
         }}
       />

@@ -26,7 +26,7 @@ export function clipTitle({ label, text }: Pick<FocusClip, "label" | "text">): s
   return line.length > MAX_TITLE ? `${line.slice(0, MAX_TITLE)}…` : line;
 }
 
-/** What is left to do comes first. */
+/** Items that are not done come first. */
 export function orderedItems(items: readonly FocusChecklistItem[]): FocusChecklistItem[] {
   return [...items].sort((a, b) => Number(a.done) - Number(b.done) || oldestFirst(a, b));
 }

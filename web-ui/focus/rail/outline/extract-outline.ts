@@ -32,17 +32,19 @@ const NAMES = new Set([
   "FieldName",
 ]);
 
-/** A long text takes the parser several goes. */
+/** Whether the whole text has been parsed. The parser reads a long text in several steps. */
 export function isParsed(state: EditorState): boolean {
   return !state.facet(language) || syntaxTreeAvailable(state, state.doc.length);
 }
 
-/** With `isSettled`, the parser may take its time for the rest of a long text. */
+/**
+ * Returns the outline of a text. If `isSettled` is true, the parser may take extra time for the rest of a long text.
+ */
 export function extractOutline(state: EditorState, isSettled = true): OutlineEntry[] {
   const { doc } = state;
   const tree = (isSettled && ensureSyntaxTree(state, doc.length, PARSE_MS)) || syntaxTree(state);
   const entries: OutlineEntry[] = [];
-  /** Where the declarations around the current place end. */
+  /** The end positions of the declarations around the current node. */
   const open: number[] = [];
   tree.iterate({
     enter: (node) => {

@@ -25,7 +25,7 @@ interface Shown {
   entries: readonly OutlineEntry[];
 }
 
-/** Classes, functions and headings of the file that shows. */
+/** The classes, functions and headings of the open file. */
 export function OutlinePanel({ editor }: { editor: EditorAccess }) {
   const { file, entries } = useOutline(editor);
   const [filter, setFilter] = useState("");
@@ -91,7 +91,7 @@ function useOutline(editor: EditorAccess): Shown {
     const doc = view?.state.doc;
     const tree = view && syntaxTree(view.state);
     const before = last.current;
-    // While somebody types, the tree as it is must do: the parser would hold up the keys.
+    // While the user is typing, use what has been parsed so far, because the parser would delay the keystrokes.
     const isSettled = before === null || before.doc === doc;
     if (before?.file === file && before.doc === doc && before.tree === tree && before.isDone) return;
     setShown({ file, entries: view ? extractOutline(view.state, isSettled) : [] });

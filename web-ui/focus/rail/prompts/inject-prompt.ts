@@ -11,7 +11,7 @@ interface InjectOptions {
   sessionId: string;
   injectionId: string;
   target: InjectionTarget;
-  /** Deletes the prompt once it has arrived. */
+  /** Whether to delete the prompt once it was sent. */
   isSpent: boolean;
 }
 
@@ -22,8 +22,9 @@ export function useIsInjecting(injectionId: string): boolean {
 }
 
 /**
- * Gives a saved prompt to the agent or to a chat. That can take minutes, and what follows doesn't need the card that
- * was clicked. True when it has arrived, and false when the user has been told why not; null for a click too many.
+ * Sends a saved prompt to the agent or to a side chat. That can take minutes, so it doesn't depend on the card that was
+ * clicked. Returns true once it was sent, false if that failed and the user has seen why, and null if it is already
+ * being sent.
  */
 export async function injectPrompt(options: InjectOptions): Promise<boolean | null> {
   try {

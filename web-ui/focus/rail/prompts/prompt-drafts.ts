@@ -1,7 +1,7 @@
 import type { FocusInjection } from "../../../../common/records/focus-session.js";
 import { DraftKind } from "../../../kit/forms/drafts.js";
 
-/** Saved prompts that are being written, by session and prompt. */
+/** Unsaved prompts, named by session and prompt. */
 export const promptDrafts = new DraftKind<Pick<FocusInjection, "name" | "description" | "body" | "images">>(
   "saved-prompt",
 );

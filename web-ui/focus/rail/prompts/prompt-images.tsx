@@ -26,7 +26,7 @@ interface PromptImagesProps {
   onUploading: (isUploading: boolean) => void;
 }
 
-/** The pictures of a prompt that is being written: chosen, dropped or pasted. */
+/** The pictures of a prompt that is being edited. The user can select, drop or paste them. */
 export function PromptImages({ sessionId, images, onChange, isUploading, onUploading }: PromptImagesProps) {
   const pickerId = useId();
   const upload = async (files: readonly File[]) => {

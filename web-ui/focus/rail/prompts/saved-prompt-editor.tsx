@@ -21,14 +21,14 @@ const withTrimmedName = (patch: Partial<PromptFields>) =>
 interface SavedPromptEditorProps {
   session: FocusSession;
   editing?: FocusInjection;
-  /** For one that is made of something else. */
+  /** The content of a new prompt that is created from a clip. */
   initial?: { id: string; name: string; body: string };
   onClose: () => void;
 }
 
 export function SavedPromptEditor({ session, editing, initial, onClose }: SavedPromptEditorProps) {
   const sessionId = session.id;
-  // What it is by now, also when somebody else has changed it since the editor opened.
+  // The current prompt, because it may have been changed elsewhere since the editor opened.
   const prompt = session.injections.find(({ id }) => id === editing?.id) ?? editing;
   const stored: PromptFields = {
     name: prompt?.name ?? initial?.name ?? "",
@@ -36,7 +36,7 @@ export function SavedPromptEditor({ session, editing, initial, onClose }: SavedP
     body: prompt?.body ?? initial?.body ?? "",
     images: prompt?.images ?? [],
   };
-  // Closed by accident, it opens with what was typed.
+  // The name of the unsaved text, which is there again if the editor was closed by accident.
   const object = `${sessionId} ${editing?.id ?? (initial ? `of ${initial.id}` : "new")}`;
   const draft = useDraft(promptDrafts, object, stored);
   const { name, description, body, images } = draft.value;
@@ -108,7 +108,7 @@ export function SavedPromptEditor({ session, editing, initial, onClose }: SavedP
             sessionId={sessionId}
             images={images}
             onChange={(change) => {
-              // An upload ends when this has been drawn anew, or is gone.
+              // By the time an upload ends, the editor may have rendered again or be closed.
               const now = promptDrafts.entryOf(object).edits.typed.images ?? stored.images;
               draft.change({ images: [...change(now)] });
             }}

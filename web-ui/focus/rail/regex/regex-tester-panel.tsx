@@ -133,7 +133,7 @@ function groupsText({ groups, named }: RegexMatch): string {
   return [...numbered, ...Object.entries(named).map(([name, value]) => `${name}=${value}`)].join(" ");
 }
 
-/** An empty match is a mark without width. */
+/** Marks the matches in a text. An empty match becomes a mark without width. */
 function highlightMatches(text: string, matches: readonly RegexMatch[]): ReactNode[] {
   const parts: ReactNode[] = [];
   let at = 0;

@@ -28,7 +28,7 @@ it.each([
   expect(matches.map(({ start, end }) => [start, end])).toEqual(expected);
 });
 
-it("tells groups, replaces, and stops at a thousand", () => {
+it("returns groups, replaces matches, and stops after a thousand", () => {
   const one = runRegex({ pattern: "(a)|(?<x>b)", flags: "", text: "bb", replacement: "[$<x>]" });
   expect(one).toMatchObject({ matches: [{ groups: ["", "b"], named: { x: "b" } }], replaced: "[b]b" });
   expect(runRegex({ pattern: "a", flags: "g", text: "a".repeat(5_000) })).toMatchObject({

@@ -4,7 +4,7 @@ export interface RegexMatch {
   start: number;
   end: number;
   text: string;
-  /** Empty for a group that took no part. */
+  /** Empty for a group that didn't match. */
   groups: string[];
   named: Record<string, string>;
 }
@@ -12,7 +12,7 @@ export interface RegexMatch {
 export interface RegexResult {
   error: string | null;
   matches: RegexMatch[];
-  /** There are more. */
+  /** Whether there are more matches. */
   truncated: boolean;
   replaced: string | null;
 }
@@ -39,7 +39,7 @@ export function runRegex({ pattern, flags, text, replacement }: RegexRequest): R
   }
   const matches: RegexMatch[] = [];
   let truncated = false;
-  // It steps over whole characters after an empty match.
+  // After an empty match, `matchAll` continues at the next whole character.
   for (const match of text.matchAll(scan)) {
     if (matches.length === MAX_MATCHES) {
       truncated = true;

@@ -2,7 +2,7 @@ import { csvText, detectDelimiter, readCells } from "../../../../common/csv.js";
 import { type JsonNode, jsonObject, jsonString, parseJsonText, plainText, prettyJson } from "./json-text.js";
 
 export function csvToJson(text: string): string {
-  // A tab at the beginning stands behind an empty cell.
+  // A tab at the start belongs to an empty first cell, so it must stay.
   const table = text.replace(/^[ \r\n]+/, "").trimEnd();
   const [header, ...rows] = readCells(table, detectDelimiter(table));
   if (!header) throw new Error("No CSV header row");

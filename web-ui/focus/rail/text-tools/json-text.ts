@@ -1,8 +1,10 @@
-/** A JSON text by its parts, each number and string as it is written: reading them would change some. */
+/**
+ * The parts of a JSON text. Numbers and strings stay as they are written, because parsing would change some of them.
+ */
 export type JsonNode =
   | { raw: string }
   | { items: JsonNode[] }
-  /** The keys with their quotes. */
+  /** The keys include their quotes. */
   | { members: [key: string, value: JsonNode][] };
 
 const TOKEN = /\s*([[\]{}:,]|"(?:[^"\\]|\\.)*"|[^\s[\]{}:,"]+)/y;
@@ -15,7 +17,7 @@ export function parseJsonText(text: string): JsonNode {
   }
   const tokens = new RegExp(TOKEN);
   const next = () => tokens.exec(text)?.[1] ?? "";
-  // The text is sound by now, so each part ends where it must.
+  // The text is valid JSON, so each list and object is closed.
   const read = (token: string): JsonNode => {
     if (token === "[") {
       const items: JsonNode[] = [];
@@ -63,13 +65,13 @@ export function sortJsonKeys(node: JsonNode): JsonNode {
 
 export const jsonString = (text: string): JsonNode => ({ raw: JSON.stringify(text) });
 
-/** From names and values; a later one of the same name takes the place of an earlier one. */
+/** Creates an object from names and values. If a name occurs twice, the later value counts. */
 export function jsonObject(entries: Iterable<readonly [name: string, value: JsonNode]>): JsonNode {
   const members = [...new Map(entries)];
   return { members: members.map(([name, value]) => [JSON.stringify(name), value]) };
 }
 
-/** What a value reads as where there is only text: null is nothing, and a string has no quotes. */
+/** Returns a value as plain text. Null becomes an empty text, and a string loses its quotes. */
 export function plainText(node: JsonNode | undefined): string {
   if (!node || ("raw" in node && node.raw === "null")) return "";
   if ("raw" in node) return node.raw.startsWith('"') ? JSON.parse(node.raw) : node.raw;

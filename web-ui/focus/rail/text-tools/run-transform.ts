@@ -27,14 +27,14 @@ const HTML_NAMES = new Map([
   ["apos", "'"],
   ["nbsp", "\u00a0"],
 ]);
-/** From here on a number counts milliseconds. */
+/** A number of this size or above is in milliseconds, a smaller one in seconds. */
 const FIRST_MILLISECONDS = 100_000_000_000;
 
 const bytesOf = (text: string) => new TextEncoder().encode(text);
 const textOf = (bytes: Uint8Array) => new TextDecoder().decode(bytes);
 const hexOf = (bytes: Uint8Array) => Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join("");
 
-/** Blank lines stay as they are. */
+/** Converts each line. Blank lines stay as they are. */
 const eachLine =
   (convert: (line: string) => string): Transform =>
   (text) =>
@@ -58,7 +58,7 @@ function wordsOf(text: string): string[] {
 const capitalised = (word: string) => word.charAt(0).toUpperCase() + word.slice(1).toLowerCase();
 const joinedWords = (join: (words: string[]) => string) => eachLine((line) => join(wordsOf(line)));
 
-/** Of any size. */
+/** Reads a whole number of any size. */
 function wholeNumber(line: string, prefix: "0x" | "0b" | "", pattern: RegExp): bigint {
   const digits = prefix && line.toLowerCase().startsWith(prefix) ? line.slice(2) : line;
   if (!pattern.test(digits)) throw new Error(`Not a number: ${line}`);
@@ -155,7 +155,7 @@ function countOf(text: string): string {
 }
 
 function sumOf(text: string): string {
-  // Swiss prices have 1'250.00.
+  // Swiss prices are written as 1'250.00.
   const plain = text.replace(/(?<=\d)['’](?=\d{3}(?!\d))/g, "");
   const groups = plain.match(/-?\d+(?:[.,]\d+)*/g) ?? [];
   const hasDecimalComma = groups.some((group) => /^[^,]+,\d{1,2}$/.test(group));
@@ -165,7 +165,7 @@ function sumOf(text: string): string {
   return String(Number(sum.toPrecision(15)));
 }
 
-/** Digits with dots and commas between them are one number as people write it, or a list such as "10,20,30". */
+/** Reads digits with dots and commas between them. They are one number, or a list such as "10,20,30". */
 function numbersIn(group: string, hasDecimalComma: boolean): number[] {
   if (hasDecimalComma && /^-?(?:\d+|[1-9]\d{0,2}(?:\.\d{3})+)(?:,\d+)?$/.test(group))
     return [Number(group.replaceAll(".", "").replace(",", "."))];
@@ -186,7 +186,7 @@ function timestampOfDate(line: string): string {
   return String(Math.floor(ms / 1000));
 }
 
-/** Random bytes are there also on pages that are served without encryption. */
+/** Uses random bytes, because `crypto.randomUUID` is missing on pages without encryption. */
 function uuid(): string {
   const bytes = crypto.getRandomValues(new Uint8Array(16));
   bytes[6] = ((bytes[6] ?? 0) & 0x0f) | 0x40;
@@ -259,7 +259,7 @@ const transforms = new Map<string, Transform>([
   ["lorem", () => LOREM],
 ]);
 
-/** Fails with a sentence for the user. */
+/** Throws an error whose message is a sentence for the user. */
 export async function runTransform(id: string, text: string): Promise<string> {
   const transform = transforms.get(id);
   if (!transform) throw new Error(`No transform ${id}`);

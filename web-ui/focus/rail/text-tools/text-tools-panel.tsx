@@ -24,7 +24,7 @@ interface TextToolsPanelProps {
 }
 
 interface Outcome {
-  /** What has run. */
+  /** The name of the transform that was run. */
   name: string;
   output: string | null;
   failure: string | null;

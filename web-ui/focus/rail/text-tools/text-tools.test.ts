@@ -3,7 +3,7 @@ import { runTransform } from "./run-transform.js";
 import { findTransforms, textTransforms } from "./transform-list.js";
 
 it.each([
-  // Numbers beyond what a program can hold, and keys that look like numbers, stay as they are written.
+  // Numbers that are too large for JavaScript, and keys that look like numbers, must stay as they are written.
   [
     "json-format",
     '{"b":12345678901234567890,"10":1.0,"a":"\\u00e9"}',
@@ -53,7 +53,7 @@ it.each([
   ["sum-numbers", "100,200,300", "600"],
   ["sum-numbers", "-2,5", "-2.5"],
   ["unix-to-date", "0\n1700000000000", "1970-01-01T00:00:00.000Z\n2023-11-14T22:13:20.000Z"],
-])("%s of %j", async (id, text, expected) => {
+])("runs %s on %j", async (id, text, expected) => {
   expect(await runTransform(id, text)).toBe(expected);
 });
 
@@ -69,7 +69,7 @@ it.each([
 ])("%s refuses %j", (id, text, sentence) => expect(runTransform(id, text)).rejects.toThrow(sentence));
 
 describe("the list of transforms", () => {
-  it("can be run whole", async () => {
+  it("has no entry without a transform", async () => {
     const unknown = await Promise.all(
       textTransforms.map(({ id }) =>
         runTransform(id, "1").then(
@@ -85,7 +85,7 @@ describe("the list of transforms", () => {
     ["b64", ["base64-encode", "base64-decode"]],
     ["json csv", ["csv-to-json", "json-to-csv"]],
     ["qqq", []],
-  ])("is searched for %j", (query, ids) => {
+  ])("can be searched for %j", (query, ids) => {
     expect(
       findTransforms(query)
         .slice(0, 2)

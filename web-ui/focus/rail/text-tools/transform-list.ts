@@ -2,7 +2,7 @@ export interface TransformEntry {
   id: string;
   name: string;
   group: string;
-  /** Words by which it is found too. */
+  /** Other words that find this transform. */
   keywords?: string;
 }
 
@@ -109,12 +109,12 @@ const groups: readonly [
   ],
 ];
 
-/** What the text tools can do. How, is fetched when the first of them runs. */
+/** The transforms of the text tools. Their code is only loaded when the first one runs. */
 export const textTransforms: readonly TransformEntry[] = groups.flatMap(([group, rows]) =>
   rows.map(([id, name, keywords]) => ({ id, name, group, ...(keywords && { keywords }) })),
 );
 
-/** The best comes first; all of them for an empty query. */
+/** Returns the best match first. An empty query returns all transforms. */
 export function findTransforms(query: string): readonly TransformEntry[] {
   const words = query.toLowerCase().split(/\s+/).filter(Boolean);
   if (words.length === 0) return textTransforms;
@@ -128,7 +128,7 @@ export function findTransforms(query: string): readonly TransformEntry[] {
   return scored.sort((a, b) => a.score - b.score).map(({ transform }) => transform);
 }
 
-/** Lower is better. Null when the letters are not there in their order. */
+/** Returns the rank of a match; lower is better. Null if the text doesn't contain the letters in this order. */
 export function transformScore(word: string, text: string): number | null {
   const at = text.indexOf(word);
   if (at !== -1) return at - 1_000;

@@ -2,7 +2,7 @@ import { type JsonNode, jsonObject, jsonString, plainText } from "./json-text.js
 
 const decoder = new TextDecoder();
 
-/** Reads what PHP's serialize() writes. Lengths count bytes. */
+/** Reads the output of PHP's serialize(). Its lengths are in bytes. */
 export function unserializePhp(text: string): JsonNode {
   const reader = new Reader(new TextEncoder().encode(text.trim()));
   const value = reader.value();
@@ -78,7 +78,7 @@ class Reader {
     return pairs;
   }
 
-  /** As it is written: read as a number, a long one would end in other digits. */
+  /** Keeps the number as it is written, because parsing would change the last digits of a long one. */
   private numeral(): JsonNode {
     const written = this.token(";");
     return /^-?(?:0|[1-9]\d*)(?:\.\d+)?(?:[eE][-+]?\d+)?$/.test(written) ? { raw: written } : this.fail();

@@ -29,9 +29,9 @@ import { NOTHING_TYPED, type TypedTime, timeFields } from "../../../shell/time/t
 import { offeredTime } from "./offered-time.js";
 
 export interface FocusTeamworkLogDialogProps {
-  /** As it was when the dialog opened: its time that is not logged yet is offered, one month after another. */
+  /** The session as it was when the dialog opened. Its unlogged time is offered month by month. */
   session: FocusSession;
-  /** The card that the time belongs to, also when the session tracks it no longer. */
+  /** The card that the time belongs to, even if the session no longer tracks it. */
   cardContext?: FocusCardLink;
   fromCompletion?: boolean;
   onClose: () => void;
@@ -61,7 +61,7 @@ const TEXTS: TeamworkPlaceTexts = {
 
 const monthName = (time: number) => new Date(time).toLocaleDateString(undefined, { month: "long" });
 
-/** Writes a session's time to Teamwork, as one entry for each month. */
+/** Logs a session's time in Teamwork, with one entry per month. */
 export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
   const { session, cardContext, fromCompletion = false, onClose } = props;
   const [offered, setOffered] = useState(() => offeredTime(session));
@@ -86,7 +86,10 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
     (offered.unlogged.ms === 0 && "Nothing is left to log.") ||
     (projectId === null ? "Choose a project first." : fields.problem);
 
-  /** Also after a refusal: somebody else may have logged some of it, or a task was made. */
+  /**
+   * Reads the unlogged time again. Also needed after an error, because some of the time may have been logged elsewhere,
+   * or the task may have been created.
+   */
   const offerAnew = async () => {
     const { session: now } = await server.focus.get.query({ sessionId: session.id }, largeAnswer);
     if (!now) return;
@@ -130,7 +133,7 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
     void pageCache.focus.get.invalidate({ sessionId: session.id });
     void pageCache.focus.list.invalidate();
     if (offered.hasMore) {
-      // A task that was made for the first month takes the others as well.
+      // A task that was created for the first month is also used for the others.
       draft.change({ time: NOTHING_TYPED, place: { ...place, task: loggedOn ?? place.task } });
       await offerAnew().catch(onClose);
       return setBusy(false);

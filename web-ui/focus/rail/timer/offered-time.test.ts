@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { offeredTime } from "./offered-time.js";
 
-it("offers the earliest month that has hours, not one in which an agent only started", () => {
+it("offers the earliest month with tracked time, ignoring one in which an agent only started", () => {
   const entry = (id: string, start: Date, end: Date) => ({
     ...{ id, start: start.toISOString(), end: end.toISOString() },
     ...{ overrideMs: null, loggedAt: null, source: "run" as const },

@@ -8,16 +8,16 @@ import {
 } from "../../../../common/time/entries.js";
 import type { MeasuredTime } from "../../../shell/time/fit-time.js";
 
-/** The time that one entry takes, and what it puts into the form's fields. */
+/** The time for one entry, with the values for the form's fields. */
 export interface OfferedTime extends MeasuredTime {
   unlogged: UnloggedTime;
-  /** Whether hours of later months are left for further entries. */
+  /** Whether later months have time for further entries. */
   hasMore: boolean;
-  /** Names the lines, as they are now. */
+  /** Identifies the time entries and their current length. */
   offered: string;
 }
 
-/** The hours of the earliest month that has any. An entry has one date, and clients are billed by month. */
+/** Returns the time of the earliest month that has any. An entry has only one date, and clients are billed by month. */
 export function offeredTime({
   timeEntries,
   activeTimeEntryId,

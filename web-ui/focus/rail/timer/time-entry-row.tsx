@@ -75,7 +75,7 @@ export function TimeEntryEditor({ entry, pending, onSave, onCancel }: TimeEntryE
 }
 
 interface ManualTimeEntryFormProps {
-  /** Where the fields are kept while another panel shows. */
+  /** The name under which the fields are kept while another panel is open. */
   place: string;
   pending: boolean;
   onSave: (date: string, durationMs: number) => void;

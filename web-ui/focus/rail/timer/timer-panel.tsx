@@ -21,10 +21,10 @@ import { FocusTeamworkLogDialog } from "./focus-teamwork-log-dialog.js";
 import { ManualTimeEntryForm, TimeEntryEditor, TimeEntryRow } from "./time-entry-row.js";
 
 const TICK_MS = 1_000;
-/** When work begins that somebody adds by hand. */
+/** The start time of work that the user adds by hand. */
 const NOON = "12:00";
 
-/** By session: an entry that is being written is there again after a look at another panel. */
+/** The open forms by session, so that a form is still open after the user has viewed another panel. */
 const openForms = new KeptState<Record<string, boolean | undefined>>({});
 
 interface TimerPanelProps {
@@ -37,7 +37,7 @@ export function TimerPanel({ session, running }: TimerPanelProps) {
   const [editedId, setEditedId] = useState<string | null>(null);
   const [isLogging, setLogging] = useState(false);
   const place = `focus ${sessionId} time `;
-  // After a reload, one with something in it opens by itself.
+  // After a reload, a form with unsaved values opens by itself.
   const isAdding = useKeptState(openForms, (all) => all[sessionId]) ?? hasUnsentText(place);
   const closeForm = () => {
     openForms.change({ [sessionId]: false });
@@ -48,7 +48,7 @@ export function TimerPanel({ session, running }: TimerPanelProps) {
   const add = useAction(rpc.focus.addTimeEntry, {
     onDone: (saved) => {
       keepSession(saved);
-      // Left in its form, it would be added twice.
+      // If the entry stayed in the form, the user could add it a second time.
       closeForm();
     },
   });
@@ -142,7 +142,9 @@ export function TimerPanel({ session, running }: TimerPanelProps) {
   );
 }
 
-/** Ticks while the agent runs, and draws nothing but the figures of whoever asks for it. */
+/**
+ * Returns the current time, once per second while the agent is running. Only the components that use it render again.
+ */
 function useNow(running: boolean): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {

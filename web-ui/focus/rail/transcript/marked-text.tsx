@@ -1,4 +1,4 @@
-/** Every occurrence of the searched text, taken literally. */
+/** Splits a text at each match of the query. Special characters in the query have no meaning. */
 export function splitAtMatches(text: string, query: string): { text: string; isMatch: boolean }[] {
   if (!query) return [{ text, isMatch: false }];
   const pattern = new RegExp(`(${query.replace(/[.*+?^${}()|[\]\\]/g, "\\$&")})`, "gi");

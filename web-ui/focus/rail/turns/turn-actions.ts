@@ -25,11 +25,11 @@ export function useIsRestoring(sessionId: string): boolean {
 interface RestoreOptions {
   sessionId: string;
   turns: readonly FocusTurn[];
-  /** Null when no agent runs that could be told. */
+  /** Sends a text to the agent. Null if none is running. */
   onSend: ((text: string) => void) | null;
 }
 
-/** Puts the folder back, and goes on to the end whatever is on the page by then. */
+/** Restores the folder to a recorded state. This continues even if the user leaves the page. */
 export async function restoreTurn(
   to: SnapshotRef,
   { sessionId, turns, onSend }: RestoreOptions,
@@ -70,7 +70,7 @@ export async function restoreTurn(
   }
 }
 
-/** One at a time, since each costs another model's whole attention. */
+/** Asks a model to review a turn. Only one review runs at a time, because each of them is expensive. */
 export async function reviewTurn(
   sessionId: string,
   turn: number,
@@ -98,7 +98,7 @@ export function useIsReviewing(): boolean {
   return useUnderWay(REVIEW).length > 0;
 }
 
-/** The label of the model that reviews a turn at the moment. */
+/** Returns the label of the model that is reviewing a turn. Null if there is none. */
 export function useReviewer(sessionId: string, turn: number): string | null {
   const beginning = `${sessionId} ${turn} `;
   const own = useUnderWay(REVIEW).find((name) => name.startsWith(beginning));

@@ -21,7 +21,7 @@ const turn = (n: number, more: Partial<FocusTurn> = {}): FocusTurn => ({
   ...more,
 });
 
-it("lists turns and restores, the newest first", () => {
+it("lists turns and restores, newest first", () => {
   const turns = [
     turn(1),
     turn(2, { kind: "restore", restoredTo: { turn: 1, at: "start" }, prompt: null }),
@@ -40,9 +40,9 @@ it.each([
   [59_600, "1m 0s"],
   [3_600_000, "1h 0m"],
   [-5, "0s"],
-])("writes %d ms as %s", (ms, text) => expect(durationText(ms)).toBe(text));
+])("formats %d ms as %s", (ms, text) => expect(durationText(ms)).toBe(text));
 
-it("tells what a restore does to the first five files", () => {
+it("says what a restore does to the first five files", () => {
   const files = Array.from({ length: 7 }, (_, at) => ({ path: `${at}`, status: "A" as const }));
   const { title, confirmLabel, message } = restoreQuestion(files, "before turn 4");
   expect([title, confirmLabel]).toEqual(["Restore 7 files to before turn 4?", "Restore"]);
@@ -67,7 +67,7 @@ it.each([
     "Opus found 2 issues in turn 2: 1 comment is in the Review tray (Changes tab), and 1 could not be placed on its lines.",
   ],
   [2, 2, 0, "Opus found 2 issues in turn 2: 2 comments are in the Review tray (Changes tab)."],
-])("tells of %d issues of which %d are placed", (found, added, skipped, text) => {
+])("reports %d issues, of which %d became comments", (found, added, skipped, text) => {
   expect(reviewResultText("Opus", 2, { found, added, skipped })).toBe(text);
 });
 
@@ -75,6 +75,6 @@ it.each([
   ["https://models.example/v1", "Claude Opus", "Claude Opus at models.example"],
   ["http://localhost:11434/v1", "qwen", "qwen at localhost:11434"],
   ["", "qwen", undefined],
-])("says where a model of one's own is: %s", (baseUrl, model, label) => {
+])("says where the user's own model runs: %s", (baseUrl, model, label) => {
   expect(reviewModelChoices({ localLlm: { baseUrl, model } })[3]?.label).toBe(label);
 });

@@ -15,17 +15,17 @@ export interface TurnRow {
   title: string;
   prompt: string | null;
   when: string;
-  /** Null while it goes on. */
+  /** Null while the turn is running. */
   took: string | null;
-  /** How many files of each letter; null when that isn't known. */
+  /** How many files were modified (M), added (A) and deleted (D). Null if unknown. */
   counts: Record<ChangedPath["status"], number> | null;
   files: readonly ChangedPath[];
-  /** What the folder can go back to. */
+  /** The states before and after the turn, to which the folder can be restored. Null if they weren't recorded. */
   before: SnapshotRef | null;
   after: SnapshotRef | null;
 }
 
-/** The newest comes first. */
+/** Returns the newest turn first. */
 export function turnRows(turns: readonly FocusTurn[], now: Date): TurnRow[] {
   const row = (turn: FocusTurn): TurnRow => {
     const { n, kind, startedAt, endedAt, restoredTo, files, prompt } = turn;
@@ -50,7 +50,7 @@ function countOf(files: readonly ChangedPath[], status: ChangedPath["status"]): 
   return files.filter((file) => file.status === status).length;
 }
 
-/** A restore has no number that anybody knows, so it goes by its time. */
+/** Restores are named by their time, because users don't know their number. */
 export function snapshotLabel(
   { turn, at }: SnapshotRef,
   turns: readonly FocusTurn[],
@@ -79,7 +79,7 @@ export function durationText(ms: number): string {
 const MAX_NAMED = 5;
 const verbs = { M: "is rewritten", A: "is deleted", D: "comes back" };
 
-/** Names the files that a restore leaves although the older state lacks them. Empty where there are none. */
+/** Names the files that a restore keeps although the older state doesn't contain them. Empty if there are none. */
 export function staysSentence(paths: readonly ChangedPath[]): string {
   const names = paths.filter(({ stays }) => stays).map(({ path }) => path);
   if (names.length === 0) return "";
@@ -88,7 +88,7 @@ export function staysSentence(paths: readonly ChangedPath[]): string {
   return `${names.slice(0, MAX_NAMED).join(", ")}${more} ${were} there before, though not recorded, and ${stay}.`;
 }
 
-/** What a restore is about to do. */
+/** Describes what a restore would do. */
 export function restoreQuestion(
   paths: readonly ChangedPath[],
   label: string,
@@ -113,7 +113,8 @@ export function reviewModelChoices({
   localLlm,
 }: Pick<FocusSession, "localLlm">): { model: ReviewModel; label: string }[] {
   const [address, local] = [localLlm?.baseUrl.trim() ?? "", localLlm?.model.trim()];
-  // A colleague's template can bring a model of any name, and whoever reviews a turn gets its changes.
+  // Shows the host, because a colleague's template can contain a model with any name, and the model receives the
+  // changes of the turn.
   const host = URL.canParse(address) ? new URL(address).host : address;
   return [
     { model: "haiku", label: "Haiku" },

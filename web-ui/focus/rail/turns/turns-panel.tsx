@@ -19,13 +19,13 @@ import { reviewModelChoices, type SnapshotRef, type TurnRow, turnRows } from "./
 interface TurnsPanelProps {
   session: FocusSession;
   running: boolean;
-  /** It is at a turn now. */
+  /** Whether the agent is in the middle of a turn. */
   claudeWorking: boolean;
   onOpenDiff: (path: string, turn: number) => void;
   onSend: (text: string) => void;
 }
 
-/** What the agent has done to the folder, turn by turn, and the way back. */
+/** Shows what the agent has changed in the folder, turn by turn, and lets the user restore earlier states. */
 export function TurnsPanel(props: TurnsPanelProps) {
   const { id: sessionId, workingProjectDir } = props.session;
   const [openTurn, setOpenTurn] = useState<number | null>(null);

@@ -9,7 +9,7 @@ import { type BufferRecord, type BufferRules, FileBuffer } from "./file-buffer.j
 import { type FilePort, serverFiles } from "./file-port.js";
 import { chooseLanguage, chosenLanguage } from "./language-choices.js";
 
-/** The open files of a session, by their paths. */
+/** The open files of a session, by path. */
 export class FileBufferSet extends KeptState<{ buffers: ReadonlyMap<string, FileBuffer> }> {
   private readonly rules: BufferRules;
 
@@ -35,7 +35,7 @@ export class FileBufferSet extends KeptState<{ buffers: ReadonlyMap<string, File
     return this.get().buffers.get(path);
   }
 
-  /** What is there already stays, unless it could not be read. */
+  /** Loads a file. One that is already loaded stays as it is, unless it could not be read or `force` is true. */
   async load(path: string, force = false): Promise<void> {
     const known = this.bufferOf(path);
     if (known && !force && known.record.kind !== "error") return;
@@ -71,7 +71,9 @@ export class FileBufferSet extends KeptState<{ buffers: ReadonlyMap<string, File
     this.change({ buffers: new Map(left) });
   }
 
-  /** Unsaved text goes along, and what is being saved as well. */
+  /**
+   * Renames a file, or all files of a folder. Unsaved text is kept, and a save that is still running uses the new name.
+   */
   move(from: string, to: string): void {
     const moved = new Map<string, FileBuffer>();
     for (const [path, buffer] of this.get().buffers) {
@@ -97,7 +99,7 @@ export class FileBufferSet extends KeptState<{ buffers: ReadonlyMap<string, File
     return this.bufferOf(path)?.editor;
   }
 
-  /** The open files that are texts. */
+  /** Returns the open files that contain text. */
   textPaths(): string[] {
     return [...this.get().buffers].filter(([, { record }]) => record.kind === "text").map(([path]) => path);
   }

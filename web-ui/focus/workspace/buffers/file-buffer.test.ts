@@ -28,15 +28,15 @@ class Editor {
   }
 }
 
-/** Refuses as the server does. */
+/** Creates an error like those of the server. */
 const refusal = (code: string, cause?: object) => Object.assign(new Error(code), { data: { code, cause } });
 
 let disk: Map<string, string>;
-/** What happens to the next write after it has reached the disk. */
+/** Runs when a write has reached the disk, before its response. */
 let afterWrite: () => void;
 let format: (text: string) => string;
 let failures: string[];
-/** All that was ever saved. */
+/** Every text that was saved. */
 let saves: string[];
 
 const files = {
@@ -92,7 +92,7 @@ beforeEach(() => {
 });
 
 describe("an open file", () => {
-  it("keeps what is typed while a formatter still works on what was saved", async () => {
+  it("keeps what is typed while a formatter is still changing the saved text", async () => {
     const { buffer, editor } = await open("a");
     format = (text) => text.replaceAll("x", "X");
     editor.text = "x";
@@ -106,7 +106,7 @@ describe("an open file", () => {
     expect([disk.get("a"), editor.text, buffer.isDirty()]).toEqual(["Xy", "Xy", false]);
   });
 
-  it("takes in an outside change, or tells of it where something is unsaved", async () => {
+  it("applies a change from outside, but reports a conflict if there is unsaved text", async () => {
     const { buffer, editor } = await open("a");
     disk.set("a", "one\n2\n");
     expect(await buffer.applyDiskChange(true)).toMatchObject({ firstLine: 2 });
@@ -123,7 +123,7 @@ describe("an open file", () => {
   it.each([
     ["comes back unchanged", () => disk.set("a", "one\ntwo\n")],
     ["comes to hold what is typed", () => disk.set("a", "mine")],
-  ])("needs no answer any more when its file %s", async (_, restore) => {
+  ])("has no conflict any more when its file %s", async (_, restore) => {
     const { buffer, editor } = await open("a");
     editor.text = "mine";
     disk.delete("a");
@@ -134,7 +134,7 @@ describe("an open file", () => {
     expect([conflictOf(buffer), editor.text]).toEqual([null, "mine"]);
   });
 
-  it("sees its own text in a save whose answer got lost", async () => {
+  it("recognizes its own text after a save without a response", async () => {
     const { buffer, editor } = await open("a");
     editor.text = "mine";
     afterWrite = () => {
@@ -147,7 +147,7 @@ describe("an open file", () => {
     expect([disk.get("a"), buffer.isDirty(), conflictOf(buffer)]).toEqual(["mine", false, null]);
   });
 
-  it("keeps a byte order mark out of the editor and in the file", async () => {
+  it("keeps a byte order mark in the file, but out of the editor", async () => {
     disk.set("a", "\ufeffone");
     const { buffer, editor } = await open("a");
     expect(editor.text).toBe("one");
@@ -156,7 +156,7 @@ describe("an open file", () => {
     expect(disk.get("a")).toBe("\ufeffnone");
   });
 
-  it("is saved under the name that it got while it was being saved", async () => {
+  it("is saved under the name that it got during the save", async () => {
     const { buffer, editor } = await open("a");
     editor.text = "mine";
     afterWrite = () => {
@@ -172,7 +172,7 @@ describe("an open file", () => {
   });
 });
 
-it("loses no letter, and writes over no text that was not shown", async () => {
+it("loses no typed text, and never overwrites text that wasn't shown", async () => {
   let seed = 11;
   const random = (below: number) => {
     seed = (seed * 48_271) % 2_147_483_647;
@@ -214,7 +214,7 @@ it("loses no letter, and writes over no text that was not shown", async () => {
     afterWrite = () => {};
     await buffer.applyDiskChange(false);
     const onDisk = disk.get("a");
-    // Others may replace what was saved, and nothing else.
+    // Others may replace what was saved, but nothing else.
     const isKept = [editor.text, ...saves].some((text) => text.includes(typed));
     const isToldOrShown = onDisk === editor.text || conflictOf(buffer) !== null || buffer.isDirty();
     expect([round, isKept, isToldOrShown]).toEqual([round, true, true]);

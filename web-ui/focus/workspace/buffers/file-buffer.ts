@@ -9,17 +9,19 @@ import type { FilePort, ReadFile, TextFile } from "./file-port.js";
 
 export interface TextBuffer extends Pick<TextFile, "hash" | "eol" | "readOnly"> {
   kind: "text";
-  /** Of the load that made it: a new one is a new editor. */
+  /** The number of the load. A new load gets a new editor. */
   uid: number;
   initialText: string;
-  /** The editor holds what is not saved. */
+  /** Whether the editor has unsaved text. */
   dirty: boolean;
   language: string | null;
   languageSource: DetectedLanguage["source"] | "override";
-  /** The file is another one than the text goes by; the hash is null when it is gone. */
+  /**
+   * Set if the file on disk isn't the version that the text is based on. The hash is null if the file no longer exists.
+   */
   conflict: { currentHash: string | null } | null;
   formatError: string | null;
-  /** A program of the folder that the user has not allowed yet. */
+  /** A formatter in the folder that the user has not allowed yet. */
   formatApproval: { name: string; binary: string } | null;
 }
 
@@ -29,28 +31,29 @@ export type BufferRecord =
 export interface BufferRules {
   files: FilePort;
   languageOf(path: string, text: string): Pick<TextBuffer, "language" | "languageSource">;
-  /** Each gets the path as it is by then. */
+  /** These use the file's current path, even if it was renamed during the save. */
   tellFailure(sentence: string): void;
   saved(path: string): void;
 }
 
-/** As much of an editor as the disk has to do with. */
+/** The part of an editor that is needed for reading and writing its file. */
 type TextHolder = Pick<EditorController, "getValue" | "applyExternal" | "replaceText" | "markSaved">;
 
-/** In front of a text it belongs to the file and not to what is written. */
+/** At the start of a file, this character isn't part of the text. */
 const BYTE_ORDER_MARK = "\ufeff";
 
 let lastUid = 0;
 let lastId = 0;
 
 /**
- * An open file. Its text lives in the editor; here is what the disk last had, by which every save and every outside
- * change is judged. Whatever reads or writes the file goes one after another. A rename changes the path under it.
+ * An open file. Its text is in the editor. This class stores the version that was last on the disk, and compares it
+ * with each save and each change from outside. Everything that reads or writes the file runs one after the other. A
+ * rename only changes `path`.
  */
 export class FileBuffer<Editor extends TextHolder = EditorController> extends KeptState<{
   record: BufferRecord;
 }> {
-  /** Stays when the file gets another name. */
+  /** Stays the same when the file is renamed. */
   readonly id = ++lastId;
   readonly editor: RefObject<Editor | null> = { current: null };
   private mark = "";
@@ -74,7 +77,7 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
     return this.record.kind === "text" ? this.record : null;
   }
 
-  /** Nobody can write what is read-only, so nothing of it can be lost. */
+  /** A read-only file can't have unsaved text. */
   isDirty(): boolean {
     const { text } = this;
     const editor = this.editor.current;
@@ -129,7 +132,7 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
     return content.slice(this.mark.length);
   }
 
-  /** True when all that is typed is on the disk. */
+  /** Returns true if all text is on the disk. */
   save(): Promise<boolean> {
     return this.inTurn(async () => {
       const { text } = this;
@@ -138,12 +141,12 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
     });
   }
 
-  /** Also when nothing has changed: a formatter may. */
+  /** Saves even if nothing has changed, because a formatter may change the text. */
   saveAgain(): Promise<boolean> {
     return this.inTurn(async () => (this.text ? this.write(this.text.hash) : false));
   }
 
-  /** Over what came onto the disk meanwhile. */
+  /** Overwrites what others have written to the disk in the meantime. */
   keepMine(): Promise<boolean> {
     return this.inTurn(async () =>
       this.text?.conflict ? this.write(this.text.conflict.currentHash) : false,
@@ -161,7 +164,7 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
       const file = { path, content: mark + sent, baseHash, eol: text.eol };
       const answer = await this.rules.files.write(file);
       const saved = answer.content === undefined ? sent : this.unmarked(answer.content);
-      // What was typed meanwhile stays, and is still to be saved.
+      // What the user has typed in the meantime stays, and still has to be saved.
       if (editor.getValue() === sent) editor.applyExternal(saved, false, false);
       this.settle(editor, saved, {
         hash: answer.hash,
@@ -172,7 +175,7 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
       return true;
     } catch (error) {
       if (refusalCause(error, "FILE_CONFLICT")) {
-        // An answer that got lost leaves our own text there, which is no conflict.
+        // If the response of an earlier save was lost, the file contains our own text. That is no conflict.
         await this.look(false);
         return !this.text?.conflict && !this.isDirty();
       }
@@ -181,7 +184,7 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
     }
   }
 
-  /** The disk's text instead of the user's, which undo still has. */
+  /** Replaces the user's text with the one on the disk. Undo restores it. */
   reload(): Promise<void> {
     return this.inTurn(async () => {
       try {
@@ -197,8 +200,8 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
   }
 
   /**
-   * Takes in what has happened on the disk, or tells of it where the user has unsaved text. Events say little, and may
-   * be late, so the file is read; one reading that still waits for its turn serves all of them.
+   * Applies a change on the disk, or marks a conflict if the user has unsaved text. Events may be late and don't
+   * contain the text, so the file is read. While a read is waiting for its turn, it covers all further events.
    */
   applyDiskChange(byClaude: boolean): Promise<LineSummary | null> {
     this.waitingLook ??= this.inTurn(() => {
@@ -222,7 +225,8 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
   private take(file: ReadFile, byClaude: boolean): LineSummary | null {
     const { text, record } = this;
     if (!text) {
-      // A picture's address goes by its hash. What could not be read may be there by now, or have been read too early.
+      // The address of a picture depends on its hash. A file that could not be read may exist by now, or may have been
+      // read too early.
       if (file.kind === "text") void this.load();
       else if (!isSame(record, file)) this.change({ record: file });
       return null;
@@ -247,7 +251,7 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
     return lines;
   }
 
-  /** From now on the file is as given, and the editor's text is judged by it. */
+  /** Stores the file's new version, with which the editor's text is compared from now on. */
   private settle(editor: Editor, saved: string, change: Partial<TextBuffer> & { hash: string }): void {
     const { hash, eol, readOnly, formatError, formatApproval } = change;
     this.savedText = saved;
@@ -262,7 +266,7 @@ export class FileBuffer<Editor extends TextHolder = EditorController> extends Ke
     editor.markSaved(saved);
   }
 
-  /** One job after another, whatever becomes of each. */
+  /** Runs one job after the other, even if one fails. */
   private inTurn<T>(job: () => Promise<T>): Promise<T> {
     const done = this.last.then(job);
     this.last = done.catch(() => undefined);

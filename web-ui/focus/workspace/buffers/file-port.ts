@@ -4,7 +4,7 @@ export type ReadFile = RpcOutputs["focus"]["files"]["readFile"];
 export type TextFile = Extract<ReadFile, { kind: "text" }>;
 type WriteInput = RpcInputs["focus"]["files"]["writeFile"];
 
-/** Where a session's files are read and written. */
+/** Reads and writes the files of a session. */
 export interface FilePort {
   read(path: string): Promise<ReadFile>;
   write(

@@ -2,7 +2,10 @@ import { readStored, recordOf, writeStored } from "../../../shell/stored.js";
 
 const keyOf = (sessionId: string) => `voxbury:focusLang:${sessionId}`;
 
-/** The language that the user chose for a file; null for plain text, and undefined when they left it to the program. */
+/**
+ * Returns the language that the user chose for a file. Null for plain text. Undefined if the language should be
+ * detected.
+ */
 export function chosenLanguage(sessionId: string, path: string): string | null | undefined {
   const choices = recordOf(readStored(keyOf(sessionId)));
   const choice = Object.hasOwn(choices, path) ? choices[path] : undefined;

@@ -15,7 +15,7 @@ import { type Launch, LoadRunSummary, refreshRuns } from "./run-summary.js";
 const FRESH_MS = 60_000;
 const POLL_MS = 2_000;
 
-/** The clients' own brains, and how this machine fills them. */
+/** Shows the clients' own brains, and how this machine fills them. */
 export default function ClientBrainsPanel() {
   const query = rpc.brainLoad.list.useQuery(undefined, { ...cloudRead, staleTime: FRESH_MS });
   return (
@@ -27,7 +27,7 @@ function ClientBrains({ overview }: { overview: Overview }) {
   const { configs, brains, runs, runErrors, foreign, departments } = overview;
   const counts = rpc.brain.projects.useQuery(undefined, cloudRead).data?.clientBrains ?? [];
   const [editor, edit] = useState<EditorTarget | null>(() => {
-    // A setup that was being made when another tab was opened.
+    // Opens a setup again that wasn't saved when the user opened another tab.
     const targets = [
       ...configs.map((profile) => ({ profile, startWith: null })),
       ...brains.map(({ slug }) => ({ profile: null, startWith: slug })),
@@ -162,7 +162,10 @@ function ClientBrains({ overview }: { overview: Overview }) {
   );
 }
 
-/** The runs under way, whoever began them. `onFound` gets the jobs of those that are new here. */
+/**
+ * Returns the active runs, including those that the schedule or another window has started. `onFound` gets their job
+ * ids whenever they change.
+ */
 function useRunning(onFound: (launches: Record<string, Launch>) => void) {
   const query = rpc.brainLoad.running.useQuery(undefined, { refetchInterval: POLL_MS });
   const { data } = query;
@@ -172,7 +175,7 @@ function useRunning(onFound: (launches: Record<string, Launch>) => void) {
     if (!data || (data.length === 0 && !hadRuns.current)) return;
     hadRuns.current = data.length > 0;
     tell(Object.fromEntries(data.map(({ clientSlug, jobId }) => [clientSlug, { jobId }])));
-    // One has begun, has got its number, or has ended.
+    // A run has started, got its job id or ended.
     void refreshRuns();
   }, [data]);
   return data ?? [];

@@ -24,7 +24,7 @@ const form: LoadProfileForm = {
   driveUrls: "https://drive.google.com/drive/u/1/folders/folder_12345",
 };
 
-it("reads back as it was written", () => {
+it("turns a form into a profile and back without changes", () => {
   const links = `${form.driveUrls}\nhttps://docs.google.com/document/d/file-123/edit, bare_id_12345`;
   const profile = profileFromForm({ ...form, driveUrls: links, geminiFolders: "bare_id_12345" });
   expect(profile.sources.drive).toEqual({
@@ -49,11 +49,11 @@ describe("validateLoadProfile", () => {
     [{ saveTo: null }, ["Pick a department to save to."]],
     [{ saveTo: "left-it" }, ["Pick a department to save to."]],
     [{ itemCap: 12.5 }, ["The item cap must be from 1 to 1000."]],
-  ])("of %j", (more, problems) => {
+  ])("finds the right problems for %j", (more, problems) => {
     expect(validateLoadProfile({ ...form, ...more }, agents, departments)).toEqual(problems);
   });
 
-  it("needs no department where there are none", () => {
+  it("needs no department if there are none", () => {
     const alone = { ...form, saveTo: newLoadForm([], null).saveTo };
     expect(validateLoadProfile(alone, agents, [])).toEqual([]);
     expect(validateLoadProfile(form, agents, null)).toEqual([
@@ -67,7 +67,7 @@ it.each([
   ["one that takes the place of another", ["bistro"], ["typed.example", "bistro.example"]],
   ["one of two that share a client", ["blog-2"], ["typed.example", "acme.example"]],
   ["none", [], ["typed.example"]],
-])("reads the mails of the chosen projects' clients alone: %s", (_, projects, domains) => {
+])("only reads the mails of the chosen projects' clients: %s", (_, projects, domains) => {
   const known = [
     { slug: "blog", name: "Blog", clientDomains: ["Acme.example"], clientEmails: ["Ann@mail.example"] },
     { slug: "blog-2", name: "Blog 2", clientDomains: ["acme.example"] },
@@ -77,7 +77,7 @@ it.each([
   expect(withProjects(before, projects, known)).toMatchObject({ projects, domains });
 });
 
-it("takes back the newest run that wrote something", () => {
+it("chooses the newest run that wrote something for undoing", () => {
   const counts = { created: 0, updated: 0, superseded: 0 };
   const run = (day: number, more: object) =>
     ({ id: `${day}`, startedAt: `2026-01-0${day}T06:00:00Z`, status: "done", counts, ...more }) as BrainRun;
@@ -87,7 +87,7 @@ it("takes back the newest run that wrote something", () => {
   expect(runToUndo(later)).toBeUndefined();
 });
 
-it("takes no link of somebody else away", () => {
+it("keeps links that a colleague has added", () => {
   expect(changedProjects(["shop", "linked-since"], ["shop", "old"], ["old", "new"])).toEqual([
     "linked-since",
     "new",

@@ -2,19 +2,19 @@ import { parseDomainList } from "../../../../common/email-domains.js";
 import type { BrainLoadProfile } from "../../../../common/records/brain-load.js";
 import type { RpcOutputs } from "../../../kit/rpc.js";
 
-/** All that the server tells about Load the Brain. */
+/** Everything that the server returns about Load the Brain. */
 export type Overview = Extract<RpcOutputs["brainLoad"]["list"], { enabled: true }>;
 export type LoadAgentChoice = Overview["agents"][number];
 export type Departments = Overview["departments"];
 
-/** What the editor holds: links as they were pasted. */
+/** The values in the editor. Links are stored as they were pasted. */
 export interface LoadProfileForm {
-  /** Empty for a brain that doesn't exist yet. */
+  /** Empty if the brain doesn't exist yet. */
   clientSlug: string;
   clientName: string;
-  /** Slugs. */
+  /** The projects' slugs. */
   projects: string[];
-  /** The client's projects when they were filled in. What differs from them is the person's own choice. */
+  /** The client's projects when the form was filled in. If `projects` differs from them, that was the user's choice. */
   linked: readonly string[];
   geminiEnabled: boolean;
   geminiFolders: string;
@@ -24,7 +24,7 @@ export interface LoadProfileForm {
   domains: string[];
   agentId: BrainLoadProfile["agent"]["agentId"];
   model: string;
-  /** Null for the whole organization; missing while nobody has chosen. */
+  /** Null for the whole organization. Missing until the user has chosen. */
   saveTo?: string | null;
   backfillFrom: string;
   schedule: BrainLoadProfile["schedule"];
@@ -102,7 +102,7 @@ export function formFromProfile(profile: BrainLoadProfile, projects: readonly st
   const { clientSlug, clientName, sources, domains, agent, saveTo, backfillFrom, schedule, itemCap } =
     profile;
   const { geminiNotes, drive, gmail } = sources;
-  // A bare id reads as a folder.
+  // A bare id would be read as a folder's.
   const files = drive.fileIds.map((id) => `https://drive.google.com/file/d/${id}`);
   return {
     clientSlug,
@@ -124,7 +124,7 @@ export function formFromProfile(profile: BrainLoadProfile, projects: readonly st
   };
 }
 
-/** What a field lacks, by the field. */
+/** The message for each field that is missing or invalid. */
 export const loadProblems = {
   name: "Enter a client name.",
   projects: "Pick at least one project.",
@@ -136,7 +136,7 @@ export const loadProblems = {
   itemCap: "The item cap must be from 1 to 1000.",
 };
 
-/** All that stands in the way of a save. */
+/** Returns everything that prevents the form from being saved. */
 export function validateLoadProfile(
   form: LoadProfileForm,
   agents: readonly LoadAgentChoice[],
@@ -171,13 +171,13 @@ export function validateLoadProfile(
 }
 
 export interface EditorTarget {
-  /** An existing setup; null for a new one. */
+  /** An existing setup. Null for a new one. */
   profile: BrainLoadProfile | null;
-  /** The client brain that a new setup begins with. */
+  /** The client brain that a new setup is for. Null for a new brain. */
   startWith: string | null;
 }
 
-/** What the editor shows before anybody types. */
+/** Returns the form as it is before the user changes anything. */
 export function storedLoadForm(
   { profile, startWith }: EditorTarget,
   { brains, departments, mainDepartment }: Pick<Overview, "brains" | "departments" | "mainDepartment">,
@@ -198,7 +198,10 @@ export interface LocalProject {
   clientEmails?: readonly string[];
 }
 
-/** With the clients of the chosen projects. Those of a project that goes would be loaded into another client's brain. */
+/**
+ * Returns the form with other projects, and with the domains of their clients. If a removed project's domains stayed,
+ * its client's mails would be loaded into another client's brain.
+ */
 export function withProjects(
   form: LoadProfileForm,
   projects: readonly string[],
@@ -222,7 +225,10 @@ export function withProjects(
   };
 }
 
-/** The client's projects as they are now, with what the person added and without what they took away. */
+/**
+ * Returns the client's current projects, with the projects that the user has added and without those that the user has
+ * removed.
+ */
 export function changedProjects(
   now: readonly string[],
   atStart: readonly string[],

@@ -38,14 +38,14 @@ interface LoadProfileEditorProps {
   onSaved: (clientSlug: string, runNow: boolean) => void;
 }
 
-/** Setups that are not saved yet, by the client they are for. */
+/** Setups that aren't saved yet, by client. */
 export const loadDrafts = new DraftKind<LoadProfileForm>("brain-load");
 export const draftNameOf = ({ profile, startWith }: EditorTarget) =>
   profile?.clientSlug ?? startWith ?? "new";
 
 const ORGANIZATION = ":org";
 
-/** How a client's brain is filled from this machine. */
+/** Edits how this machine fills a client's brain. */
 export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadProfileEditorProps) {
   const { profile } = target;
   const { brains, agents, departments } = overview;
@@ -71,12 +71,15 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
   const chooseBrain = (slug: string) => {
     const brain = brains.find((other) => other.slug === slug);
     const linked = brain?.projects ?? [];
-    // Those of the client that was chosen before stay with that one.
+    // Projects that were only chosen because of the previous client are removed.
     const own = form.projects.filter((project) => !form.linked.includes(project));
     const chosen = { clientSlug: brain?.slug ?? "", clientName: brain?.name ?? "", linked };
     chooseProjects([...new Set([...own, ...linked])], chosen);
   };
-  /** Departments, agents and links may all be others since the form was opened, or could not be read then. */
+  /**
+   * Reads departments, agents and links again, because they may have changed since the form was opened. Returns what to
+   * save, or null if something is missing or invalid.
+   */
   const readAnew = async () => {
     const now = await pageCache.brainLoad.list.fetch(undefined, { staleTime: 0, trpc: longCall });
     if (!now.enabled) throw new Error("Load the Brain is not switched on for your organization.");
@@ -116,7 +119,8 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
       const setup = await readAnew();
       if (!setup) {
         setWork(null);
-        // The fields can be used again with the next frame. The first that lacks something may be out of sight.
+        // The fields are enabled again in the next frame. Then move the focus to the first invalid one, which may be
+        // out of sight.
         requestAnimationFrame(() =>
           editor.current?.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus(),
         );
@@ -146,7 +150,7 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
     form.saveTo === null ? departments?.length === 0 : departments?.some(({ id }) => id === form.saveTo);
   const lacking = problems.length > 0 ? validateLoadProfile(form, agents, departments) : [];
   const ofFields: readonly string[] = Object.values(loadProblems);
-  // What was put right since the save is no problem any more.
+  // Problems that the user has fixed since the last attempt aren't shown any more.
   const left = problems.filter((problem) => !ofFields.includes(problem) || lacking.includes(problem));
   const errorAt = (...fields: (keyof typeof loadProblems)[]) =>
     fields.map((field) => loadProblems[field]).find((problem) => left.includes(problem));
@@ -319,7 +323,7 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
         <SettingsSection title="Range and schedule">
           <div className="flex flex-wrap gap-4">
             <Field label="Start from">
-              {/* Emptied, it gets its day back: a run has to begin somewhere. */}
+              {/* If the field is emptied, it gets its previous date back, because a run needs a start. */}
               <ScopeDateField
                 value={form.backfillFrom}
                 onChange={(date) => date && change({ backfillFrom: date })}

@@ -2,7 +2,7 @@ import type { BrainRun } from "../../../../common/records/brain-load.js";
 import { TextWithPlaces } from "../../../kit/text-with-places.js";
 import { failureTexts } from "./failure-texts.js";
 
-/** What a run could not read, and what the user can do about it. */
+/** Shows what a run couldn't read, and what the user can do about it. */
 export function RunFailures({ run: { counts } }: { run: Pick<BrainRun, "counts"> }) {
   return (counts ? failureTexts(counts) : []).map((text) => (
     <p key={text} className="text-warn wrap-anywhere">

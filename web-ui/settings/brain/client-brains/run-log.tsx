@@ -23,14 +23,14 @@ import { RunFailures } from "./run-failures.js";
 import { runFactCounts } from "./run-texts.js";
 
 const POLL_MS = 5_000;
-/** Where an entry that is being edited is opened again. */
+/** Where the user can continue an edit that they left unsaved here. */
 const BRAIN_LOG = {
   name: `${settingsPlaces.brain.label} → ${settingsPlaces.brain.tabs.brainLog}`,
   open: () => openSettingsPlace({ section: "brain", tab: "brainLog" }),
 };
 const suffixes = { done: "", running: " · running", failed: " · failed", undone: " · undone" };
 
-/** What each run read, and what became of it. */
+/** Shows what each run has read, and what happened to it. */
 export function LoadRunLog({ clientSlug }: { clientSlug: string }) {
   const access = rpc.brainLog.access.useQuery(undefined, { staleTime: 60_000 });
   const query = rpc.brainLoad.runs.useQuery(
@@ -42,7 +42,8 @@ export function LoadRunLog({ clientSlug }: { clientSlug: string }) {
     },
   );
   const [picked, pick] = useState<string | null>(null);
-  // Who is no admin sees their own runs alone, so without that answer nobody knows if there are none.
+  // Users who aren't admins see only their own runs. Until it is known whether the user is one, it isn't clear which
+  // runs to show.
   const error = (!query.data && query.error) || (!access.data && access.error);
   if (error) return <Failure>{`Could not read the runs: ${errorSentence(error)}`}</Failure>;
   if (!query.data || !access.data) return <p className="text-muted">Loading.</p>;

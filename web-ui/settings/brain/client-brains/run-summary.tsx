@@ -25,10 +25,10 @@ interface LoadRunSummaryProps {
   runs: readonly BrainRun[];
   runError: string | undefined;
   departmentName: string;
-  /** It was saved for another organization, and doesn't load here. */
+  /** The setup was saved for another organization, so it loads nothing here. */
   isForeign: boolean;
   launch: Launch | undefined;
-  /** Also one that the schedule or another window began. */
+  /** Whether a run is active. It may have been started by the schedule or in another window. */
   isUnderWay: boolean;
   onSync: () => Promise<void>;
   logButton: ReactNode;
@@ -46,7 +46,7 @@ export async function refreshRuns(): Promise<void> {
   ]);
 }
 
-/** What was last loaded into a client's brain, and what can be done about it. */
+/** Shows the last runs that filled a client's brain, and lets the user start or undo one. */
 export function LoadRunSummary(props: LoadRunSummaryProps) {
   const { profile, runs, runError, departmentName, isForeign, launch, isUnderWay, logButton, onEdit } = props;
   const { clientSlug, clientName, schedule } = profile;
@@ -54,13 +54,13 @@ export function LoadRunSummary(props: LoadRunSummaryProps) {
   const { jobId, error: startError } = launch ?? {};
   const query = rpc.brainLoad.job.useQuery(jobId ? { jobId } : skipToken, {
     retry: false,
-    // A server that is away for a moment has not ended the run.
+    // Keep polling while the server can't be reached, because the run may still be active.
     refetchInterval: ({ state }) =>
       refusalCode(state.error) === "NOT_FOUND" || (state.data && state.data.status !== "running")
         ? false
         : POLL_MS,
   });
-  // A server that was started anew knows nothing of it.
+  // After a restart, the server no longer knows the run.
   const isLost = refusalCode(query.error) === "NOT_FOUND";
   const job = isLost ? undefined : query.data;
   const isOver = !!jobId && (isLost || (job !== undefined && job.status !== "running"));

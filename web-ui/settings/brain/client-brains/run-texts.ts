@@ -2,7 +2,7 @@ import type { BrainLoadCounts, BrainRun, RunDetail } from "../../../../common/re
 import { dayTimeText } from "../../../shell/dates.js";
 import { brainActionLabels } from "../labels.js";
 
-/** "Mar 4, 06:00 · 12 sent · 3 created". */
+/** For example "Mar 4, 06:00 · 12 sent · 3 created". */
 export function runLine({ startedAt, status, counts }: BrainRun): string {
   const facts = [
     `${counts?.sentToLlm ?? 0} sent`,
@@ -17,7 +17,10 @@ export function runLine({ startedAt, status, counts }: BrainRun): string {
 export const newestFirst = (runs: readonly BrainRun[]) =>
   runs.toSorted((one, other) => (one.startedAt < other.startedAt ? 1 : -1));
 
-/** The newest run that there is something to undo of; the cloud doesn't tell of each what it did. */
+/**
+ * Returns the newest run that can be undone. If the cloud doesn't say what a run did, assumes that it has written
+ * something.
+ */
 export function runToUndo(mine: readonly BrainRun[]): BrainRun | undefined {
   return newestFirst(mine).find(({ status, counts }) => {
     const hasWritten = !counts || counts.created + counts.updated + counts.superseded > 0;
@@ -25,7 +28,10 @@ export function runToUndo(mine: readonly BrainRun[]): BrainRun | undefined {
   });
 }
 
-/** What became of a run's facts: by the brain's log, else by the run's own sums. */
+/**
+ * Returns what happened to the facts of a run, in numbers. Uses the brain's log if there is one, otherwise the run's
+ * own counts.
+ */
 export function runFactCounts(
   { fromBrain, items }: Pick<RunDetail, "fromBrain" | "items">,
   counts: BrainLoadCounts | null,

@@ -24,7 +24,7 @@ const ACTIONS = brainLogActionSchema.options.map((action) => ({
 }));
 const START: BrainLogEventFilter = {};
 
-/** Everything that happened to facts, the newest first. */
+/** Lists everything that has happened to facts, newest first. */
 export function BrainLogActivityTab() {
   const pages = useCursorPages(START);
   const query = rpc.brainLog.events.useQuery(pages.input, {

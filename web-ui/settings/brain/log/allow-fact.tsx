@@ -17,7 +17,7 @@ const MESSAGE = `This fact goes into the brain. If an assistant sent it, it wait
 
 The old email does not load again. A changed document or another mailbox can load it.`;
 
-/** Lets a fact in that was kept out because an admin had removed what it says. */
+/** Adds a fact to the brain that was blocked, because an admin had removed an entry that says the same. */
 export function AllowFactControl({ fact, allows, onOpen }: AllowFactControlProps) {
   const [isAsking, setAsking] = useState(false);
   const [isBusy, setBusy] = useState(false);
@@ -94,7 +94,7 @@ interface OffPageAllowAnswersProps {
   onOpen: (entryId: string) => void;
 }
 
-/** Answers about facts that a refresh has pushed off the page. */
+/** Shows the results for facts that are no longer on this page after a refresh. */
 export function OffPageAllowAnswers({ allows, facts, onOpen }: OffPageAllowAnswersProps) {
   const answers = [...(allows?.answers ?? [])].filter(([id]) => !facts.some((fact) => fact.id === id));
   if (answers.length === 0) return null;

@@ -7,7 +7,7 @@ import { BrainLogRemovedTab } from "./removed-tab.js";
 
 const tabs = { entries: BrainLogEntriesTab, activity: BrainLogActivityTab, removed: BrainLogRemovedTab };
 
-/** What is in the organization's brain, what happened to it, and what was taken out. */
+/** Shows what is in the organization's brain, what has happened to it and what was removed. */
 export default function BrainLogView() {
   const [tab, show] = useState<keyof typeof tabs>("entries");
   const removed = rpc.brainLog.entries.useQuery({ status: "blocked" }, cloudRead).data?.total;

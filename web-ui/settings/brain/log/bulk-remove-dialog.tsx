@@ -16,7 +16,7 @@ interface BulkRemoveDialogProps {
 }
 
 export function BulkRemoveDialog({ entries: given, onClose, onGone, onDone }: BulkRemoveDialogProps) {
-  // What goes leaves the list's selection, but is still what this dialog is about.
+  // Removed entries leave the list's selection, but this dialog still has to show them.
   const [entries] = useState(given);
   const [reason, setReason] = useState("");
   const titleOf = (id: string) => entries.find((entry) => entry.id === id)?.title ?? id;

@@ -34,7 +34,7 @@ const STATUSES = [
 ];
 const START: BrainLogEntryFilter = { status: "active" };
 
-/** What is in the brain now, and a way to take it out. */
+/** Lists what is in the brain now, and lets the user remove entries. */
 export function BrainLogEntriesTab() {
   const pages = useCursorPages(START);
   const query = rpc.brainLog.entries.useQuery(pages.input, {
@@ -148,7 +148,7 @@ export function BrainLogEntriesTab() {
           onNext={pages.goNext}
           onBack={pages.goBack}
         />
-        {/* Over the room that the dialog leaves below its text. */}
+        {/* Also covers the padding that the dialog has below its content. */}
         <div className="sticky -bottom-4 flex flex-wrap items-center gap-3 border-t border-hairline bg-surface-1 py-2.5">
           {selected.length >= MAX_SELECTED && (
             <span className="text-muted">At most 50 entries at a time.</span>

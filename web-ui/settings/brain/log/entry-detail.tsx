@@ -21,13 +21,13 @@ import { useFactAllows } from "./use-fact-allows.js";
 interface BrainLogEntryDetailProps {
   id: string;
   onClose: () => void;
-  /** Entries left the brain. */
+  /** Called when entries were removed from the brain. */
   onGone: (ids: string[]) => void;
-  /** Just before a text is erased. */
+  /** Called just before a text is erased. */
   onErase: () => void;
 }
 
-/** One entry of the brain with its history, in the place of the list that it was opened from. */
+/** Shows an entry of the brain with its history. It replaces the list that it was opened from. */
 export function BrainLogEntryDetail({ id, onClose, onGone, onErase }: BrainLogEntryDetailProps) {
   const [stack, setStack] = useState([id]);
   const top = stack.at(-1) ?? id;
@@ -66,7 +66,7 @@ export function BrainLogEntryDetail({ id, onClose, onGone, onErase }: BrainLogEn
 interface BrainLogEntryPageProps {
   entry: BrainLogEntry;
   events: readonly BrainLogEvent[];
-  /** It could not be read anew, so nothing is changed from here. */
+  /** Reading the entry again failed, so it can't be changed here. */
   isOutdated: boolean;
   onOpen: (id: string) => void;
   onGone: (ids: string[]) => void;

@@ -16,7 +16,7 @@ export interface EntryTexts {
   body: string;
 }
 
-/** Where an entry is edited: in a project's list, else in the brain log. */
+/** The project's list that an entry is edited in. Null if it is edited in the brain log. */
 export interface EntryPlace {
   project: string;
   view: EntriesView;
@@ -26,15 +26,21 @@ interface EntryDraft extends EntryTexts {
   place: EntryPlace | null;
 }
 
-/** Edits of the brain's entries that the dialog asks about before it closes. */
+/** Unsaved edits of the brain's entries. The dialog asks about them before it closes. */
 const drafts = new DraftKind<EntryDraft>("brain-entry");
 
-/** The entry that was being edited in the brain log when another tab was opened. */
+/**
+ * Returns the id of the entry that was being edited in the brain log when the user opened another tab. Null if there is
+ * none.
+ */
 export function useEntryLeftInLog(): string | null {
   return useUnsavedEntry(({ place }) => !place)?.object ?? null;
 }
 
-/** The list with the entry that was being edited when another tab was opened. */
+/**
+ * Returns the project's list in which an entry was being edited when the user opened another tab. Null if there is
+ * none.
+ */
 export function usePlaceLeft(project?: string): EntryPlace | null {
   const left = useUnsavedEntry(({ place }) => !!place && (!project || place.project === project));
   return left?.typed.place ?? null;
@@ -49,7 +55,7 @@ interface EntryEditorProps {
   id: string;
   stored: EntryTexts;
   place: EntryPlace | null;
-  /** Slug of the project or client brain whose list this is. */
+  /** The slug of the project or client brain that the entry belongs to. */
   brain: string | null;
   bodyLabel: string;
   bodyRows?: number;
@@ -74,7 +80,7 @@ export function EntryEditor(props: EntryEditorProps) {
   const draft = useEntryDraft(id, stored);
   const { title, body } = draft.value;
   const isShown = useIsShown();
-  // A project's list also has entries that are nothing but a title.
+  // A project's list also contains entries that have only a title.
   const isComplete = title.trim() !== "" && (place !== null || body.trim() !== "");
   const save = async () => {
     onBusy(true);

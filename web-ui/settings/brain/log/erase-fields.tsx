@@ -4,13 +4,13 @@ import { eraseCaveats, sourceSentence } from "./removal-texts.js";
 
 interface EraseFieldsProps {
   count: number;
-  /** How many of them came from no mail or document. */
+  /** How many of the entries didn't come from an email or document. */
   bare: number;
   word: string;
   onWord: (word: string) => void;
 }
 
-/** What an erase does and doesn't do, and the word without which it does nothing. */
+/** Explains what erasing does and doesn't do, and asks the user to confirm it by typing a word. */
 export function EraseFields({ count, bare, word, onWord }: EraseFieldsProps) {
   return (
     <>

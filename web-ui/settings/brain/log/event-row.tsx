@@ -16,9 +16,9 @@ import type { FactAllows } from "./use-fact-allows.js";
 interface BrainLogEventRowProps {
   fact: LogFact;
   title: string | null;
-  /** Who and when. */
+  /** Who did it, and when. */
   by?: string;
-  /** The entry on the screen, to which nothing leads. */
+  /** The id of the entry on the screen, which gets no link. */
   openId?: string | null;
   nameOf: (scope: string | null) => string;
   allows: FactAllows | null;
@@ -29,7 +29,7 @@ interface BrainLogEventRowProps {
 const UNBLOCK_NOTE =
   "Unblock in Settings → Brain → Brain log, under Removed, lets a changed document or another mailbox load it. The old email does not load again.";
 
-/** What happened to one fact, in words. */
+/** Describes what happened to a fact. */
 export function BrainLogEventRow(props: BrainLogEventRowProps) {
   const { fact, title, by, openId = null, nameOf, allows, onOpen, children } = props;
   const [isTextOpen, setTextOpen] = useState(false);

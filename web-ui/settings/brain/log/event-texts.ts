@@ -1,7 +1,7 @@
 import type { BrainLogEvent } from "../../../../common/records/brain-log.js";
 import { isNotRecorded, refusalReasonText } from "../labels.js";
 
-/** As much of an event as a run's own notes have. */
+/** The fields of an event that a run's own notes have too. */
 export type LogFact = Pick<
   BrainLogEvent,
   "id" | "title" | "text" | "detail" | "memoryId" | "matchId" | "backfilled"
@@ -18,19 +18,19 @@ export function actorText({ actor: { kind, name } }: Pick<BrainLogEvent, "actor"
   return texts[kind][name ? 0 : 1] ?? "";
 }
 
-/** An admin blocked or unblocked a mail or document. */
+/** Whether an admin blocked or unblocked an email or document. */
 const isSourceEvent = ({ action, detail }: LogFact) =>
   detail.reason === "source" && (action === "blocked" || action === "allowed");
 
-/** It came from a blocked mail or document. */
+/** Whether the fact was blocked because its email or document is. */
 export const isSourceBlocked = ({ action, detail }: LogFact) =>
   action === "blocked" && detail.reason === "source";
 
-/** It was kept out since an admin had removed an entry that said the same. */
+/** Whether an admin can allow the fact. It was blocked because an admin had removed an entry that says the same. */
 export const isAllowable = (fact: LogFact) =>
   fact.action === "blocked" && !isSourceBlocked(fact) && fact.title !== null && fact.text !== null;
 
-/** Its text is the fact's own, not what an entry said before. */
+/** Whether the event's text is the fact itself, and not what an entry said before. */
 export const hasFactText = ({ action }: LogFact) => ["refused", "known", "blocked"].includes(action);
 
 export function eventTitleLine(event: LogFact): string | null {
@@ -73,7 +73,7 @@ function whatHappened(event: LogFact, nameOf: (scope: string | null) => string):
   return null;
 }
 
-/** Entries that an event leads to, without the one on the screen. */
+/** Returns links to the entries that an event is about, except the one on the screen. */
 export function eventLinks(
   { action, memoryId, matchId }: LogFact,
   openId: string | null,

@@ -29,7 +29,7 @@ export const DATE_CHOICES = [
   { value: "90", label: "Last 90 days" },
 ];
 
-/** The moment of a choice; undefined for any time. */
+/** Returns when the chosen period starts. Undefined for any time. */
 export const sinceOf = (days: string) => (days === "0" ? undefined : Date.now() - Number(days) * DAY_MS);
 
 export function BrainLogFilters({ filter, onChange, searchLabel, children }: BrainLogFiltersProps) {
@@ -75,7 +75,7 @@ const PAGE_SIZE = 50;
 
 interface BrainLogPagerProps {
   page: number;
-  /** How many this page has; null while that isn't known. */
+  /** The number of entries on this page. Null until it is known. */
   shown: number | null;
   total?: number;
   next: string | null;
@@ -91,7 +91,7 @@ export function BrainLogPager({ page, shown, total, next, onNext, onBack }: Brai
     lastPage.current = page;
   }, [page]);
   const leaveEmpty = useEffectEvent(onBack);
-  // All that was there has been removed.
+  // All entries on this page were removed.
   const isEmptied = page > 0 && shown === 0;
   useEffect(() => {
     if (isEmptied) leaveEmpty();

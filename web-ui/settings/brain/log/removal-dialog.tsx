@@ -9,13 +9,15 @@ interface RemovalDialogProps {
   removal: EntryRemoval;
   isErase: boolean;
   isReady: boolean;
-  /** The second time only with those that stayed. */
+  /** Gets null at first. When the user tries again, gets the ids of the entries that couldn't be removed. */
   onSend: (ids: readonly string[] | null) => void;
   onClose: () => void;
   children: ReactNode;
 }
 
-/** Asks, then says what did not go and lets it be tried again. */
+/**
+ * Asks the user to confirm the removal. If some entries couldn't be removed, lists them and lets the user try again.
+ */
 export function RemovalDialog(props: RemovalDialogProps) {
   const { title, removal, isErase, isReady, onSend, onClose, children } = props;
   const { busy, error, stayed } = removal;

@@ -4,7 +4,10 @@ import { dayTimeText } from "../../../shell/dates.js";
 
 export const NOT_A_MEMBER = "Only a member of its department can change this entry.";
 
-/** What became of entries that left the brain. `canReturn`: how many had nothing that could be blocked. */
+/**
+ * Returns the result of a removal as a text. `canReturn` is the number of entries that had no email or document to
+ * block.
+ */
 export function removalResultText(isErased: boolean, count: number, canReturn: number): string {
   const entries = `${count.toLocaleString()} entries`;
   if (!isErased)
@@ -20,13 +23,13 @@ export function removalResultText(isErased: boolean, count: number, canReturn: n
   return `The text of ${entries} is erased.${returning}`;
 }
 
-/** For entries that were found gone after nobody knew whether they were. */
+/** For entries that no longer exist after an attempt with an unknown result. */
 export const goneSentence = (count: number) =>
   count === 1
     ? "The entry is no longer in the brain."
     : `${count.toLocaleString()} entries are no longer in the brain.`;
 
-/** Of `count` entries `bare` ones came from no mail or document. */
+/** `bare` is the number of entries that didn't come from an email or document. */
 export function sourceSentence(count: number, bare: number): string {
   if (bare === 0) return `${count === 1 ? "Its" : "Their"} emails and documents are always blocked.`;
   if (count === 1)

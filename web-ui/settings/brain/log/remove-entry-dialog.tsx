@@ -25,7 +25,10 @@ interface RemoveEntryDialogProps {
   onDone: (text: string, isErased: boolean) => void;
 }
 
-/** Takes an entry out of the brain for good, and with it what says the same. */
+/**
+ * Removes an entry from the brain for good. The user can also remove similar entries and block its emails and
+ * documents.
+ */
 export function RemoveEntryDialog(props: RemoveEntryDialogProps) {
   const { entry, onClose, onGone, onErase, onDone } = props;
   const [isErase, setErase] = useState(false);
@@ -37,7 +40,7 @@ export function RemoveEntryDialog(props: RemoveEntryDialogProps) {
   const projects = rpc.brain.projects.useQuery(undefined, cloudRead).data;
   const similar = rpc.brainLog.similar.useQuery(wasSent ? skipToken : { id: entry.id }, {
     ...cloudRead,
-    // What was found stays while the dialog is open.
+    // The list of similar entries must not change while the dialog is open.
     staleTime: Number.POSITIVE_INFINITY,
   });
   const [found, keepFound] = useState(similar.data);
@@ -163,7 +166,7 @@ function reachOf({ scope, project }: BrainLogEntry, projects: Projects): string 
 interface SourceChoiceProps {
   entry: BrainLogEntry;
   source: BrainLogEntry["sources"][number];
-  /** How many other entries came from it. */
+  /** How many other entries came from this email or document. */
   others: number;
   isChosen: boolean;
   onChoose: (isChosen: boolean) => void;

@@ -11,9 +11,9 @@ import { invalidateBrainViews, isOutcomeUnknown, mutationErrorText } from "../ch
 import { EraseFields } from "./erase-fields.js";
 import { goneSentence, isEraseWord, NOT_A_MEMBER, removalResultText } from "./removal-texts.js";
 
-/** For whoever shows what became of an action. */
+/** Called so that the result of an action can be shown. */
 interface ActionEvents {
-  /** What the one before it has said holds no longer. */
+  /** Called when an action starts, to hide the result of the previous one. */
   onBegin: () => void;
   onDone: (text: string) => void;
   onFailed: (text: string) => void;
@@ -22,7 +22,7 @@ interface ActionEvents {
 interface RemovedEntryActionsProps extends ActionEvents {
   entry: BrainLogEntry;
   disabled?: boolean;
-  /** Opens an `EraseEntryDialog`, which has to outlast the row. */
+  /** Opens an `EraseEntryDialog`. It must not be part of this row, because the row may disappear. */
   onErase: () => void;
 }
 
@@ -76,10 +76,10 @@ export function RemovedEntryActions({
 interface EraseEntryDialogProps {
   entry: BrainLogEntry;
   onClose: () => void;
-  /** Just before the text is erased. */
+  /** Called just before the text is erased. */
   onErase: () => void;
   onErased: (text: string) => void;
-  /** It was closed after a failure: the entry may be gone all the same. */
+  /** Called when the user closes the dialog after an error. The entry may have been erased anyway. */
   onFailed: (text: string) => void;
 }
 
@@ -94,7 +94,7 @@ export function EraseEntryDialog({ entry, onClose, onErase, onErased, onFailed }
       const answer = await server.brainLog.erase.mutate({ id: entry.id, confirm: "erase" }, longCall);
       onErased(removalResultText(true, 1, answer?.canReturn ? 1 : 0));
     } catch (error) {
-      // The attempt before may have done it.
+      // The previous attempt may have erased the entry.
       if (refusalCode(error) === "NOT_FOUND" && failure?.isUnknown) onErased(goneSentence(1));
       else setFailure({ text: mutationErrorText(error), isUnknown: isOutcomeUnknown(error) });
     }
@@ -140,7 +140,7 @@ interface UnblockSourceControlProps extends ActionEvents {
   source: BlockedSource;
 }
 
-/** Lets a mail or document be read again. */
+/** Lets an email or document be loaded again. */
 export function UnblockSourceControl({ source, onBegin, onDone, onFailed }: UnblockSourceControlProps) {
   const { client, key, kind, entry, canModify } = source;
   const [isBusy, setBusy] = useState(false);

@@ -24,7 +24,7 @@ import { StatusBanner } from "./status-banner.js";
 
 const START: BrainLogEntryFilter = { status: "blocked" };
 
-/** What admins took out of the brain, and what is kept from coming back. */
+/** Lists what admins have removed from the brain, and what is blocked from being loaded again. */
 export function BrainLogRemovedTab() {
   const pages = useCursorPages(START);
   const query = rpc.brainLog.entries.useQuery(pages.input, {

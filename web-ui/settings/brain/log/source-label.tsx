@@ -5,14 +5,14 @@ import type { LogFact } from "./event-texts.js";
 
 interface SourceLabelProps {
   title: string | null | undefined;
-  /** "email", "document". */
+  /** For example "email" or "document". */
   kind?: string | null;
-  /** YYYY-MM-DD. */
+  /** As YYYY-MM-DD. */
   date?: unknown;
   url: unknown;
 }
 
-/** The mail or document that a fact came from. */
+/** Shows the email or document that a fact came from. */
 export function SourceLabel({ title, kind, date, url }: SourceLabelProps) {
   const day = typeof date === "string" && /^\d{4}-\d{2}-\d{2}$/.test(date) ? dayText(date) : null;
   const facts = [kind, day].filter(Boolean).join(", ");

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { classNames } from "../../../kit/class-names.js";
 
-/** What came of the last action; stays in sight while the list is scrolled. */
+/** Shows the result of the last action. Stays visible while the user scrolls the list. */
 export function StatusBanner({ failed, children }: { failed: boolean; children: ReactNode }) {
   return (
     <div

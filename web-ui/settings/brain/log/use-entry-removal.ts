@@ -8,13 +8,15 @@ export interface StayedEntry {
   id: string;
   title: string;
   error: string;
-  /** It may be gone all the same. */
+  /** Whether the entry may have been removed anyway. */
   unknown: boolean;
 }
 
 interface GoneEntry {
   id: string;
-  /** Missing for one that was found gone after an attempt whose end nobody saw. */
+  /**
+   * Whether the same fact can return. Missing if the entry was already gone after an attempt with an unknown result.
+   */
   canReturn?: boolean;
 }
 
@@ -23,7 +25,7 @@ export interface EntryRemoval {
   error: string | null;
   stayed: readonly StayedEntry[];
   gone: readonly GoneEntry[];
-  /** What to say when the dialog closes. */
+  /** The message for when the dialog closes. */
   doneText: string;
   send(requests: readonly BrainLogRemoval[], isErase: boolean): Promise<void>;
 }
@@ -35,8 +37,8 @@ interface RemovalEvents {
 }
 
 /**
- * Removes entries, one request after the other. The cloud can be cut off after it did what it was asked, so an entry
- * whose outcome nobody knows can be tried again, and is done when it isn't there any more.
+ * Removes entries, one request after the other. If the connection fails, the cloud may have removed an entry anyway.
+ * The user can try again, and the entry counts as removed if it no longer exists.
  */
 export function useEntryRemoval({ titleOf, onGone, onDone }: RemovalEvents): EntryRemoval {
   const [busy, setBusy] = useState(false);
@@ -73,7 +75,7 @@ export function useEntryRemoval({ titleOf, onGone, onDone }: RemovalEvents): Ent
       }
     }
     setBusy(false);
-    // The lists may take seconds: by then the user is at another entry.
+    // Don't wait for the lists. It may take seconds, and by then the user may have opened another entry.
     void invalidateBrainViews({ isErased: isErase });
     if (went.length > 0) onGone(went.map(({ id }) => id));
     if (went.length + left.length === 0) return;

@@ -8,17 +8,19 @@ import { isAllowable, type LogFact } from "./event-texts.js";
 export type AllowAnswer = { title: string } & ({ saved: AllowedFact } | { error: string });
 
 export interface FactAllows {
-  /** Ids of the facts that are in the brain by now. */
+  /** The ids of facts that an admin has allowed. */
   done: ReadonlySet<string>;
-  /** Whether `done` can be trusted. */
+  /** Whether loading `done` has finished, even if it failed. */
   ready: boolean;
   answers: ReadonlyMap<string, AllowAnswer>;
   keep(eventId: string, answer: AllowAnswer): void;
-  /** All answers, or those that lead to entries which are gone: no title of an erased fact may stay on the screen. */
+  /**
+   * Removes all results, or only those for the given entries. The title of an erased fact must not stay on the screen.
+   */
   forget(entryIds?: readonly string[]): void;
 }
 
-/** Which blocked facts an admin has let in after all. Null for everybody else. */
+/** Returns which blocked facts an admin has allowed, and the results of allowing more. Null if `isEnabled` is false. */
 export function useFactAllows(facts: readonly LogFact[], since: number, isEnabled = true): FactAllows | null {
   const [answers, setAnswers] = useState<ReadonlyMap<string, AllowAnswer>>(new Map());
   const isAsked = isEnabled && facts.some(isAllowable);

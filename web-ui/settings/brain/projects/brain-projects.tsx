@@ -18,7 +18,10 @@ import {
 import { MemorySync } from "./memory-sync.js";
 import { BrainProjectPanel } from "./project-panel.js";
 
-/** The list alone scrolls: its project begins at the top of the screen. */
+/**
+ * Scrolls the list to the open project. `scrollIntoView` would scroll the screen too, which must stay at the project's
+ * top.
+ */
 function showOpened(list: HTMLElement | null): void {
   const opened = list?.querySelector<HTMLElement>('[aria-current="true"]');
   if (!list || !opened) return;
@@ -26,7 +29,7 @@ function showOpened(list: HTMLElement | null): void {
   list.scrollTop += distance - list.clientHeight / 3;
 }
 
-/** What the organization's brain knows of each project. */
+/** Shows what the organization's brain knows about each project. */
 export default function BrainProjectsBody() {
   const query = rpc.brain.projects.useQuery(undefined, cloudRead);
   return (

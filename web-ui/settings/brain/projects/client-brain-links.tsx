@@ -15,7 +15,7 @@ type Overview = RpcOutputs["brain"]["projects"];
 export type BrainProjectRow = Overview["projects"][number];
 export type ClientBrainRow = NonNullable<Overview["clientBrains"]>[number];
 
-/** Both lists say which project belongs to which client. */
+/** Reads both lists again that show which client a project belongs to. */
 export async function refreshLinks(): Promise<void> {
   await Promise.all([pageCache.brain.projects.invalidate(), pageCache.brainLoad.list.invalidate()]);
 }
@@ -23,7 +23,10 @@ export async function refreshLinks(): Promise<void> {
 export interface ClientLinks {
   isBusy: boolean;
   link(project: string, brain: string | null): Promise<void>;
-  /** Links each project to what was suggested, a few at a time: the cloud thinks about each. */
+  /**
+   * Links each project to the suggested client. Sends only a few requests at a time, because the cloud needs a while
+   * for each.
+   */
   acceptAll(projects: readonly BrainProjectRow[]): Promise<void>;
 }
 

@@ -10,13 +10,13 @@ import { pageCache } from "../../../shell/page-cache.js";
 
 interface ClientFactScanProps {
   project: string;
-  /** Where the chosen facts go. */
+  /** The client whose brain gets the chosen facts. */
   clientName: string;
 }
 
 const POLL_MS = 2_000;
 
-/** Finds what a project knows about its client, and moves it to the client's own brain. */
+/** Finds facts about the client in a project's brain, and moves them to the client's own brain. */
 export function ClientFactScan({ project, clientName }: ClientFactScanProps) {
   const status = rpc.brain.scanStatus.useQuery(
     { project },

@@ -1,7 +1,7 @@
 /** Whose entries are listed: the project's own, its client's, or both. */
 export type EntrySource = "project" | "client" | "both";
 
-/** Which of a project's entries are listed. */
+/** The filters of a project's list of entries, and the page that is shown. */
 export interface EntriesView {
   search: string;
   source: EntrySource;

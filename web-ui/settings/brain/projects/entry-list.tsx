@@ -16,7 +16,7 @@ interface BrainEntryListProps {
   entries: readonly Entry[];
   /** The client brain that the project is linked to. */
   client: { slug: string; name: string } | null;
-  /** This list. */
+  /** The state of this list, so that an unsaved edit can be found again. */
   place: EntryPlace;
 }
 
@@ -65,7 +65,7 @@ interface BrainEntryProps {
 
 function BrainEntry({ entry, client, place, isBusy, onBusy, change }: BrainEntryProps) {
   const { id, title, body, type, pinned, from } = entry;
-  // Typed before the tab was changed, it is still there.
+  // An edit that wasn't saved when the user opened another tab is still there.
   const isEdited = useEntryDraft(id, { title, body }).isChanged;
   const [isEditing, setEditing] = useState(isEdited);
   const isPinned = pinned === 1;

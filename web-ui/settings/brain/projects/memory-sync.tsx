@@ -4,7 +4,10 @@ import { useAction } from "../../../kit/use-action.js";
 import { pageCache } from "../../../shell/page-cache.js";
 import type { BrainProjectRow } from "./client-brain-links.js";
 
-/** Whether sessions of the project add to the brain; that is decided where the project is. */
+/**
+ * Lets the user decide whether the project's sessions add to the brain. This is only possible on a machine that has the
+ * project.
+ */
 export function MemorySync({ project, label }: { project: BrainProjectRow; label?: string }) {
   const update = useAction(rpc.project.updateMeta, { onDone: () => pageCache.brain.projects.invalidate() });
   const { slug, onMachine, syncSkerrow } = project;

@@ -9,7 +9,7 @@ import { pageCache } from "../../../shell/page-cache.js";
 import { ReadState } from "../../../shell/read-state.js";
 import { rowFocusKeeper } from "../../../shell/row-focus.js";
 
-/** What assistants want to add to one project, for a person to decide. */
+/** Lists what assistants want to add to a project's brain. The user decides about each. */
 export function PendingApprovals({ project }: { project: string }) {
   const query = rpc.memory.pending.useQuery(undefined, cloudRead);
   return (

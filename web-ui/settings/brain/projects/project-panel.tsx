@@ -106,11 +106,11 @@ function Entries({ project, client }: { project: BrainProjectRow; client: Client
     { ...cloudRead, placeholderData: keepPreviousData },
   );
   const total = entries.data?.total ?? 0;
-  // The last one of the last page may have gone.
+  // The only entry on the last page may have been removed.
   const lastOffset = Math.max(0, Math.ceil(total / PAGE_SIZE) - 1) * PAGE_SIZE;
   const turnTo = (next: number) => setView({ ...view, offset: next });
   if (entries.data && !entries.isPlaceholderData && !query && offset > lastOffset) turnTo(lastOffset);
-  /** Another list begins with its first page. */
+  /** Changes the filter and returns to the first page. */
   const list = (part: Partial<EntriesView>) => setView({ ...view, ...part, offset: 0 });
   return (
     <div className="flex min-w-0 flex-1 flex-col gap-3">

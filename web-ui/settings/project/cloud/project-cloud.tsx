@@ -14,13 +14,13 @@ import { useCloudMoves } from "./use-cloud-moves.js";
 
 const POLL_MS = 30_000;
 
-/** Where the project's board is, and the ways to the other place. */
+/** Shows whether the project's board is on this machine or in the team cloud, and lets the user move it. */
 export default function ProjectCloud({ project }: ProjectGroupProps) {
   const refetchInterval = usePollWhileSeen(POLL_MS);
   const listed = rpc.project.cloudProjects.useQuery(undefined, { retry: false, refetchInterval });
   const failure = useReadFailure(listed);
   const { status, error } = listed;
-  // The cache forgets the refusal at each new attempt.
+  // Remembers that the sync is off, because the cache drops this error with each new attempt.
   const [wasOff, keepOff] = useState(false);
   const isOff =
     status === "error" ? refusalCode(error) === "PRECONDITION_FAILED" : status === "pending" && wasOff;
@@ -46,7 +46,8 @@ export default function ProjectCloud({ project }: ProjectGroupProps) {
       </div>
     );
   }
-  // Another project of the same name may stand in the list: the project's own record says where its board is.
+  // The project's own record says where its board is. The list can't, because it may contain another project with the
+  // same name.
   const isInCloud = project.cloudSynced === true;
   return (
     <div className="flex flex-col gap-3">

@@ -7,7 +7,7 @@ import { showToast } from "../../../kit/toast-store.js";
 import type { ProjectGroupProps } from "../groups.js";
 
 interface SharedRepoUrlRowProps extends ProjectGroupProps {
-  /** What teammates clone; empty when nobody has said. */
+  /** The address that colleagues clone. Empty if nobody has set it. */
   stored: string;
 }
 

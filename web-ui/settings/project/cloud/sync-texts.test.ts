@@ -12,7 +12,7 @@ it.each([
     "error",
     "Brain sync failed: b, and 2 more. Otherwise: pushed 1.",
   ],
-])("the sync of memory files %j tells all of it", (result, tone, text) => {
+])("reports everything about the sync of memory files %j", (result, tone, text) => {
   expect(brainSyncNotice(result)).toEqual({ tone, text });
 });
 
@@ -24,7 +24,7 @@ it.each([
     "error",
     "Sync failed: c1: HTTP 500, and 1 more.",
   ],
-])("the sync of a board %j is no success with a failure", (result, tone, text) => {
+])("reports any failure in the sync of a board %j", (result, tone, text) => {
   expect(boardSyncNotice(result)).toEqual({ tone, text });
 });
 

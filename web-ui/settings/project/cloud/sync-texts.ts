@@ -10,7 +10,7 @@ interface Notice {
 
 type BrainSync = Record<"pulled" | "pushed" | "merged" | "conflicts" | "errors", readonly unknown[]>;
 
-/** What "Sync now" did. What it could not transfer is never left out. */
+/** Returns what "Sync now" did. Always names what couldn't be transferred. */
 export function brainSyncNotice({ pulled, pushed, merged, conflicts, errors }: BrainSync): Notice {
   const parts = [
     pulled.length > 0 && `pulled ${pulled.length}`,
@@ -29,7 +29,7 @@ type BoardSync = Pick<
   "cardsCreated" | "cardsAlreadyThere" | "failures"
 >;
 
-/** With any failure the project stayed on this machine. */
+/** If anything has failed, the project has stayed on this machine. */
 export function boardSyncNotice({ cardsCreated, cardsAlreadyThere, failures }: BoardSync): Notice {
   if (failures.length > 0) return { text: `Sync failed: ${reasons(failures)}`, tone: "error" };
   return {
@@ -38,7 +38,7 @@ export function boardSyncNotice({ cardsCreated, cardsAlreadyThere, failures }: B
   };
 }
 
-/** The first one, and how many more there are. */
+/** Returns the first failure, and how many more there are. */
 function reasons(failures: readonly unknown[]): string {
   const first = String(failures[0]).replace(/\.$/, "");
   return failures.length > 1 ? `${first}, and ${failures.length - 1} more.` : `${first}.`;

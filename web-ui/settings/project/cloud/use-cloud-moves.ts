@@ -11,7 +11,7 @@ import { boardSyncNotice } from "./sync-texts.js";
 const failed = (what: string) => (error: unknown) =>
   showToast(`${what} failed: ${errorSentence(error)}`, "error");
 
-/** The ways of a project's board into the team cloud and back. Each asks where it may not be meant. */
+/** Moves a project's board into the team cloud or back. Asks first if the user may not intend it. */
 export function useCloudMoves({ id, name }: ProjectRecord) {
   const cache = rpc.useUtils();
   const refresh = () => Promise.all([cache.project.invalidate(), cache.board.invalidate()]);

@@ -14,7 +14,7 @@ interface AccountRowFieldsProps {
 export function AccountRowFields({ row, firstField, onChange, onRemove }: AccountRowFieldsProps) {
   const text = (field: keyof Omit<AccountRow, "storedLabel">, name: string) => ({
     "aria-label": name,
-    // A filled field says no longer what it holds.
+    // A filled field doesn't show its placeholder, so the tooltip says what it is for.
     title: name,
     placeholder: name,
     value: row[field],

@@ -3,15 +3,15 @@ import type { RpcInputs, RpcOutputs } from "../../../kit/rpc.js";
 type StoredAccount = NonNullable<RpcOutputs["secrets"]["get"]["testAccounts"]>[number];
 type AccountEntry = RpcInputs["secrets"]["updateTestAccounts"]["entries"][number];
 
-/** A test account as it is typed. */
+/** A test account as the user types it. */
 export interface AccountRow {
   label: string;
   url: string;
   username: string;
-  /** Only a new one: the stored one never comes to the page. */
+  /** Only a new password. The stored one is never sent to the page. */
   password: string;
   notes: string;
-  /** The label that its stored password belongs to; null without one. */
+  /** The label that the stored password belongs to. Null for a new account. */
   storedLabel: string | null;
 }
 
@@ -28,12 +28,12 @@ export function accountRowOf({ label, url, username, notes = "" }: StoredAccount
   return { label, url, username, password: "", notes, storedLabel: label };
 }
 
-/** A password is stored under its account's label, and lost with it. */
+/** Whether an account has a new label. Its password is stored under the old one, and is lost when that is removed. */
 export function isRenamed({ label, storedLabel }: AccountRow): boolean {
   return storedLabel !== null && label.trim() !== storedLabel;
 }
 
-/** What keeps the accounts from being saved: the first fault. */
+/** Returns the first problem that prevents the accounts from being saved. Null if there is none. */
 export function accountFault(rows: readonly AccountRow[]): string | null {
   for (const [index, row] of rows.entries()) {
     const name = `Row ${index + 1}`;

@@ -32,7 +32,7 @@ export default function DopplerSettings({ project }: ProjectGroupProps) {
 interface DopplerDraft {
   project: string;
   config: string;
-  /** Only a new one: the stored one never comes to the page. */
+  /** Only a new token. The stored one is never sent to the page. */
   serviceToken: string;
 }
 
@@ -40,7 +40,7 @@ const drafts = new DraftKind<DopplerDraft>("doppler", { hasSecret: true });
 
 interface DopplerLinkProps {
   projectId: string;
-  /** Undefined without a link. */
+  /** Undefined if there is no link. */
   stored: StoredSecrets["doppler"];
 }
 

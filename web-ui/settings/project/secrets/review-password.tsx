@@ -14,7 +14,7 @@ const drafts = new DraftKind<{ password: string }>("review-password", { hasSecre
 export default function ReviewPasswordField({ project }: ProjectGroupProps) {
   const draft = useDraft(drafts, project.id, { password: "" });
   const [isEnabled, setEnabled] = useState<boolean | null>(null);
-  // A plain call: the page's cache would keep the password.
+  // Calls the server directly, because the page's cache would keep the password.
   const store = async (password: string | null) => {
     const { enabled } = await server.review.setPassword.mutate({ slug: project.id, password });
     setEnabled(enabled);

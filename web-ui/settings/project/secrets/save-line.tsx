@@ -2,12 +2,12 @@ import type { ReactNode } from "react";
 import { Failure } from "../../../kit/failure.js";
 
 interface SaveLineProps {
-  /** What keeps the form from being saved. */
+  /** The reason why the form can't be saved. */
   error: string | null;
   children: ReactNode;
 }
 
-/** The buttons of a form, under what went wrong with it. */
+/** The buttons of a form, below its error. */
 export function SaveLine({ error, children }: SaveLineProps) {
   return (
     <div className="flex flex-col gap-2">

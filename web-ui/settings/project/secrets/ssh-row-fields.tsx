@@ -9,12 +9,12 @@ import type { SshTest } from "./use-ssh-tests.js";
 interface SshRowFieldsProps {
   row: SshRow;
   firstField: Ref<HTMLInputElement> | undefined;
-  /** Marks what is missing. */
+  /** Whether missing fields are marked. */
   isShowingGaps: boolean;
   onChange: (change: Partial<SshRow>) => void;
   onRemove: () => void;
   test: SshTest | undefined;
-  /** Missing while the target is not stored as it stands here. */
+  /** Undefined if the target isn't saved as it is shown here. */
   onTest: (() => void) | undefined;
 }
 
@@ -22,7 +22,7 @@ export function SshRowFields(props: SshRowFieldsProps) {
   const { row, firstField, isShowingGaps, onChange, onRemove, test, onTest } = props;
   const text = (field: keyof SshRow, name: string, placeholder = name) => ({
     "aria-label": name,
-    // A filled field says no longer what it holds.
+    // A filled field doesn't show its placeholder, so the tooltip says what it is for.
     title: name,
     placeholder,
     value: row[field],

@@ -2,7 +2,7 @@ import type { RpcInputs } from "../../../kit/rpc.js";
 
 export type SshEntry = RpcInputs["secrets"]["updateSsh"]["entries"][number];
 
-/** An SSH target as it is typed. */
+/** An SSH target as the user types it. */
 export interface SshRow {
   alias: string;
   host: string;
@@ -28,7 +28,7 @@ export function sshRowOf({ port = DEFAULT_PORT, description = "", ...entry }: Ss
   return { ...entry, port: String(port), description };
 }
 
-/** Null while the row lacks something that a target needs: such a row is not stored. */
+/** Returns the target as it is saved. Null if the row is incomplete, because such rows aren't saved. */
 export function sshEntryOf(row: SshRow): SshEntry | null {
   const alias = row.alias.trim();
   const host = row.host.trim();

@@ -48,7 +48,7 @@ function SshTargets({ projectId, stored }: SshTargetsProps) {
       const entries = sshEntriesOf(value.rows);
       const change = { slug: projectId, entries, began: sshEntriesOf(began.rows) };
       await changeSecrets(server.secrets.updateSsh.mutate(change));
-      // A row that lacks something was not sent, and must not vanish.
+      // An incomplete row wasn't sent, so it must stay in the form.
       const isWhole = entries.length === value.rows.length;
       showGaps(!isWhole);
       return isWhole;
@@ -100,7 +100,7 @@ function SshTargets({ projectId, stored }: SshTargetsProps) {
   );
 }
 
-/** Rows that lack something are stored nowhere, and keep no other from being tried. */
+/** Ignores incomplete rows. They are never saved, and must not prevent the user from testing the others. */
 function isSameList(some: readonly SshRow[], others: readonly SshRow[]): boolean {
   return JSON.stringify(sshEntriesOf(some)) === JSON.stringify(sshEntriesOf(others));
 }

@@ -1,6 +1,9 @@
 import { useCallback, useState } from "react";
 
-/** The row that was added last. Its first field takes the focus, since it stands before the button that added it. */
+/**
+ * Moves the focus to the first field of a row that was just added. The row is above the button that added it, so the
+ * Tab key wouldn't lead there.
+ */
 export function useAddedRow<Row>() {
   const [added, setAdded] = useState<Row | null>(null);
   const takeFocus = useCallback((field: HTMLInputElement | null) => field?.focus(), []);

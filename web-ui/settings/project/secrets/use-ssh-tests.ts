@@ -5,7 +5,10 @@ import type { SshEntry } from "./ssh-rows.js";
 
 export type SshTest = "running" | { isConnected: boolean; text: string };
 
-/** How the connections fared. A result belongs to exactly what was tried: an edited target has none. */
+/**
+ * Returns the results of testing SSH targets. A result only applies to the exact target that was tested, so an edited
+ * target has none.
+ */
 export function useSshTests(projectId: string) {
   const [tests, setTests] = useState<Readonly<Record<string, SshTest>>>({});
   const tryOut = async (entry: SshEntry) => {

@@ -10,7 +10,7 @@ const nothing = {
   unmigratedFiles: [],
 };
 
-it("says what a removal would change, and what it leaves to the user", () => {
+it("lists what a removal would change, and what it leaves to the user", () => {
   const plan = {
     ...nothing,
     deleteSkerrow: true,
@@ -44,6 +44,6 @@ it.each([
     { ...refusal, applied: true, migratedSnippets: 4, refusedSnippets: 1, backupDir: "/b" },
     "Removed. 4 snippets migrated. 1 snippet was refused because an admin removed it from the brain. Backup: /b",
   ],
-])("%j reads %s", (result, text) => {
+])("describes the result %j as %s", (result, text) => {
   expect(removalText(result)).toBe(text);
 });

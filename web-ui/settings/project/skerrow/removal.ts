@@ -8,11 +8,14 @@ export type RemovalPlan = Removal["plan"];
 
 export interface RemovalOutcome {
   plan: RemovalPlan | null;
-  /** What the removal did, with the place of its backup. */
+  /** The result of the removal, with the path of its backup. */
   text: string | null;
 }
 
-/** Lives as long as the panel: the project holds nothing any more by the time that somebody reads it. */
+/**
+ * The panel keeps the result, because after the removal there is nothing left in the project that the result could be
+ * read from.
+ */
 export const KeptRemoval = createContext<[RemovalOutcome, Dispatch<SetStateAction<RemovalOutcome>>]>([
   { plan: null, text: null },
   () => {},

@@ -7,7 +7,7 @@ import { useAction } from "../../../kit/use-action.js";
 import type { ProjectGroupProps } from "../groups.js";
 import { changeLines, KeptRemoval, planSummary, removalText } from "./removal.js";
 
-/** Takes the retired memory tool out of a repository, once its knowledge is in the team's memory. */
+/** Removes Skerrow, an old memory tool, from a repository. Its knowledge is moved into the team's memory first. */
 export default function RemoveSkerrowFlow({ project: { id, name } }: ProjectGroupProps) {
   const [{ plan, text }, setOutcome] = use(KeptRemoval);
   const cache = rpc.useUtils();

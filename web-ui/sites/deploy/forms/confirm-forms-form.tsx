@@ -20,11 +20,11 @@ import { formsDrafts, type StepFormProps } from "./step-form.js";
 interface ConfirmFormsFormProps extends StepFormProps {
   scanned: readonly ScannedForm[];
   onConfirm: (forms: ConfirmedForm[]) => void;
-  /** Ends the run. */
+  /** Called if a form on `page` has the wrong recipient. This ends the run. */
   onWrongRecipient: (page: string) => void;
 }
 
-/** Who gets the mail of each contact form. */
+/** Asks the user who receives the e-mails of each contact form. */
 export function ConfirmFormsForm(props: ConfirmFormsFormProps) {
   const { place, isBusy, scanned, onConfirm, onWrongRecipient } = props;
   const typed = useDraft(formsDrafts, place, NOTHING_TYPED);
@@ -38,7 +38,7 @@ export function ConfirmFormsForm(props: ConfirmFormsFormProps) {
     : isComplete
       ? null
       : "Each form needs a recipient's email address.";
-  // The question goes with its button.
+  // Close the question when its button is disabled.
   if (rejected !== null && isBusy) reject(null);
   return (
     <div className="flex flex-col items-start gap-3">
@@ -112,7 +112,8 @@ export function ConfirmFormsForm(props: ConfirmFormsFormProps) {
         <UnsavedMark draft={typed} />
         <Button
           type="button"
-          // A site without forms goes on by itself, and by the dialog's own button.
+          // If there are no forms, the run continues by itself or with the dialog's own button, so this one isn't
+          // highlighted.
           variant={listed.length > 0 ? "primary" : "secondary"}
           disabled={isBusy}
           obstacle={obstacle}

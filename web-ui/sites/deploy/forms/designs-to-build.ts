@@ -7,8 +7,8 @@ export type DesignToBuild = Pick<Newest, "slug" | "name" | "title" | "url" | "ve
   Partial<Pick<Newest, "formerCardIds">>;
 
 /**
- * What can be built on a site: its own design first. Of several designs of a client somebody has to choose, since a landing
- * page would take the place of the site's home page.
+ * Returns the designs that can be built on a site, its own design first. `own` is null if the client has several
+ * designs that it could be. The user must choose then, because a landing page would replace the site's home page.
  */
 export function designsToBuild(
   newest: readonly DesignToBuild[],
@@ -22,7 +22,7 @@ export function designsToBuild(
     const [only = null, ...others] = newest.filter((other) => other.slug === slug);
     return { own: others.length === 0 ? only : null, designs: [...newest] };
   }
-  // This machine's copy of the repository may be older than the list, and so may be what the site's own entry says.
+  // Prefer the entry in `newest`. `published` comes from this machine's copy of the repository, which may be outdated.
   const source = design.sourceCardId;
   const listed =
     source &&

@@ -18,7 +18,7 @@ const scanned: ScannedForm = {
 const nameless: ScannedForm = { ...scanned, label: "Order", recipient: null };
 const visit = { page: " b.html ", label: " Visit ", recipient: " eve@acme.example " };
 
-it("sends what was typed with what the scan has found, also a form that nobody has pressed Add for", () => {
+it('lists scanned forms with their typed recipients, and new forms even if "Add" wasn\'t pressed', () => {
   const added = {
     ...{ page: "b.html", label: "Visit", action: "", service: "unknown", recipient: null, key: null },
     ...{ confirmedRecipient: "eve@acme.example", source: "added" },
@@ -41,7 +41,7 @@ it.each<[string, Partial<FormsDraft>, { isAdding: boolean; isHalf: boolean }]>([
   ["half of one", { entry: { ...NEW_FORM, label: "Visit" } }, { isAdding: true, isHalf: true }],
   ["a whole one", { entry: visit }, { isAdding: true, isHalf: false }],
   ["an added one", { added: [visit] }, { isAdding: true, isHalf: false }],
-])("knows whether the step has to wait with %s in it", (_, typed, { isAdding, isHalf }) => {
+])("decides whether the step has to wait for a draft with %s", (_, typed, { isAdding, isHalf }) => {
   const draft = { ...NOTHING_TYPED, ...typed };
   expect([isAddingForms(draft), isHalfTyped(draft)]).toEqual([isAdding, isHalf]);
 });
@@ -50,4 +50,6 @@ it.each([
   [{ page: "a", label: "b", recipient: " ann@acme.example " }, true],
   [{ page: " ", label: "b", recipient: "ann@acme.example" }, false],
   [{ page: "a", label: "b", recipient: "ann" }, false],
-])("takes a new form only whole: %o", (form, isComplete) => expect(isCompleteForm(form)).toBe(isComplete));
+])("accepts a new form only if it is complete: %o", (form, isComplete) =>
+  expect(isCompleteForm(form)).toBe(isComplete),
+);

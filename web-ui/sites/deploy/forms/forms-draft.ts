@@ -2,19 +2,19 @@ import type { ConfirmedForm, ScannedForm } from "../../../../common/deploy/forms
 import { ownValue } from "../../../../common/json.js";
 import { isEmailAddress } from "../../../../common/mail/is-email-address.js";
 
-/** A form that the scan of the pages has missed. */
+/** A contact form that the scan of the pages didn't find. */
 export interface AddedForm {
   page: string;
   label: string;
   recipient: string;
 }
 
-/** What somebody has put into the list of forms and not confirmed yet. */
+/** What the user has entered into the list of forms but not confirmed yet. */
 export interface FormsDraft {
-  /** For the scanned forms that name nobody, by `formName`. */
+  /** The typed recipients of scanned forms that had none, by `formName`. */
   recipients: Readonly<Record<string, string>>;
   added: readonly AddedForm[];
-  /** The next one, while it is being typed. */
+  /** The new form that is being typed. */
   entry: AddedForm | null;
 }
 
@@ -25,18 +25,21 @@ export const NOTHING_TYPED: FormsDraft = { recipients: {}, added: [], entry: nul
 export const formName = ({ page, action, key }: ScannedForm, position: number): string =>
   JSON.stringify([position, page, action, key]);
 
-/** The step must not pass by itself meanwhile, though the scan has found no forms. */
+/** Whether the user is adding forms. The step must not pass by itself then, even if the scan found no forms. */
 export const isAddingForms = ({ added, entry }: FormsDraft): boolean => entry !== null || added.length > 0;
 
 export function isCompleteForm({ page, label, recipient }: AddedForm): boolean {
   return page.trim() !== "" && label.trim() !== "" && isEmailAddress(recipient.trim());
 }
 
-/** Somebody has begun with a new form, and nobody could send it yet. */
+/** Whether the user has started to enter a new form that isn't complete yet. */
 export const isHalfTyped = ({ entry }: FormsDraft): boolean =>
   entry !== null && Object.values(entry).some((text) => text.trim() !== "") && !isCompleteForm(entry);
 
-/** The list as it stands, with whatever is still missing in it. A form that is filled in counts as added. */
+/**
+ * Returns all forms as the user has entered them so far. Recipients may still be missing. A complete new form is
+ * included even if the user hasn't pressed "Add".
+ */
 export function listedForms(scanned: readonly ScannedForm[], draft: FormsDraft): ConfirmedForm[] {
   return [
     ...scanned.map((form, position): ConfirmedForm => {

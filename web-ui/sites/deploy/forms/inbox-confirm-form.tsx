@@ -11,7 +11,7 @@ interface InboxConfirmFormProps extends StepFormProps {
   onConfirm: (confirmedWith: string) => void;
 }
 
-/** Whether the test mails have arrived. */
+/** Asks the user whether the test e-mails have arrived. */
 export function InboxConfirmForm({ place, isBusy, steps, onConfirm }: InboxConfirmFormProps) {
   const [typed, type] = useStepText(place, "confirmedWith");
   const name = typed.trim();
@@ -63,7 +63,9 @@ export function InboxConfirmForm({ place, isBusy, steps, onConfirm }: InboxConfi
   );
 }
 
-/** What the steps before have sent, and to whom. */
+/**
+ * Returns the test code, the inboxes that the earlier steps sent it to, and the forms that have to be tested by hand.
+ */
 function testMails(steps: readonly DeployStep[]) {
   const dataOf = (wanted: string) => steps.find(({ key }) => key === wanted)?.data ?? {};
   const { code, byHand } = dataOf("form-test");

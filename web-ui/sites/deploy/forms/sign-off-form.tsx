@@ -16,7 +16,7 @@ interface SignOffFormProps extends StepFormProps {
   onSignOff: (fields: Record<string, string>) => void;
 }
 
-/** For what somebody has done outside of Plenara. */
+/** Lets the user confirm work that was done outside of Plenara. */
 export function SignOffForm({ place, isBusy, step, onSignOff }: SignOffFormProps) {
   const { key, title } = step;
   const fields = ownValue(SIGN_OFF_FIELDS, key) ?? [];
@@ -28,7 +28,7 @@ export function SignOffForm({ place, isBusy, step, onSignOff }: SignOffFormProps
   const isFilled = fields.every((field) => textOf(field).trim() !== "" && !isTooLong(textOf(field)));
   const mayGo = !isBusy && isFilled;
   const [isAsking, ask] = useState(false);
-  // The question goes with its button.
+  // Close the question when its button is disabled.
   if (isAsking && !mayGo) ask(false);
   return (
     <form
@@ -72,7 +72,7 @@ export function SignOffForm({ place, isBusy, step, onSignOff }: SignOffFormProps
   );
 }
 
-/** A pasted list is never cut short: redirects would be missing without a word. */
+/** A long text is refused instead of cut off. Otherwise some redirects would be missing unnoticed. */
 const isTooLong = (text: string) => text.length > MAX_SIGN_OFF_LIST;
 const TOO_LONG = `At most ${MAX_SIGN_OFF_LIST.toLocaleString("en")} characters. Nothing was cut off.`;
 

@@ -2,18 +2,18 @@ import { DraftKind } from "../../../kit/forms/drafts.js";
 import { dropUnsentTexts, hasUnsentText, useTypedText } from "../../../shell/unsent-text.js";
 import type { FormsDraft } from "./forms-draft.js";
 
-/** What each form of a manual step gets from its row. */
+/** The props that the forms of all manual steps have. */
 export interface StepFormProps {
-  /** Where its texts are kept until the step is done. */
+  /** The key that the form's texts are stored under until the step is done. */
   place: string;
-  /** A call for the run is on its way. */
+  /** Whether a call for the run is in progress. */
   isBusy: boolean;
 }
 
-/** The texts that somebody has typed for a step of a run. */
+/** Returns how the keys begin that a step's typed texts are stored under. */
 export const stepPlace = (runId: string, idx: number): string => `deploy ${runId} ${idx} `;
 
-/** For a form that asks for one text. */
+/** The stored text of one field. */
 export const useStepText = (place: string, name: string) => useTypedText(place + name, "");
 
 export const formsDrafts = new DraftKind<FormsDraft>("deploy forms", { startsSomething: true });

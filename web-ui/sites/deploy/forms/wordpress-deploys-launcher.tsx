@@ -17,20 +17,20 @@ interface Result {
   hasFailed: boolean;
 }
 
-/** By run: whoever opens it again sees that an agent is at work already. */
+/** The results by run id. They are kept so that a user who reopens the dialog sees that an agent is already working. */
 const results = new KeptState<Record<string, Result | undefined>>({});
 
 const startName = (runId: string) => `deploy ${runId} on WordPress`;
 
 interface WordpressDeploysLauncherProps {
   runId: string;
-  /** The site's folder among the designs. */
+  /** The path of the site's folder in the designs repository. */
   repoPath: string | null | undefined;
-  /** The entry of the WordPress install. */
+  /** The id of the WordPress install's registry entry. */
   registryEntryId: string | null;
 }
 
-/** Has an agent build the design on the WordPress install. */
+/** Starts an agent that builds the design on the WordPress install. */
 export function WordpressDeploysLauncher(props: WordpressDeploysLauncherProps) {
   const { runId, repoPath, registryEntryId } = props;
   const { designs: newest, isLoading, failure: unread } = useNewestDesigns();

@@ -1,14 +1,14 @@
 import type { DeployCheck, DeployCheckKey, DeployEnvironment } from "../../../../common/deploy/records.js";
 
 /*
- * The team cloud builds the steps of a run. These tables only tell, before there is one, which of them a missing access
- * would hold up.
+ * The team cloud creates the steps of a run. These tables only predict, before the run starts, which steps would be
+ * blocked by missing access.
  */
 
 export interface PlaybookStep {
   key: string;
   title: string;
-  /** The access checks that it goes by. */
+  /** The access checks that must pass for this step. */
   needs: readonly DeployCheckKey[];
 }
 
@@ -68,7 +68,7 @@ export function playbookSteps(
 export interface BlockedStep {
   key: string;
   title: string;
-  /** The failed checks that it needs. */
+  /** The failed checks that block this step. */
   by: DeployCheckKey[];
 }
 

@@ -22,7 +22,7 @@ import {
 
 type Step = { key?: string; kind?: string; status?: string; data?: object; [field: string]: unknown };
 
-/** Without more, the steps are passed ones of this machine. */
+/** By default, each step has passed and runs on a machine. */
 function runOf(steps: Step[], more: object = {}): DeployRun {
   return deployRunSchema.parse({
     ...{ id: "1", siteId: "7", playbook: "hosting", environment: "production", status: "active" },
@@ -36,8 +36,8 @@ function runOf(steps: Step[], more: object = {}): DeployRun {
 
 const keysOf = (...args: Parameters<typeof playbookSteps>) => playbookSteps(...args).map(({ key }) => key);
 
-describe("what a run will do", () => {
-  it("leaves out what an environment or an option has no use for", () => {
+describe("the steps of a run", () => {
+  it("exclude those that an environment or option doesn't need", () => {
     expect(keysOf("hosting", "staging")).toEqual([
       "preflight",
       "fetch",
@@ -53,7 +53,7 @@ describe("what a run will do", () => {
     expect(keysOf("wordpress", "production", { hostChanges: true, tagIds: ["G-1"] })).toHaveLength(12);
   });
 
-  it("is held up by failed checks alone", () => {
+  it("are blocked only by failed checks", () => {
     const checks = [
       { key: "repo", status: "failed" },
       { key: "domain", status: "failed" },
@@ -102,7 +102,7 @@ it.each<[string, Step[], string | null, boolean]>([
     false,
   ],
   ["one that nobody began", [{}, { kind: "brain", status: "pending" }], null, false],
-])("goes on by itself or not: %s", (_, steps, text, isAutomatic) => {
+])("decides whether the run continues by itself: %s", (_, steps, text, isAutomatic) => {
   const run = runOf(steps);
   const last = run.steps.at(-1);
   expect(last && nothingToConfirmText(last, run.steps, run.domain)).toBe(text);
@@ -120,7 +120,7 @@ it.each<[Step, string, boolean]>([
   [{ ...running, leaseUntil: "2026-05-04T12:00:00Z" }, "Running on Mia's machine", false],
   [{ ...running, heldByMe: true }, "Running", false],
   [{ status: "skipped" }, "Skipped", false],
-])("says how a step stands: %o", (step, label, retry) => {
+])("labels a step's state: %o", (step, label, retry) => {
   const [only] = runOf([step]).steps;
   expect(only && stepStateLabel(only, NOW)).toEqual({ label, retry });
 });
@@ -140,7 +140,7 @@ it.each<[string, DeployRun, string]>([
   ],
 ])("sums up %s", (_, run, text) => expect(runSummary(run)).toBe(text));
 
-it("offers to stop what is hosted, and to restore what was", () => {
+it("offers to stop live hosting, and to restore an earlier version", () => {
   const done = runOf([live], { status: "succeeded" });
   const staged = runOf([live], { status: "succeeded", environment: "staging" });
   const stateOf = (runs: DeployRun[]) => [hasLiveHosting(runs), canRestore(runs)];
@@ -153,7 +153,7 @@ it("offers to stop what is hosted, and to restore what was", () => {
   expect(liveUrlOfRun(runOf([{ ...live, status: "running" }]))).toBeNull();
 });
 
-it("lists DNS records at the DNS step, its own or else those of the domain", () => {
+it("lists the DNS step's own records, or else those of the domain step", () => {
   const record = { type: "CNAME", name: "www", value: "sites.example" };
   const recorded = (name: string) => ({ data: { records: { [name]: [record, "rubbish"] } } });
   const groupsOf = (dns: Step) => {
@@ -167,7 +167,7 @@ it("lists DNS records at the DNS step, its own or else those of the domain", () 
   expect(groupsOf(recorded("new.example"))).toEqual([[], [["new.example", [record]]]]);
 });
 
-it("says who may deploy", () => {
+it("shows whether the user may deploy", () => {
   const labelOf = (key: "permission" | "repo" | "hosting", mayDeploy = true) =>
     deployPermissionBadge([{ key, status: "failed" }], mayDeploy).label;
   expect(labelOf("hosting", false)).toBe("No deploy permission");
@@ -177,13 +177,13 @@ it("says who may deploy", () => {
   expect(deployPermissionBadge(undefined, true).label).toBe("Checking…");
 });
 
-it("names whoever holds a step, or else the refusal", () => {
+it("names the colleague who runs a step, or else shows the error", () => {
   const refusal = (cause: unknown) => Object.assign(new Error("The step is taken."), { data: { cause } });
   expect(deployErrorText(refusal({ status: 409, holder: "Mia" }))).toBe("Running on Mia's machine.");
   expect(deployErrorText(refusal({ status: 409 }))).toBe("The step is taken.");
 });
 
-it("takes host names as people paste them", () => {
+it("accepts host names as people paste them", () => {
   expect(splitHostList(" a.example, b.example  c.example,, ")).toEqual([
     "a.example",
     "b.example",
@@ -202,7 +202,7 @@ it("takes host names as people paste them", () => {
   expect(typedHostname("https://")).toBe("https://");
 });
 
-it("counts the sites of a WordPress target while there is one", () => {
+it("counts the sites of a WordPress target if there is only one", () => {
   const [hosting, one, two] = [
     { kind: "hosting", label: "Kelvaro" },
     { kind: "wordpress", label: "Old host" },
@@ -228,7 +228,7 @@ it.each<[string, Step[], number | null, string]>([
     null,
     "Running on Mia's machine.",
   ],
-])("offers %s", (_, steps, refused, expected) => {
+])("offers this next step: %s", (_, steps, refused, expected) => {
   const next = nextStep(runOf(steps), Date.now(), refused);
   expect(typeof next === "string" ? next : next.title).toBe(expected);
 });

@@ -11,7 +11,10 @@ export function afterStepsDone(step: DeployStep, steps: readonly DeployStep[]): 
   return openStepsBefore(step, steps).length === 0;
 }
 
-/** Why nobody has to see to a manual step: the server passes it by itself. */
+/**
+ * Returns why a manual step needs no confirmation, so that the server passes it by itself. Null if a user has to
+ * confirm it.
+ */
 export function nothingToConfirmText(step: DeployStep, steps: DeployStep[], domain: string): string | null {
   return step.status === "pending" ? (nothingToConfirm(step, { steps, domain })?.output ?? null) : null;
 }
@@ -20,7 +23,7 @@ export function firstOpenStep({ steps }: Pick<DeployRun, "steps">): DeployStep |
   return steps.find((step) => !isStepDone(step));
 }
 
-/** Whether the run only waits to be looked at again: nobody has to do anything. */
+/** Whether the run continues without the user, and only has to be checked regularly. */
 export function needsAutoAdvance(run: DeployRun): boolean {
   const step = run.status === "active" ? firstOpenStep(run) : undefined;
   if (!step) return false;
@@ -28,10 +31,10 @@ export function needsAutoAdvance(run: DeployRun): boolean {
   return step.kind === "brain" && step.status === "running" && step.data.retiring !== true;
 }
 
-/** The run can only be begun anew. */
+/** Whether a failed step can't be repeated, so that only a new run helps. */
 export const isFinal = ({ status, data }: DeployStep): boolean => status === "failed" && data.final === true;
 
-/** Whether somebody's machine is at work on one of the runs. */
+/** Whether any machine is working on one of the runs right now. */
 export function hasLiveLease(runs: readonly (DeployRun | undefined)[], now: number): boolean {
   return runs.some((run) => run?.steps.some((step) => isLeaseLive(step, now)));
 }
@@ -41,7 +44,7 @@ const isLiveHosting = ({ playbook, environment }: DeployRun): boolean =>
 
 const wentLive = (run: DeployRun): boolean => isLiveHosting(run) && run.status === "succeeded";
 
-/** Whether there is a version before the one that is live. */
+/** Whether there is an earlier version than the live one. */
 export function canRestore(runs: readonly DeployRun[]): boolean {
   return runs.filter(wentLive).length >= 2;
 }
@@ -50,7 +53,7 @@ export function hasLiveHosting(runs: readonly DeployRun[]): boolean {
   return runs.some(wentLive);
 }
 
-/** A run that is not over, though its site is live already. */
+/** Whether a run has already put its site online but isn't finished yet. */
 export function isLiveHostingRun(run: DeployRun | undefined): boolean {
   return run?.status === "active" && isLiveHosting(run) && passedGoLive(run) !== undefined;
 }
@@ -70,7 +73,7 @@ export interface DnsRecord {
   value: string;
 }
 
-/** What somebody has to add at the domain's provider, by host name. */
+/** Returns the DNS records that the user has to add at the domain's provider, grouped by host name. */
 export function dnsRecordGroups(step: DeployStep, steps: readonly DeployStep[]): [string, DnsRecord[]][] {
   if (step.key !== "dns") return [];
   const records = step.data.records ?? steps.find(({ key }) => key === "connect-domain")?.data.records;
@@ -85,7 +88,9 @@ function asRecord({ type, name, value }: Record<string, unknown>): DnsRecord {
   return { type: String(type ?? ""), name: String(name ?? ""), value: String(value ?? "") };
 }
 
-/** Files that a page links to and that don't go live with it, since no website may serve their kind. */
+/**
+ * Returns the files that a page links to but that aren't published, because websites may not serve that type of file.
+ */
 export function leftOutFiles({ data: { leftOut } }: DeployStep): string[] {
   return Array.isArray(leftOut) ? leftOut.filter((name) => typeof name === "string") : [];
 }

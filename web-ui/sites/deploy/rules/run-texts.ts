@@ -24,7 +24,7 @@ export function hostingChargeNotice(hosting: HostingStatus | undefined): string 
   return !hosting || hosting.comped || hosting.siteBilled ? null : HOSTING_CHARGE_TEXT;
 }
 
-/** A refusal because of somebody else's work names them. */
+/** Returns the text for an error. If a colleague's machine is running the step, the text names the colleague. */
 export function deployErrorText(error: unknown): string {
   const data = error instanceof Error && "data" in error ? error.data : null;
   const cause = isObject(data) ? data.cause : null;
@@ -34,7 +34,7 @@ export function deployErrorText(error: unknown): string {
 
 export interface StepState {
   label: string;
-  /** Whether it can be run once more. */
+  /** Whether the step can be repeated. */
   retry: boolean;
 }
 
@@ -49,12 +49,12 @@ export function stepStateLabel(step: DeployStep, now: number): StepState {
   return { label: "Running", retry: false };
 }
 
-/** The same as long as nothing of a run has begun or ended. */
+/** Returns a text that changes whenever the run or one of its steps changes its state. */
 export function runState({ status, steps }: DeployRun, now: number): string {
   return [status, ...steps.map((step) => stepStateLabel(step, now).label)].join("\n");
 }
 
-/** A run in a line. */
+/** Summarizes a run in one line. */
 export function runSummary(run: DeployRun): string {
   const { steps, status, startedByName } = run;
   if (status !== "active") return joined([RUN_STATUS_LABELS[status], startedByName]);
@@ -90,7 +90,7 @@ export function deployPermissionBadge(
   return { label: "You can deploy", tone: "ok" };
 }
 
-/** When a step ended, or else began. */
+/** Returns when a step ended, or when it started if it hasn't ended. Null if it hasn't started. */
 export function stepTime({ finishedAt, startedAt }: DeployStep): string | null {
   const time = finishedAt ?? startedAt;
   return time && localTime(time);
@@ -100,7 +100,10 @@ export function localTime(time: string): string {
   return dayTimeText(time) || time;
 }
 
-/** A WordPress target with its number of sites. With several it is not known which of them a site is on. */
+/**
+ * Returns the names of the deploy targets. A WordPress target also shows its number of sites if it is the only one. If
+ * there are several, nobody knows which of them a site is on.
+ */
 export function targetLabels(
   targets: readonly Pick<DeployTarget, "kind" | "label">[],
   sites: readonly { platform?: string | null }[],

@@ -2,7 +2,7 @@ export interface SignOffField {
   name: string;
   label: string;
   placeholder?: string;
-  /** For lists that somebody pastes. */
+  /** Shows a large field for pasted lists. */
   isLong?: boolean;
 }
 
@@ -11,7 +11,7 @@ const CHECKPOINT: readonly SignOffField[] = [
   { name: "checkpointId", label: "Checkpoint id" },
 ];
 
-/** What a person fills in to sign a manual step off, by the step's key. The others have no fields. */
+/** The fields that the user fills in to sign off a manual step, by the step's key. Other steps have no fields. */
 export const SIGN_OFF_FIELDS: Readonly<Record<string, readonly SignOffField[] | undefined>> = {
   backup: CHECKPOINT,
   "post-backup": CHECKPOINT,
@@ -25,7 +25,7 @@ export const SIGN_OFF_FIELDS: Readonly<Record<string, readonly SignOffField[] | 
   ],
 };
 
-/** What a person states by signing a step off, by the step's key. */
+/** What the user confirms by signing off a step, by the step's key. */
 export const SIGN_OFF_CONFIRM_TEXTS: Readonly<Record<string, string | undefined>> = {
   build: "The build on the WordPress install is done and reviewed.",
   rehearsal: "The switch was rehearsed or staged, and a rollback exists.",

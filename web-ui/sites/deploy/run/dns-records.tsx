@@ -1,7 +1,7 @@
 import { CopyButton } from "../../../kit/copy-button.js";
 import type { DnsRecord } from "../rules/run-rules.js";
 
-/** What somebody has to enter at the domain's provider. */
+/** Lists the DNS records that the user has to add at the domain's provider. */
 export function DnsRecords({ hostname, records }: { hostname: string; records: readonly DnsRecord[] }) {
   return (
     <section aria-label={hostname}>

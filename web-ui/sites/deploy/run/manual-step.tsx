@@ -15,7 +15,7 @@ interface ManualStepProps extends StepFormProps {
   calls: RunCalls;
 }
 
-/** What a person fills in for a step that waits for them. */
+/** The form for a step that waits for the user. */
 export function ManualStep({ run, step, site, calls, ...form }: ManualStepProps) {
   const { idx, key } = step;
   if (key === "confirm-forms") {
@@ -51,7 +51,7 @@ export function ManualStep({ run, step, site, calls, ...form }: ManualStepProps)
       <SignOffForm
         {...form}
         step={step}
-        // The server looks itself whether the domain leads there now.
+        // The DNS step isn't signed off. The server checks by itself whether the domain already leads to the new host.
         onSignOff={(fields) => void (key === "dns" ? calls.moveOn(idx) : calls.signOff(idx, fields))}
       />
     </>

@@ -2,12 +2,15 @@ import { type ReactNode, useEffect, useRef } from "react";
 
 const MARK = "data-persons-part";
 
-/** What a person has to do for a run. It comes into sight by itself, unless they are busy elsewhere in the dialog. */
+/**
+ * Contains what the user has to do for a run. Scrolls into view when it appears, unless the user is busy elsewhere in
+ * the dialog.
+ */
 export function PersonsPart({ children }: { children: ReactNode }) {
   const part = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const focused = document.activeElement;
-    // The button that led here can't be pressed any more.
+    // In these cases the user isn't busy, for example because the button that they pressed is disabled now.
     if (focused?.matches("body, :disabled, [aria-disabled=true], [role=dialog]")) enter(part.current);
   }, []);
   return (
@@ -17,12 +20,12 @@ export function PersonsPart({ children }: { children: ReactNode }) {
   );
 }
 
-/** Leads to what the run waits for. */
+/** Moves the focus to what the run is waiting for. */
 export function enterPersonsPart(dialog: Element | null): void {
   enter(dialog?.querySelector(`[${MARK}]`));
 }
 
-/** The last button is the one that ends the step. */
+/** Moves the focus to the first field. If there is none, moves it to the last button, which completes the step. */
 function enter(part: Element | null | undefined): void {
   if (!part) return;
   part.scrollIntoView({ block: "nearest" });

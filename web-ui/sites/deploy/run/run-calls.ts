@@ -7,20 +7,23 @@ import { forgetStepTexts, stepPlace } from "../forms/step-form.js";
 import { hasLiveLease } from "../rules/run-rules.js";
 import { deployErrorText, runState } from "../rules/run-texts.js";
 
-/** What can be under way for a run. It outlives the dialog: an upload takes minutes. */
+/**
+ * The calls that can be in progress for a run. They continue when the dialog is closed, because an upload takes
+ * minutes.
+ */
 type Call = "next" | "look" | "sign off" | "reject" | "skip" | "cancel" | "restore" | "stop hosting";
 
-/** What a person has pressed. A look of the page itself holds up nobody. */
+/** Calls that the user has started. The page's own checks ("look") disable no buttons. */
 const MOVES: readonly Call[] = ["next", "sign off", "reject", "cancel"];
 
-/** Why nothing went on, which holds while the run stands as it did then. */
+/** The reason why a step didn't run. It applies as long as the run's state is the same. */
 interface Answer {
   message: string;
   idx: number;
   state: string;
 }
 
-/** All that somebody can do with a run and its site, and how the last of it went. */
+/** Returns everything that the user can do with a run and its site, and the result of the last call. */
 export function useRunCalls(siteId: string, runId: string) {
   const [error, setError] = useState<string | null>(null);
   const [answer, setAnswer] = useState<Answer | null>(null);
@@ -46,7 +49,7 @@ export function useRunCalls(siteId: string, runId: string) {
     await showRun(run);
     return message === null ? null : { message, idx, state: runState(run, Date.now()) };
   };
-  /** Ends a manual step; what was typed for it is needed no more. */
+  /** Completes a manual step, and deletes the texts that were typed for it. */
   const finish = async (idx: number, work: Promise<DeployRun>) => {
     const run = await work;
     forgetStepTexts(stepPlace(runId, idx));
@@ -59,16 +62,17 @@ export function useRunCalls(siteId: string, runId: string) {
     isMoving: MOVES.some((call) => underWay.includes(call)),
     isUnderWay: (call: Call) => underWay.includes(call),
 
-    /** Runs a step here. */
+    /** Runs a step on this machine. */
     moveOn(idx: number) {
       setAnswer(null);
       return begin("next", async () => {
-        // The page may be looking at the same step right now, and would be taken for somebody else.
+        // The page may be checking the same step right now. The server runs only one step of a run at a time, and would
+        // refuse this call.
         await look.current;
         setAnswer(await runNext(idx));
       });
     },
-    /** Asks whether a step has ended that nobody has to do anything for. */
+    /** Checks whether a step has ended that doesn't need the user. */
     lookAgain(idx: number) {
       if (underWay.includes("next")) return;
       look.current = begin("look", () => runNext(idx, true));
@@ -84,7 +88,7 @@ export function useRunCalls(siteId: string, runId: string) {
     restore: () => begin("restore", () => server.deploy.restore.mutate({ siteId }, longCall)),
     stopHosting: () =>
       begin("stop hosting", async () => {
-        // What the page knows is seconds old, and this can't be taken back.
+        // Ask the server again. The page's data is some seconds old, and stopping the hosting can't be undone.
         const runs = await server.deploy.activeRuns.query(undefined, longCall);
         const ofSite = runs.filter((run) => run.siteId === siteId);
         if (hasLiveLease(ofSite, Date.now()))
@@ -98,7 +102,7 @@ export function useRunCalls(siteId: string, runId: string) {
 export type RunCalls = ReturnType<typeof useRunCalls>;
 
 async function showRun(run: DeployRun): Promise<void> {
-  // An answer that is on its way is older.
+  // A response that is still on its way is older than this run.
   await pageCache.deploy.run.cancel({ runId: run.id });
   pageCache.deploy.run.setData({ runId: run.id }, run);
 }

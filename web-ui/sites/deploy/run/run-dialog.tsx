@@ -35,7 +35,7 @@ interface RunDialogProps {
 
 type Question = "cancel" | "restore" | "retire";
 
-/** Follows a site on its way live, and moves it on from this machine. */
+/** Shows how the deploy of a site proceeds, and lets the user run its next steps on this machine. */
 export function RunDialog({ site, runId, onClose }: RunDialogProps) {
   const { run: read, runs: history } = useRun(site.id, runId);
   const run = read.data;
@@ -50,7 +50,7 @@ export function RunDialog({ site, runId, onClose }: RunDialogProps) {
 
   const open = run && firstOpenStep(run);
   const forms = useDraft(formsDrafts, stepPlace(runId, open?.idx ?? -1), NOTHING_TYPED);
-  // It would pass while somebody types in what the scan has missed.
+  // While the user adds forms that the scan missed, the step must not pass by itself.
   const isAdding = isAddingForms(forms.value);
   useAutoAdvance(run && open && needsAutoAdvance(run) && !isAdding ? open.idx : null, calls.lookAgain);
 
@@ -64,7 +64,7 @@ export function RunDialog({ site, runId, onClose }: RunDialogProps) {
     retire: isHosted && !isWorkedOn && !isStopping,
   };
   const [asked, ask] = useState<Question | null>(null);
-  // A question goes with its button: a colleague may have begun a deploy since.
+  // Close the question if its action is no longer possible, for example because a colleague has started a deploy.
   if (asked && !isPossible[asked]) ask(null);
   const question = asked && isPossible[asked] ? questions[asked] : null;
   const confirm = () => {
@@ -108,7 +108,7 @@ export function RunDialog({ site, runId, onClose }: RunDialogProps) {
       }
     >
       <div className="flex flex-col gap-4 pb-2">
-        {/* Stays in sight: the button or field that it is about may be far down. */}
+        {/* Stays visible, because the button or field that the message is about may be far down. */}
         <div
           className={
             calls.error || message
@@ -193,14 +193,15 @@ interface NextButtonProps {
   onRun: (idx: number) => void;
 }
 
-/** Says what it will do: some steps switch a domain, or start a bill. */
+/** The button names the next step, because some steps switch a domain or start a bill. */
 function NextButton({ next, obstacle, isBusy, onRun }: NextButtonProps) {
   const step = typeof next === "string" || obstacle ? null : next;
   return (
     <Button
       type="button"
       variant="primary"
-      // As wide whatever it says: the pointer of who presses it again would rest on "Close".
+      // Its width doesn't depend on its label. Otherwise "Close" could move under the pointer of a user who clicks
+      // twice.
       className="w-80"
       disabled={isBusy}
       obstacle={obstacle}

@@ -28,7 +28,7 @@ const columns: readonly Column<DeployRun>[] = [
   },
 ];
 
-/** The runs that a site has had, as the team cloud lists them. */
+/** Lists a site's runs in the order of the team cloud. */
 export function RunHistory({ runs }: { runs: readonly DeployRun[] }) {
   if (runs.length === 0) return <p className="text-muted">No earlier runs.</p>;
   return <DataTable label="History" columns={columns} rows={runs} keyOf={({ id }) => id} empty="" />;

@@ -11,7 +11,7 @@ interface SkipStepFormProps extends Pick<StepFormProps, "isBusy"> {
   onKeep: () => void;
 }
 
-/** Nobody goes past a step without a word to the others. */
+/** Asks for the reason before a step is skipped, so that colleagues know it too. */
 export function SkipStepForm({ reason, isBusy, onType, onSkip, onKeep }: SkipStepFormProps) {
   const given = reason.trim();
   return (

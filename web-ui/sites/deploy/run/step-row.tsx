@@ -25,7 +25,7 @@ interface StepRowProps {
   calls: RunCalls;
 }
 
-/** One step of a run: how it stands, and what a person can do about it. */
+/** One step of a run, with its state and what the user can do about it. */
 export function StepRow({ run, step, site, now, calls }: StepRowProps) {
   const { idx, title, kind, status, output } = step;
   const place = stepPlace(run.id, idx);
@@ -43,7 +43,7 @@ export function StepRow({ run, step, site, now, calls }: StepRowProps) {
   const [isSkipping, setSkipping] = useState(reason !== "");
   const wasOvertaken = useOvertaken(place, isOver && !isBusy);
   return (
-    // Gets the focus when its last control goes with a step that is done.
+    // Gets the focus when its last control disappears because the step is done.
     <li tabIndex={-1} aria-label={title} className="focus-inset flex gap-3 py-3">
       <span className="digits w-5 shrink-0 text-right text-faint">{idx + 1}</span>
       <div className="flex min-w-0 flex-1 flex-col gap-3">
@@ -119,7 +119,7 @@ export function StepRow({ run, step, site, now, calls }: StepRowProps) {
   );
 }
 
-/** Whether a colleague was faster: the step is over, and something that nobody has sent stands in its form. */
+/** Whether a colleague has completed the step while the user had unsent text in its form. Also deletes that text. */
 function useOvertaken(place: string, isOver: boolean): boolean {
   const [wasOvertaken, setOvertaken] = useState(false);
   useEffect(() => {

@@ -7,10 +7,10 @@ import { untilAnswered } from "../until-answered.js";
 const RUN_POLL_MS = 5_000;
 const AUTO_ADVANCE_MS = 15_000;
 
-/** Each run carries the list of all its files. */
+/** Options for reading runs. The responses are large, because each run contains the list of all its files. */
 export const runRead = { ...cloudRead, trpc: { ...largeAnswer, abortOnUnmount: true } };
 
-/** A run and those of its site, as all machines of the team see them. */
+/** Returns a run and all runs of its site, as the team cloud has them. */
 export function useRun(siteId: string, runId: string) {
   const run = rpc.deploy.run.useQuery({ runId }, { ...runRead, refetchInterval: RUN_POLL_MS });
   const runs = rpc.deploy.runs.useQuery({ siteId }, { ...untilAnswered, ...runRead });
@@ -20,13 +20,16 @@ export function useRun(siteId: string, runId: string) {
     void pageCache.deploy.runs.invalidate({ siteId });
     if (status === "active") return;
     void pageCache.deploy.activeRuns.invalidate();
-    // The cloud has noted there what is live now.
+    // The team cloud has updated the site's entry, which says what is live now.
     void pageCache.coworker.listDeployedSites.invalidate();
   }, [status, siteId]);
   return { run, runs };
 }
 
-/** The time. Draws again when a claim ends, since the next poll may come seconds later. */
+/**
+ * Returns the current time. Renders again when a machine's claim on a step expires, because the next poll may come
+ * seconds later.
+ */
 export function useTimeOfClaims(run: DeployRun | undefined): number {
   const [, drawAgain] = useReducer((count: number) => count + 1, 0);
   const now = Date.now();
@@ -43,7 +46,7 @@ export function useTimeOfClaims(run: DeployRun | undefined): number {
   return now;
 }
 
-/** Moves a run on that waits for nobody. Null: there is nothing to look at. */
+/** Regularly checks a step that doesn't need the user. `idx` is null if there is nothing to check. */
 export function useAutoAdvance(idx: number | null, look: (idx: number) => void): void {
   const onTick = useEffectEvent(look);
   useEffect(() => {

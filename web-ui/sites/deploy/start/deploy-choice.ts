@@ -5,7 +5,7 @@ import type { Playbook } from "../rules/playbooks.js";
 import type { StartInput } from "./start-run.js";
 
 export interface DeployChoice {
-  /** Null until somebody chooses. */
+  /** Null until the user chooses. */
   targetId: string | null;
   environment: DeployEnvironment;
   hostname: string;
@@ -33,7 +33,7 @@ export function firstChoice({ status, liveUrl }: Site): DeployChoice {
   };
 }
 
-/** By site. */
+/** The unsent choices, by site id. */
 export const deployDrafts = new DraftKind<DeployChoice>("deploy", { startsSomething: true });
 
 export function chosenTarget(
@@ -48,7 +48,7 @@ export function chosenTarget(
 export const playbookOf = (target: DeployTarget | undefined): Playbook =>
   target?.kind === "wordpress" ? "wordpress" : "hosting";
 
-/** WordPress installs are live as they are. */
+/** A WordPress install has no staging environment here, so it always counts as production. */
 export const environmentOf = (playbook: Playbook, { environment }: DeployChoice): DeployEnvironment =>
   playbook === "wordpress" ? "production" : environment;
 

@@ -36,7 +36,7 @@ interface DeployDialogProps {
   onStarted: (runId: string) => void;
 }
 
-/** Asks where a site goes, and says what stands in the way before it does. */
+/** Asks where to deploy a site, and shows beforehand what would block the run. */
 export function DeployDialog({ site, onClose, onStarted }: DeployDialogProps) {
   const draft = useDraft(deployDrafts, site.id, firstChoice(site));
   const { value: choice, change } = draft;

@@ -11,14 +11,14 @@ const statusClasses: Record<DeployCheck["status"], string> = {
 
 interface PreflightSectionProps {
   checks: readonly DeployCheck[] | undefined;
-  /** Why there are none, or no newer ones. */
+  /** The reason why there are no checks, or no newer ones. */
   failure: string | null;
   blocked: readonly BlockedStep[];
   isChecking: boolean;
   onCheckAgain: () => void;
 }
 
-/** What the run will need of the user and this machine. */
+/** Shows whether the user and this machine have all access that the run needs. */
 export function PreflightSection(props: PreflightSectionProps) {
   const { checks, failure, blocked, isChecking, onCheckAgain } = props;
   return (

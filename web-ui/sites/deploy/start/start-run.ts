@@ -4,12 +4,12 @@ import { pageCache } from "../../../shell/page-cache.js";
 
 export type StartInput = RpcInputs["deploy"]["start"];
 
-/** Sites of which nobody knows whether their last start has reached the team cloud. */
+/** The ids of sites whose last start may or may not have reached the team cloud. */
 const inDoubt = new Set<string>();
 
 /**
- * Begins a run. When that fails, the answer alone may have been lost: a run that began all the same is taken, or the
- * next click would make a second one.
+ * Starts a run. If the request fails, only its response may have been lost. Then this looks for the run and returns it.
+ * Otherwise the next click would start a second one.
  */
 export async function startRun(input: StartInput): Promise<DeployRun> {
   const { siteId } = input;

@@ -8,7 +8,7 @@ import { untilAnswered } from "../until-answered.js";
 
 const HOSTNAME_DEBOUNCE_MS = 400;
 
-/** The host name as it was when somebody last paused in typing: each new one is looked up. */
+/** Returns the host name once the user pauses typing, because each new host name is looked up. */
 export function useSettledHostname(hostname: string): string {
   const [settled, settle] = useState(hostname);
   useEffect(() => {
@@ -18,7 +18,7 @@ export function useSettledHostname(hostname: string): string {
   return settled;
 }
 
-/** What the run will need, and whether it is there. */
+/** Returns the access checks for a run, and a function that repeats them. */
 export function useAccess(siteId: string, environment: DeployEnvironment, domain: string) {
   const input = { siteId, environment, ...(domain && { domain }) };
   const read = rpc.deploy.access.useQuery(input, { ...untilAnswered, retry: false });

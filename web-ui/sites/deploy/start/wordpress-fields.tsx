@@ -12,7 +12,7 @@ interface WordpressFieldsProps {
   onChange: (change: Partial<DeployChoice>) => void;
 }
 
-/** What a relaunch on WordPress needs to know. */
+/** The fields for a relaunch on WordPress. */
 export function WordpressFields({ choice, onChange }: WordpressFieldsProps) {
   const installs = rpc.sites.list.useQuery(undefined, untilAnswered);
   const failure = useReadFailure(installs);

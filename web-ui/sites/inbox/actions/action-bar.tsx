@@ -7,7 +7,7 @@ import { Spinner } from "../../../kit/loading.js";
 import { answeredMessage } from "../inbox-view.js";
 
 interface ActionBarProps {
-  /** What the actions are for. */
+  /** The threads that the actions apply to. */
   targets: readonly InboxThread[];
   isRunning: boolean;
   isArchiving: boolean;
@@ -22,7 +22,7 @@ interface ActionBarProps {
 export function ActionBar(props: ActionBarProps) {
   const { targets, isRunning, isArchiving, isMarking } = props;
   const [only] = targets.length === 1 ? targets : [];
-  // Answers wait already: another one is not what comes next.
+  // All these threads have a draft already, so drafting isn't the next step.
   const areDrafted = targets.length > 0 && targets.every(({ hasDraft }) => hasDraft);
   return (
     <div
@@ -32,7 +32,7 @@ export function ActionBar(props: ActionBarProps) {
     >
       <Button
         type="button"
-        // For a single mail the button beside its text is the one.
+        // If only one thread is selected, the button next to its text is highlighted instead.
         variant={targets.length > 1 && !areDrafted ? "primary" : "secondary"}
         size="sm"
         disabled={targets.length === 0 || isRunning}
@@ -69,7 +69,7 @@ export function ActionBar(props: ActionBarProps) {
 interface ActionProps {
   icon: IconName;
   isDisabled: boolean;
-  /** It then keeps the focus, unlike a disabled button. */
+  /** A busy button keeps the focus, unlike a disabled one. */
   isBusy?: boolean;
   onClick: () => void;
   children: ReactNode;

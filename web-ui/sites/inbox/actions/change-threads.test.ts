@@ -21,7 +21,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it("archives one thread after the other, and tells which half succeeded", async () => {
+it("archives one thread after the other, and reports a partial success", async () => {
   let underWay = 0;
   answerCalls({
     "inbox.archive": async ({ threadId }: { threadId: string }) => {

@@ -6,17 +6,17 @@ import { portionsOf } from "../../../shell/cowork/cowork-cards.js";
 import { hideThreads, refreshThreads } from "../list/thread-list.js";
 
 /*
- * What the actions do to threads in the mailbox. They go on when the screen is gone, and tell their outcome themselves.
- * `onGone` and `onRead` hear which threads have changed.
+ * Actions that change threads in the mailbox. They continue when the user leaves the screen, and report their result in
+ * a notice. `onGone` and `onRead` get the ids of the changed threads.
  */
 
-/** The server takes no more at a time. */
+/** The server accepts at most this many threads in a request. */
 const MAX_MARKED_AT_ONCE = 100;
 
 type OnGone = (threadIds: string[]) => void;
 type OnRead = OnGone;
 
-/** As the list shows it: a newer mail stays in sight. */
+/** A thread with the newest mail that the user has seen. Mails that arrived later aren't archived. */
 type SeenThread = Pick<InboxThread, "threadId" | "latestMessageId">;
 
 function archive({ threadId, latestMessageId }: SeenThread): Promise<unknown> {
@@ -59,7 +59,7 @@ export async function archiveThreads(threads: readonly SeenThread[], onGone: OnG
   await refreshThreads();
 }
 
-/** For the notice about archived threads, which stand in no list any more. */
+/** The "Undo" button of the notice about archived threads, which are no longer in any list. */
 function undoing(threadIds: readonly string[]): ToastOptions {
   if (threadIds.length === 0) return {};
   return { actions: [{ label: "Undo", run: () => void unarchive(threadIds) }] };
@@ -87,7 +87,7 @@ async function unarchive(threadIds: readonly string[]): Promise<void> {
 }
 
 interface MarkOptions {
-  /** In the list of unread threads, what was read leaves it. */
+  /** Whether to remove the threads from the list, because it shows only unread ones. */
   hides: boolean;
   onRead: OnRead;
 }

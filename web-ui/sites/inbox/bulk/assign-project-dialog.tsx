@@ -14,7 +14,7 @@ import { useAction } from "../../../kit/use-action.js";
 import { refreshThreads } from "../list/thread-list.js";
 import type { RunRow } from "./stored-run.js";
 
-/** Tells whose client somebody is. */
+/** Lets the user choose the project that a sender belongs to. */
 export function AssignProjectDialog({ row, onClose }: { row: RunRow; onClose: () => void }) {
   const { threadId, from, subject, suggestedSlug } = row;
   const projects = rpc.project.list.useQuery();

@@ -117,7 +117,7 @@ interface ResultRowProps {
   title: string;
   badges?: ReactNode;
   detail?: string | undefined;
-  /** What can be done with it. */
+  /** The buttons at the end of the row. */
   children?: ReactNode;
 }
 

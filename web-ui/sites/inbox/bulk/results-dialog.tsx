@@ -9,13 +9,13 @@ import type { BulkRun } from "./use-bulk-run.js";
 
 interface ResultsDialogProps {
   bulk: BulkRun;
-  /** As they are now. */
+  /** The threads as they are now, not as they were when the run started. */
   threads: readonly InboxThread[];
   onOpenCard?: ((slug: string, cardId: string) => void) | undefined;
   onAssign: (row: RunRow) => void;
 }
 
-/** What became of the threads of the last bulk run. */
+/** Shows what the last bulk run did with each thread. */
 export function ResultsDialog(props: ResultsDialogProps) {
   const { closeResults } = props.bulk;
   return (

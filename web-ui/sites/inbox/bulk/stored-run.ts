@@ -6,10 +6,10 @@ import { readStored, writeStored } from "../../../shell/stored.js";
 const CARD_MODE_KEY = "inbox.bulkDraft.cardMode";
 const RUN_KEY = "inbox.bulkRun";
 
-/** A thread as it was when the run began. */
+/** A thread as it was when the run started. */
 export type RunRow = Pick<InboxThread, "threadId" | "subject" | "from" | "suggestedSlug">;
 
-/** The window's last bulk run, which a reload finds again. */
+/** The last bulk run of this window. It is stored, so that it is still there after a reload. */
 export interface StoredRun {
   jobId: string;
   rows: RunRow[];
@@ -38,11 +38,11 @@ export function writeRun(run: StoredRun | null): void {
     if (run) sessionStorage.setItem(RUN_KEY, JSON.stringify(run));
     else sessionStorage.removeItem(RUN_KEY);
   } catch {
-    // Full or forbidden: the run then lasts until the page reloads.
+    // The storage may be full or forbidden. Then the run is lost when the page reloads.
   }
 }
 
-/** Anybody can write there. */
+/** Returns the stored run. Null if the value is invalid, because anybody can edit the storage. */
 export function runOf(value: unknown): StoredRun | null {
   if (!isObject(value)) return null;
   const { jobId, rows, started } = value;

@@ -18,17 +18,17 @@ interface RunState {
   startingId: string | null;
 }
 
-/** It outlives the screen, as a start does. */
+/** Kept outside of the screen, because starting a card continues when the user leaves it. */
 const kept = new KeptState<RunState>({ run: readRun(), startingId: null });
 
-/** The last bulk run and how far it is. */
+/** Returns the last bulk run and its progress. */
 export function useBulkRun() {
   const run = useKeptState(kept, (state) => state.run);
   const startingId = useKeptState(kept, (state) => state.startingId);
   const [areResultsOpen, setResultsOpen] = useState(false);
   const query = rpc.inbox.bulkDraftStatus.useQuery(run ? { jobId: run.jobId } : skipToken, {
     retry: false,
-    // One failed look must not end it: only a server that knows nothing of the run does.
+    // Keep polling after a failed request. Stop only if the server doesn't know the run.
     refetchInterval: ({ state: { data, error } }) =>
       !isForgotten(error) && (error || data?.status === "running") ? POLL_MS : false,
   });
@@ -39,7 +39,7 @@ export function useBulkRun() {
   const isOver = status !== undefined && status.status !== "running";
 
   useEffect(() => {
-    // Until the next reload, the results say that they are gone.
+    // Until the next reload, the results dialog still says that the results are gone.
     if (isGone) writeRun(null);
   }, [isGone]);
   useEffect(() => {
@@ -73,7 +73,7 @@ function changeRun(run: StoredRun): void {
   kept.change({ run });
 }
 
-/** One at a time, from the results of a run. */
+/** Starts a card from the results of a run. Does nothing while another one is being started. */
 export async function startCardOfRun(slug: string, cardId: string): Promise<void> {
   const { run, startingId } = kept.get();
   if (!run || startingId) return;

@@ -55,7 +55,7 @@ interface ConvertDialogProps {
   onOpenCard?: ((slug: string, cardId: string) => void) | undefined;
 }
 
-/** Makes a card of a thread. */
+/** Creates a card from a mail thread. */
 export function ConvertDialog({ thread, onClose, onReply, onOpenCard }: ConvertDialogProps) {
   const reading = useKeptState(readingOf(thread), (now) => now);
   const draft = useDraft(convertDrafts, thread.threadId, begunForm(thread, reading));
@@ -66,7 +66,7 @@ export function ConvertDialog({ thread, onClose, onReply, onOpenCard }: ConvertD
   useEffect(() => begin(), []);
 
   const { next } = form;
-  // Another project's design, repositories and branches are none of a new one.
+  // A new project has none of the other project's designs, repositories and branches.
   const slug = form.newProject ? null : form.project;
   const projects = rpc.project.list.useQuery();
   const project = projects.data?.find(({ id }) => id === slug);
@@ -88,7 +88,7 @@ export function ConvertDialog({ thread, onClose, onReply, onOpenCard }: ConvertD
     const card = await convertThread(conversionOf(thread, form, settings, branch));
     if (card) {
       void goOnWithCard(card, next);
-      // Whoever has gone elsewhere meanwhile is not taken away from there.
+      // If the user has gone to another screen in the meantime, leave them there.
       if (isShown()) {
         onClose();
         if (next === "reply-then-start") onReply();
@@ -173,5 +173,5 @@ export function ConvertDialog({ thread, onClose, onReply, onOpenCard }: ConvertD
   );
 }
 
-/** The only project whose cards begin from a design. */
+/** The only project whose cards can start from a design. */
 const DESIGNS_PROJECT = "Vediza DAV";

@@ -6,31 +6,31 @@ import {
 import type { InboxThread, TaskInference } from "../../../../common/mail/inbox.js";
 import type { RpcInputs } from "../../../kit/rpc.js";
 
-/** What happens when the card is there. */
+/** What happens once the card is created. */
 export type NextStep = "start" | "reply-then-start" | "create";
 
-/** What somebody chooses and types for the card of a thread. */
+/** What the user chooses and types for the card. */
 export interface ConvertForm {
-  /** A project's id. */
+  /** The project's id. */
   project: string | null;
-  /** The project that is being made; null while one is picked. */
+  /** The project that the user is creating. Null if they pick an existing one. */
   newProject: { name: string; folder: string } | null;
-  /** Its path in the shared repository. */
+  /** The design's path in the shared repository. */
   design: string | null;
   repos: readonly string[];
   type: TaskInference["type"];
   task: string;
-  /** What differs from the project's defaults. */
+  /** Only the settings that differ from the project's defaults. */
   settings: Partial<CompleteCardDefaults>;
-  /** Null: the project's own. */
+  /** Null for the project's own base branch. */
   branch: string | null;
   next: NextStep | null;
 }
 
-/** What an agent has read out of the thread. */
+/** The task that an agent has found in the thread. */
 export interface ReadTask extends Pick<ConvertForm, "type" | "task"> {
   isReading: boolean;
-  /** As many messages it was read from. */
+  /** How many messages the agent has read. */
   messageCount: number;
   error: string | null;
 }
@@ -43,7 +43,7 @@ export const UNREAD_TASK: ReadTask = {
   error: null,
 };
 
-/** What holds now, before anybody has typed. */
+/** Returns the form as it is before the user changes anything. */
 export function begunForm(
   { project }: Pick<InboxThread, "project">,
   { type, task }: Pick<ReadTask, "type" | "task">,
@@ -51,7 +51,7 @@ export function begunForm(
   return { project: project?.id ?? null, newProject: null, ...OF_PROJECT, type, task, next: null };
 }
 
-/** What belongs to the chosen project, and goes with it. */
+/** The fields that depend on the project. They are reset when the user chooses another project. */
 const OF_PROJECT = { design: null, repos: [], settings: {}, branch: null } as const;
 
 export function withProject(project: string | null): Partial<ConvertForm> {
@@ -60,11 +60,12 @@ export function withProject(project: string | null): Partial<ConvertForm> {
 
 type Stored = Parameters<typeof mergeCardDefaults>[0];
 
-/** The settings as they show and are sent. */
+/** Returns the settings that are shown and sent. */
 export function settingsOf(form: ConvertForm, project: Stored, machine: Stored): CompleteCardDefaults {
   return {
     ...mergeCardDefaults(project, machine),
-    // The task is a stranger's text: its agent asks first, unless somebody decides otherwise for this card.
+    // The task is an outsider's text. The agent must ask before it acts, unless the user decides otherwise for this
+    // card.
     skipPermissions: false,
     ...form.settings,
   };

@@ -8,10 +8,10 @@ import { KeptState } from "../../../shell/kept-state.js";
 import { refreshThreads } from "../list/thread-list.js";
 import { type ConvertForm, type NextStep, type ReadTask, UNREAD_TASK } from "./convert-form.js";
 
-/** By thread, until its card is made: nobody types a task twice. */
+/** The unsent forms by thread id. They are kept until the card is created, so that nobody has to type a task twice. */
 export const convertDrafts = new DraftKind<ConvertForm>("mail-to-card", { startsSomething: true });
 
-/** By thread and its newest mail, which may ask for something else. */
+/** By thread and its newest mail, because a new mail may ask for something else. */
 const readings = new Map<string, KeptState<ReadTask>>();
 
 export function readingOf({ threadId, latestMessageId }: InboxThread): KeptState<ReadTask> {
@@ -21,7 +21,7 @@ export function readingOf({ threadId, latestMessageId }: InboxThread): KeptState
   return reading;
 }
 
-/** For a dialog that opens. A task that somebody has typed is theirs: nobody has asked for another one. */
+/** Reads the task when the dialog opens. Does nothing if the task was read before or if the user has typed one. */
 export async function readTaskAtFirst(thread: InboxThread): Promise<void> {
   const entry = convertDrafts.entryOf(thread.threadId);
   const isTyped = () => Boolean(entry.edits.typed.task?.trim());
@@ -29,14 +29,14 @@ export async function readTaskAtFirst(thread: InboxThread): Promise<void> {
   await readTask(thread, () => !isTyped());
 }
 
-/** Reads the task anew, in place of what stands there. What somebody types meanwhile stays. */
+/** Reads the task again and replaces the current one. Text that the user types in the meantime stays. */
 export async function readTaskAgain(thread: InboxThread): Promise<void> {
   const entry = convertDrafts.entryOf(thread.threadId);
   const before = entry.edits.typed.task;
   await readTask(thread, () => entry.edits.typed.task === before);
 }
 
-/** Lets an agent work out what the thread asks for. */
+/** Has an agent find out what the thread asks for. */
 async function readTask(thread: InboxThread, isWanted: () => boolean): Promise<void> {
   const { threadId, subject } = thread;
   const reading = readingOf(thread);
@@ -52,11 +52,11 @@ async function readTask(thread: InboxThread, isWanted: () => boolean): Promise<v
   } catch (error) {
     found.error = errorSentence(error);
   }
-  // Whoever has typed the task themselves misses nothing.
+  // If the user has typed the task, an error doesn't matter.
   reading.change(isWanted() ? found : { ...found, error: null });
 }
 
-/** Makes the card; null when it could not be made. */
+/** Creates the card. Null if that failed. */
 export async function convertThread(
   input: RpcInputs["inbox"]["convertToTask"],
 ): Promise<{ slug: string; cardId: string } | null> {
@@ -76,7 +76,7 @@ const outcomes = {
   "reply-then-start": "Task started. Write the reply and save it as a draft.",
 };
 
-/** Tells what has become of a new card, and starts its agent if that is wanted. */
+/** Reports that the card was created, and starts its agent if the user wants that. */
 export async function goOnWithCard(
   { slug, cardId }: { slug: string; cardId: string },
   next: NextStep,

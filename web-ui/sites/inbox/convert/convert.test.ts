@@ -21,10 +21,10 @@ const thread: InboxThread = {
   project: { id: "p1", slug: "shop", name: "Shop", reason: "", knowsRecipients: true },
 };
 
-describe("what is sent for a card", () => {
+describe("the request for a new card", () => {
   const form = begunForm(thread, UNREAD_TASK);
 
-  it("lets its agent ask first, whatever the defaults say", () => {
+  it("makes the agent ask first, whatever the defaults say", () => {
     const settings = settingsOf(form, { skipPermissions: true, model: "" }, { effort: "max" });
     expect(conversionOf(thread, form, settings, "")).toEqual({
       ...{ threadId: "t", messageId: "m", projectSlug: "p1", from: "Ann", subject: "Tax", snippet: "Hi" },
@@ -35,7 +35,7 @@ describe("what is sent for a card", () => {
     expect(settingsOf(decided, null, null).skipPermissions).toBe(true);
   });
 
-  it("names the task, the place and the design that somebody chose", () => {
+  it("contains the task, repositories and design that the user chose", () => {
     const chosen = {
       ...form,
       task: " Add it ",
@@ -49,12 +49,12 @@ describe("what is sent for a card", () => {
     });
   });
 
-  it("leaves what belongs to a project with it", () => {
+  it("keeps nothing that belongs to another project", () => {
     expect(withProject("p2")).toMatchObject({ project: "p2", branch: null, settings: {}, repos: [] });
   });
 });
 
-/** The form as it shows. */
+/** Returns the form as the user sees it. */
 function formOf(shown: InboxThread) {
   const begun = begunForm(shown, readingOf(shown).get());
   const entry = convertDrafts.entryOf(shown.threadId);
@@ -67,7 +67,7 @@ describe("reading the task", () => {
     "inbox.inferTask": () => ({ inference: { type: "reply", task: "Answer", messageCount: 2 } }),
   };
 
-  it("leaves alone what somebody types meanwhile", async () => {
+  it("keeps what the user types in the meantime", async () => {
     answerCalls(answers);
     await readTaskAgain(thread);
     expect(formOf(thread)).toMatchObject({ type: "reply", task: "Answer" });
@@ -76,12 +76,12 @@ describe("reading the task", () => {
     convertDrafts.entryOf("t").change({ task: "Answer in French" });
     await again;
     expect(formOf(thread).task).toBe("Answer in French");
-    // Asked for once more, it takes the place of what stands there.
+    // If the user asks for it again, the new task replaces the current one.
     await readTaskAgain(thread);
     expect(formOf(thread).task).toBe("Answer");
   });
 
-  it("never replaces by itself what somebody has typed", async () => {
+  it("never replaces the user's text by itself", async () => {
     const asked = vi.fn(answers["inbox.inferTask"]);
     answerCalls({ "inbox.inferTask": asked });
     const typed = { ...thread, threadId: "typed" };
@@ -89,7 +89,7 @@ describe("reading the task", () => {
     convertDrafts.entryOf("typed").change({ task: "Mine" });
     await begun;
     expect(formOf(typed).task).toBe("Mine");
-    // Another mail of the thread has not been read yet, as after a reload.
+    // The thread has a new mail that wasn't read yet, as after a reload.
     const next = { ...typed, latestMessageId: "m2" };
     await readTaskAtFirst(next);
     expect(asked).toHaveBeenCalledTimes(1);
@@ -98,7 +98,7 @@ describe("reading the task", () => {
     expect(formOf(next).task).toBe("Answer");
   });
 
-  it("begins anew with the thread's next mail, and with the project that it has by now", async () => {
+  it("starts over with the thread's next mail, and with the thread's current project", async () => {
     answerCalls(answers);
     const first = { ...thread, threadId: "grows", project: null };
     await readTaskAgain(first);
@@ -111,7 +111,7 @@ describe("reading the task", () => {
     [() => ({ inference: null, error: "Nothing to read." }), "Nothing to read."],
     [() => ({ inference: null }), "Could not work out what this thread is asking for."],
     [() => Promise.reject(new Error("Too slow")), "Too slow"],
-  ])("tells why it can't", async (answer, error) => {
+  ])("reports why it failed", async (answer, error) => {
     answerCalls({ "inbox.inferTask": answer });
     const asked = { ...thread, threadId: error };
     await readTaskAgain(asked);
@@ -119,7 +119,7 @@ describe("reading the task", () => {
   });
 });
 
-it("forgets the form with its card, and keeps it when there is none", async () => {
+it("deletes the form when the card is created, and keeps it if that fails", async () => {
   const made = { ...thread, threadId: "made" };
   convertDrafts.entryOf("made").change({ task: "Mine" });
   const input = { threadId: "made", projectSlug: "p1", from: "", subject: "", snippet: "" };

@@ -7,7 +7,7 @@ import { dayTimeText } from "../../../shell/dates.js";
 const FRESH_MS = 60_000;
 
 interface DesignFieldProps {
-  /** Its path in the shared repository. */
+  /** The design's path in the shared repository. */
   value: string | null;
   onChange: (repoPath: string | null) => void;
 }

@@ -10,18 +10,18 @@ import { showToast, takeBackToast } from "../../../kit/toast-store.js";
 import { useAction } from "../../../kit/use-action.js";
 import { type ConvertForm, withProject } from "./convert-form.js";
 
-/** More than these are searched. */
+/** If there are more projects than this, the field has a search. */
 const MAX_PLAIN_PROJECTS = 5;
 
 interface ProjectChoiceProps {
   form: ConvertForm;
   change: (change: Partial<ConvertForm>) => void;
-  /** For a choice that comes later: what somebody chose meanwhile stays. */
+  /** Returns a function for a change that comes later. It doesn't overwrite what the user changes in the meantime. */
   awaitChange: () => (change: Partial<ConvertForm>) => unknown;
   projects: { data: RpcOutputs["project"]["list"] | undefined; isPending: boolean };
 }
 
-/** On whose board the card goes. */
+/** Lets the user choose the project whose board gets the card. */
 export function ProjectChoice({ form, change, awaitChange, projects }: ProjectChoiceProps) {
   const { newProject } = form;
   return (
@@ -73,7 +73,7 @@ function KnownProjects({ value, projects: { data = [], isPending }, onChange }: 
   );
 }
 
-/** The key of what is told when a project could not be created. */
+/** The key of the notice that a project couldn't be created. */
 const ADDING = "inbox project";
 
 interface NewProjectProps extends Pick<ProjectChoiceProps, "change" | "awaitChange"> {

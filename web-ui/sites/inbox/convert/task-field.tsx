@@ -15,7 +15,7 @@ interface TaskFieldProps {
   onReadAgain: () => void;
 }
 
-/** The card's instruction. */
+/** The instruction for the card's agent. */
 export function TaskField({ form, reading, change, onReadAgain }: TaskFieldProps) {
   const { type, task } = form;
   const { isReading, messageCount, error } = reading;

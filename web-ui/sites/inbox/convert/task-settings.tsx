@@ -16,7 +16,7 @@ interface TaskSettingsProps {
   branches: RpcOutputs["project"]["branches"]["branches"] | undefined;
 }
 
-/** How the card's agent works: in one line, until somebody wants to change it. */
+/** Shows how the card's agent will work: in one line, until the user opens the settings. */
 export function TaskSettings({ form, change, settings, branch, branches = [] }: TaskSettingsProps) {
   const [isOpen, setOpen] = useState(false);
   const labelId = useId();

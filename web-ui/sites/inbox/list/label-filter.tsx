@@ -13,7 +13,7 @@ interface LabelFilterProps {
   onChange: (id: string | null) => void;
 }
 
-/** Shows the threads with one of Gmail's labels. Nothing where there are none. */
+/** Filters the threads by one of Gmail's labels. Hidden if there are none. */
 export function LabelFilter({ ids, value, onChange }: LabelFilterProps) {
   const isShown = ids.length > 0 || value !== null;
   const names = rpc.inbox.listLabels.useQuery(isShown ? undefined : skipToken, {
@@ -21,7 +21,7 @@ export function LabelFilter({ ids, value, onChange }: LabelFilterProps) {
     retry: false,
   }).data;
   if (!isShown) return null;
-  // A chosen label stays chosen, also where no thread has it.
+  // The chosen label stays in the list, even if no thread has it.
   const offered = value === null || ids.includes(value) ? ids : [...ids, value];
   const options = [
     ALL,

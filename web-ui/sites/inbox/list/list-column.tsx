@@ -15,7 +15,7 @@ const SEARCH = "Search mail (from:ann)";
 
 interface ListColumnProps {
   inbox: Inbox;
-  /** Why there is no newer list. */
+  /** The reason why there is no newer list. */
   failure: string | null;
   isMarking: boolean;
   onMarkAll: () => void;
@@ -70,7 +70,7 @@ export function ListColumn({ inbox, failure, isMarking, onMarkAll }: ListColumnP
       <Failure className="shrink-0 border-b border-hairline p-3">
         {failure && `Couldn't read your inbox. ${failure}`}
       </Failure>
-      {/* What an earlier search has found is no answer to this one. */}
+      {/* While a new search is loading, the previous results are dimmed. */}
       <div className={classNames("min-h-0 flex-1 overflow-y-auto", isPlaceholderData && "opacity-60")}>
         {count > 0 && <ThreadRows inbox={inbox} />}
         {count === 0 &&

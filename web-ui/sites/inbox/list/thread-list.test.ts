@@ -16,12 +16,12 @@ const page = (ids: string, nextPageToken?: string): InboxPage => ({
   nextPageToken,
 });
 
-it("leaves out no thread when the list is read anew while more is loaded", async () => {
+it("skips no thread if the list is read again while more is being loaded", async () => {
   const key = ["inbox threads", ""];
   const show = (ids: string) => queryClient.setQueryData(key, withPage(noPages(), page(ids, "2"), 2));
   show("ab");
   list.mockImplementationOnce(async () => {
-    // "a" was archived.
+    // The thread "a" was archived in the meantime.
     show("bc");
     return page("d");
   });

@@ -15,14 +15,14 @@ import {
 } from "./thread-pages.js";
 
 /*
- * The only place that knows how the inbox's threads are asked for. They are never polled: Google grants each user few
- * requests a minute.
+ * All requests for the inbox's threads are made here. They are never polled, because Google allows each user only a few
+ * requests per minute.
  */
 
 const LISTS = ["inbox threads"];
 const keyOf = (query: string) => [...LISTS, query];
 
-/** It outlives the screen, as the calls do that take a thread out of the list. */
+/** Kept outside of the screen, because archiving continues when the user leaves it. */
 const hidden = new KeptState<HiddenThreads>({});
 
 export function useThreadList(query: string) {
@@ -41,7 +41,7 @@ export function useThreadList(query: string) {
   return { ...list, threads };
 }
 
-/** As many threads as there were, from the beginning. */
+/** Reads the list from the start, with as many threads as it had before. */
 async function readPages(query: string, signal: AbortSignal): Promise<ThreadPages> {
   let pages = noPages();
   const wanted = () => queryClient.getQueryData<ThreadPages>(keyOf(query))?.asked ?? 0;
@@ -62,29 +62,29 @@ export async function readNextPage(query: string): Promise<void> {
   const pages = queryClient.getQueryData<ThreadPages>(keyOf(query));
   if (!pages?.cursor) return;
   const longer = await readOn(query, pages, PAGE_THREADS);
-  // The list was read again meanwhile, as after "Archive", and may end with another thread.
+  // The list was read again in the meantime, for example after "Archive", and may now end with another thread.
   if (queryClient.getQueryData(keyOf(query)) !== pages) return readNextPage(query);
   queryClient.setQueryData<ThreadPages>(keyOf(query), longer);
 }
 
-/** Reads the list and the count again, after a change. Never fails: the screen tells. */
+/** Reads the list and the number of unread threads again. Never fails, because the screen shows the error. */
 export async function refreshThreads(): Promise<void> {
   void pageCache.inbox.unreadCount.invalidate();
   await queryClient.invalidateQueries({ queryKey: LISTS });
 }
 
-/** What was read of a search before is too old to begin with. */
+/** Removes the cached results of a search, because they are too old to be shown first. */
 export function forgetThreads(query: string): void {
   queryClient.removeQueries({ queryKey: keyOf(query), exact: true });
 }
 
-/** Takes threads out of the list until it has been read again. */
+/** Hides threads until the list has been read again. */
 export function hideThreads(threadIds: readonly string[]): void {
   const at = nextStep();
   hidden.change(Object.fromEntries(threadIds.map((id) => [id, at])));
 }
 
-/** An unchanged thread stays the same object, wherever in the list it is, so that its row is not drawn again. */
+/** Keeps the objects of unchanged threads, even if they moved in the list, so that their rows don't render again. */
 function shareThreads(before: unknown, after: unknown): unknown {
   if (before === after || !isPages(before) || !isPages(after)) return after;
   const known = new Map(before.threads.map((thread) => [thread.threadId, thread]));
@@ -92,7 +92,7 @@ function shareThreads(before: unknown, after: unknown): unknown {
   return { ...after, threads, triage: replaceEqualDeep(before.triage, after.triage) };
 }
 
-/** The cache hands over what it can't know the type of. */
+/** The cache doesn't know the type of its data. */
 function isPages(value: unknown): value is ThreadPages {
   return typeof value === "object" && value !== null && "threads" in value;
 }

@@ -9,13 +9,13 @@ const page = (ids: string, cursor?: string): InboxPage => ({
 });
 const idsOf = (threads: readonly InboxThread[]) => threads.map(({ threadId }) => threadId).join("");
 
-it("joins pages, and keeps a thread that a new mail moved to the next one in its place", () => {
+it("joins pages, and keeps a thread's position if a new mail has moved it to the next page", () => {
   const pages = withPage(withPage(noPages(), page("abc", "2"), 50), page("cd"), 50);
   expect(idsOf(pages.threads)).toBe("abcd");
   expect(pages).toMatchObject({ cursor: undefined, asked: 100, triage: { abc: {}, cd: {} } });
 });
 
-it("reads many threads again in few long pages", () => {
+it("reads many threads again in few large pages", () => {
   let pages = noPages();
   const sizes: number[] = [];
   while (pages.asked < 520) {
@@ -26,7 +26,7 @@ it("reads many threads again in few long pages", () => {
   expect(nextPageSize(noPages(), 0)).toBe(50);
 });
 
-it("shows a hidden thread again only by a list that was read since", () => {
+it("shows a hidden thread again only if the list was read later", () => {
   const before = withPage(noPages(), page("ab"), 50);
   const hidden = { a: nextStep() };
   expect(idsOf(shownThreads(before, hidden))).toBe("b");

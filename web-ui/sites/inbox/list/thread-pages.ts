@@ -1,25 +1,25 @@
 import type { InboxPage, InboxThread } from "../../../../common/mail/inbox.js";
 import type { Triage } from "../inbox-view.js";
 
-/** The threads that were read of a search, and how to read on. */
+/** The threads of a search that were read so far, and how to read more. */
 export interface ThreadPages {
   threads: InboxThread[];
   triage: Triage;
-  /** Missing at the end. */
+  /** Missing on the last page. */
   cursor?: string | undefined;
-  /** As many rows as were asked for. Threads that were deleted meanwhile are not among the answers. */
+  /** How many threads were requested. There can be fewer, because some were deleted in the meantime. */
   asked: number;
-  /** When the reading began, as `nextStep` counts. */
+  /** When reading started, in steps of `nextStep`. */
   begunAt: number;
 }
 
 export const PAGE_THREADS = 50;
-/** The server gives no more at a time. */
+/** The server returns at most this many threads in a response. */
 const MAX_PAGE_THREADS = 100;
 
 let steps = 0;
 
-/** A clock that never stands still: what has happened before a reading began shows in it. */
+/** Returns a higher number each time. Used instead of the clock, which may give two events the same time. */
 export function nextStep(): number {
   steps += 1;
   return steps;
@@ -29,7 +29,10 @@ export function noPages(): ThreadPages {
   return { threads: [], triage: {}, asked: 0, begunAt: nextStep() };
 }
 
-/** How many threads to ask for next, when so many are to be read again. Few long pages are read sooner than many. */
+/**
+ * Returns how many threads to request next if `wanted` threads must be read again. Reading few large pages is faster
+ * than many small ones.
+ */
 export function nextPageSize({ asked }: ThreadPages, wanted: number): number {
   return Math.min(MAX_PAGE_THREADS, Math.max(PAGE_THREADS, wanted - asked));
 }
@@ -38,7 +41,7 @@ export function withPage(pages: ThreadPages, page: InboxPage, asked: number): Th
   const known = new Set(pages.threads.map(({ threadId }) => threadId));
   return {
     ...pages,
-    // A mail that comes between two pages moves a thread from one to the next.
+    // If a mail arrives between two requests, it moves a thread from one page to the next.
     threads: [...pages.threads, ...page.threads.filter(({ threadId }) => !known.has(threadId))],
     triage: { ...pages.triage, ...page.triage },
     cursor: page.nextPageToken,
@@ -46,10 +49,10 @@ export function withPage(pages: ThreadPages, page: InboxPage, asked: number): Th
   };
 }
 
-/** When threads were taken out of the list, by their ids. */
+/** When each thread was hidden, by thread id. */
 export type HiddenThreads = Readonly<Record<string, number | undefined>>;
 
-/** A hidden thread shows again when a list has it that was read since. */
+/** Returns the threads without the hidden ones. A thread is shown again if the list was read after it was hidden. */
 export function shownThreads({ threads, begunAt }: ThreadPages, hidden: HiddenThreads): InboxThread[] {
   return threads.filter(({ threadId }) => (hidden[threadId] ?? 0) < begunAt);
 }

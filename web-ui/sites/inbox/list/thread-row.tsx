@@ -7,11 +7,11 @@ import { formatMailDate } from "../mail-date.js";
 
 interface ThreadRowProps {
   thread: InboxThread;
-  /** Of the card that was made from it. */
+  /** The title of the card that was created from the thread. */
   cardTitle: string | undefined;
   isActive: boolean;
   isSelected: boolean;
-  /** Whether the Tab key stops here: only in one row of the list. */
+  /** Whether the Tab key stops in this row. It does so in only one row of the list. */
   isHeld: boolean;
   onOpen: (thread: InboxThread) => void;
   onSelect: (threadId: string, isRange: boolean) => void;
@@ -75,7 +75,7 @@ export const ThreadRow = memo(function ThreadRow(props: ThreadRowProps) {
   );
 });
 
-/** A checkbox changes by a click, also when the keyboard ticks it. */
+/** Whether Shift was pressed. A checkbox reports a click even if it is changed with the keyboard. */
 function hasShift(event: Event): boolean {
   return "shiftKey" in event && event.shiftKey === true;
 }

@@ -6,7 +6,7 @@ import { type ThreadGroup, triageOf } from "../inbox-view.js";
 import type { Inbox } from "../use-inbox.js";
 import { ThreadRow } from "./thread-row.js";
 
-/** The threads in their order: under their projects, or those of one project. */
+/** Shows the threads in order: grouped by project, or as one list if only one project is shown. */
 export function ThreadRows({ inbox }: { inbox: Inbox }) {
   const { shown, groups, folded } = inbox;
   const list = useRef<HTMLDivElement>(null);
@@ -80,8 +80,8 @@ const STEPS: Record<string, (at: number, last: number) => number> = {
 };
 
 /**
- * Up, down, Home and End go from thread to thread, and the Tab key stops in one of them. A thread that goes while it has
- * the focus leaves it to its neighbour.
+ * The arrow keys, Home and End move from thread to thread, and the Tab key stops in only one of them. If the focused
+ * thread disappears, its neighbour gets the focus.
  */
 function useRowKeys(list: RefObject<HTMLDivElement | null>) {
   const [heldId, setHeldId] = useState<string>();
@@ -97,7 +97,7 @@ function useRowKeys(list: RefObject<HTMLDivElement | null>) {
   useLayoutEffect(() => {
     const element = list.current;
     const note = ({ target }: FocusEvent) => target instanceof Element && noteFocus(target);
-    // React keeps to itself what a closing dialog gives back.
+    // React reports no focus event when a closing dialog returns the focus.
     element?.addEventListener("focusin", note);
     return () => element?.removeEventListener("focusin", note);
   }, [list]);

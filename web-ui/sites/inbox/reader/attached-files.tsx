@@ -9,7 +9,7 @@ interface AttachedFilesProps {
   files: readonly MailAttachment[];
 }
 
-/** What came with a mail. The files themselves are opened in Gmail. */
+/** Lists a mail's attachments. They open in Gmail. */
 export function AttachedFiles({ threadId, files }: AttachedFilesProps) {
   if (files.length === 0) return null;
   return (

@@ -9,7 +9,7 @@ export function inlineImageUrl(
   return `/api/email-inline-image?${new URLSearchParams({ messageId, attachmentId, mimeType })}`;
 }
 
-/** Finds a message's pictures by the ids that its HTML names them by. */
+/** Returns a function that finds a message's pictures by the ids that its HTML uses. */
 export function cidResolver(messageId: string, images: readonly InlineImage[]): ResolveCid {
   return (name) => {
     const names = spellingsOf(name);

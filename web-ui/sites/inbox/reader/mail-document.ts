@@ -11,8 +11,9 @@ import {
 } from "./picture-rules.js";
 
 /*
- * A mail's HTML is a stranger's. It is shown in a frame without scripts, under a policy that lets nothing in, and
- * cleaned before: frames and links to resources would make the browser look up the sender's host all the same.
+ * A mail's HTML comes from an outsider. It is shown in a frame without scripts, under a policy that lets nothing load.
+ * It is also cleaned before that, because frames and resource links would still make the browser look up the sender's
+ * host.
  */
 
 const PIECE_CHARS = 1_024;
@@ -20,10 +21,10 @@ const WRITING_LIMIT_MS = 500;
 const MAX_ELEMENTS = 20_000;
 const MAX_ATTRIBUTES = 200;
 
-/** Attributes that hold the address of a picture. */
+/** Attributes that can contain a picture's address. */
 const PICTURE_ATTRIBUTES = ["src", "srcset", "background", "poster", "href", "xlink:href"];
 
-/** The only place of the page's own server that a mail may load from. */
+/** The only path on the page's own server that a mail may load from. */
 const INLINE_IMAGES = "/api/email-inline-image";
 
 const STYLE = `
@@ -34,13 +35,13 @@ table { max-width: 100%; }
 a { color: #A41E22; }
 `;
 
-/** A mail's HTML, taken apart and cleaned. */
+/** A mail's HTML after parsing and cleaning. */
 export interface CleanMail {
   page: Element;
   hasRemoteImages: boolean;
 }
 
-/** Null for a mail that would stop the page: a few kilobytes can grow into a hundred thousand elements. */
+/** Null for a mail that would freeze the page. A few kilobytes can grow into a hundred thousand elements. */
 export function cleanMail(html: string, resolveCid: ResolveCid): CleanMail | null {
   const parsed = parseMail(html);
   const page = parsed && DOMPurify.sanitize(parsed, { WHOLE_DOCUMENT: true, RETURN_DOM: true });
@@ -51,7 +52,7 @@ export function cleanMail(html: string, resolveCid: ResolveCid): CleanMail | nul
   return { page, hasRemoteImages: hasRemoteImages(page) };
 }
 
-/** Written in pieces into a document that loads nothing, so that it can be given up. */
+/** Parses the HTML piece by piece, so that it can stop when it takes too long. The document loads nothing. */
 function parseMail(html: string): Element | null {
   const page = document.implementation.createHTMLDocument("");
   const endMs = performance.now() + WRITING_LIMIT_MS;
@@ -60,12 +61,12 @@ function parseMail(html: string): Element | null {
     page.write(html.slice(start, start + PIECE_CHARS));
   }
   page.close();
-  // Nothing of them shows, and what is in them would escape the count.
+  // Templates are invisible, and the elements in them wouldn't be counted below.
   for (const template of page.querySelectorAll("template")) template.remove();
   const elements = page.getElementsByTagName("*");
   if (elements.length > MAX_ELEMENTS) return null;
   for (const element of elements) if (element.attributes.length > MAX_ATTRIBUTES) return null;
-  // Many mail programs put their styles into a comment's marks, for which the cleaning would drop them.
+  // Many mail programs put their styles between comment marks, and the cleaning would then remove them.
   for (const style of page.querySelectorAll("style")) {
     style.textContent = style.textContent.replaceAll("<!--", "").replaceAll("-->", "");
   }
@@ -106,7 +107,7 @@ function hasRemoteImages(page: Element): boolean {
 
 function pictureAddresses(page: Element) {
   return Array.from(page.querySelectorAll("*")).flatMap((element) =>
-    // Where those lead, nothing is loaded from.
+    // Links load nothing, so they have no pictures' addresses.
     element.matches("a, area")
       ? []
       : PICTURE_ATTRIBUTES.flatMap((name) => {
@@ -121,7 +122,7 @@ export interface MailDocumentOptions {
   inlineImageOrigin: string;
 }
 
-/** The whole document for the frame. */
+/** Returns the whole document for the frame. */
 export function buildMailDocument(
   { page }: CleanMail,
   { allowRemoteImages, inlineImageOrigin }: MailDocumentOptions,
@@ -135,7 +136,7 @@ export function buildMailDocument(
   const head = [
     '<meta charset="utf-8">',
     `<meta http-equiv="Content-Security-Policy" content="${policy}">`,
-    // The browser would look up a link's host as soon as the pointer rests on it.
+    // Otherwise the browser would look up a link's host as soon as the pointer is on it.
     '<meta http-equiv="x-dns-prefetch-control" content="off">',
     '<meta name="referrer" content="no-referrer">',
     '<base target="_blank">',
@@ -144,6 +145,6 @@ export function buildMailDocument(
   const direction = page.getAttribute("dir") === "rtl" ? ' dir="rtl"' : "";
   const styles = page.querySelector(":scope > head")?.innerHTML ?? "";
   const body = page.querySelector(":scope > body")?.outerHTML ?? "";
-  // What stands before the policy is not under it, so nothing of the mail does.
+  // The policy applies only to what comes after it, so nothing from the mail may come before it.
   return `<!doctype html><html${direction}><head>${head}${styles}</head>${body}</html>`;
 }

@@ -12,7 +12,7 @@ interface MailFrameProps {
   title: string;
 }
 
-/** Shows a mail's document as high as it is. */
+/** Shows a mail's document in its full height. */
 export function MailFrame({ source, title }: MailFrameProps) {
   const box = useRef<HTMLDivElement>(null);
   const frame = useRef<HTMLIFrameElement>(null);
@@ -22,7 +22,7 @@ export function MailFrame({ source, title }: MailFrameProps) {
     const before = inner.contentDocument;
     inner.srcdoc = source;
     let observer: ResizeObserver | undefined;
-    // A picture that never answers holds back the frame's own event for ever.
+    // Polls, because the frame's own event never comes if one picture's server doesn't answer.
     const timer = setInterval(() => {
       const page = inner.contentDocument;
       if (!page?.body || page === before || page.readyState === "loading") return;
@@ -32,7 +32,7 @@ export function MailFrame({ source, title }: MailFrameProps) {
       const fit = () => fitHeight(outer, inner, page);
       observer = new ResizeObserver(fit);
       observer.observe(page.body);
-      // A body of a fixed height doesn't tell of the pictures that come late.
+      // If the body has a fixed height, the observer doesn't notice pictures that load late.
       page.addEventListener("load", fit, true);
     }, PARSE_POLL_MS);
     return () => {
@@ -53,15 +53,15 @@ export function MailFrame({ source, title }: MailFrameProps) {
 }
 
 /**
- * Measures the frame at its least height: a mail may be as high as its frame by its own rules, and would grow without
- * end. The box keeps its height meanwhile, so that nothing around it moves.
+ * Measures the document while the frame has its minimum height. Some mails are always as high as their frame, and would
+ * otherwise grow forever. The box keeps its height during that, so that nothing around it moves.
  */
 function fitHeight(box: HTMLElement, frame: HTMLIFrameElement, page: Document): void {
   const { body, documentElement: root } = page;
   frame.style.height = `${MIN_HEIGHT_PX}px`;
   root.style.overflowY = "hidden";
   const height = Math.max(body.scrollHeight, root.scrollHeight);
-  // A wide table has a bar below it.
+  // A wide table has a scroll bar below it.
   const barHeight = root.scrollWidth > root.clientWidth ? frame.clientHeight - root.clientHeight : 0;
   frame.style.height = "";
   root.style.overflowY = "";

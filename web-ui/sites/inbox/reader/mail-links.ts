@@ -2,8 +2,8 @@ import { openExternalLink, targetOf, webAddress } from "../../../kit/external-li
 import { spellingsOf } from "./spellings-of.js";
 
 /**
- * Follows the links of a mail's document from outside, since nothing of it may open a window or lead anywhere. By Enter
- * too, and by the middle button. Ends with the document.
+ * Opens the links of a mail's document from outside, because the mail itself may not open windows or navigate. Also
+ * handles Enter and the middle mouse button. The listeners disappear with the document.
  */
 export function followLinks(page: Document): void {
   const follow = (event: MouseEvent) => {
@@ -17,10 +17,10 @@ export function followLinks(page: Document): void {
   page.addEventListener("auxclick", follow, true);
 }
 
-/** Some browsers take every part of a formula for one. */
+/** Some browsers make any part of a formula a link. */
 const LINKS = "a, area, math[*|href], math [*|href]";
 
-/** An element of another document is no `Element` of this one. */
+/** Finds the link that was clicked. `instanceof Element` doesn't work here, because the link is in another document. */
 function linkOf(event: Event): Element | undefined {
   return event
     .composedPath()
@@ -41,23 +41,29 @@ function openLink(page: Document, link: Element): void {
   } else if (address) void openExternalLink(address);
 }
 
-/** A place in the mail, a mail address or one of the web. Null for what no mail may open. */
+/** Returns an anchor in the mail, a mail address or a web address. Null if mails may not open the address. */
 function addressOf(link: Element): string | null {
   const address = (link.getAttribute("href") ?? link.getAttribute("xlink:href") ?? "").trim();
   if (address.startsWith("#")) return address;
   if (/^mailto:/i.test(address)) return address.replace(/^mailto/i, "mailto");
-  // Without a scheme it would take that of this page.
+  // An address without a scheme would get the one of this page.
   return /^(?:https?:)?\/\//i.test(address) ? webAddress(address, "https://mail.invalid") : null;
 }
 
-/** Safari calls no listener in a frame without scripts, not even this page's own. A mail's links open by themselves there. */
+/**
+ * Whether a mail's links open by themselves. In Safari they must, because it calls no listeners in a frame without
+ * scripts, not even this page's own.
+ */
 export const openByThemselves = () => navigator.vendor.startsWith("Apple");
 
-/** For such links: they lead where `followLinks` would, and what they open gets no hold on this page. */
+/**
+ * For links that open by themselves. Makes them lead to the same addresses as `followLinks`, and gives the opened pages
+ * no access to this one.
+ */
 export function tameLinks(page: Element): void {
   for (const link of page.querySelectorAll(LINKS)) {
     const address = addressOf(link);
-    // Those of drawings and formulas give one away, whatever they say.
+    // Links in drawings and formulas can't be restricted by attributes, so they lose their address.
     if (!address || !(link instanceof HTMLElement)) {
       link.removeAttribute("href");
       link.removeAttribute("xlink:href");

@@ -5,20 +5,20 @@ import { cidResolver } from "./inline-images.js";
 import { buildMailDocument, type CleanMail, cleanMail } from "./mail-document.js";
 import { MailFrame } from "./mail-frame.js";
 
-/** Whether the pictures of a thread may be fetched from their senders. */
+/** Whether the pictures of a thread may be loaded from their senders' servers. */
 export interface ImageConsent {
   areAllowed: boolean;
   onAllow: () => void;
 }
 
-/** A message as the server gave it. */
+/** A message as the server returned it. */
 export interface MailContent extends Pick<MailBody, "html" | "inlineImages"> {
   messageId: string;
 }
 
 interface MailTextProps {
   content: MailContent;
-  /** Shows where there is no HTML, or none that can be shown. */
+  /** Shown if there is no HTML, or none that can be shown. */
   text: string;
   title: string;
   images: ImageConsent;
@@ -48,7 +48,7 @@ export function MailText({ content, text, title, images }: MailTextProps) {
   );
 }
 
-/** Each mail is cleaned once, however often it is drawn, closed and opened again. */
+/** The cleaned mails. Each is cleaned only once, even if it is closed and opened again. */
 const cleaned = new WeakMap<MailContent, CleanMail | null>();
 
 function cleanContent(content: MailContent): CleanMail | null {

@@ -9,7 +9,7 @@ import { type ImageConsent, MailText } from "./mail-text.js";
 
 type ThreadMessage = RpcOutputs["inbox"]["thread"]["messages"][number];
 
-/** As many messages show without being asked for. */
+/** A thread with more messages than this shows only the newest until the user asks for all. */
 const MAX_SHOWN = 5;
 const PREVIEW_CHARS = 120;
 
@@ -20,14 +20,14 @@ interface MessageStackProps {
   images: ImageConsent;
 }
 
-/** A thread's messages, the newest first and open. */
+/** Shows a thread's messages, newest first. Only the newest is open. */
 export function MessageStack({ threadId, messages, images }: MessageStackProps) {
   const [isWhole, setWhole] = useState(false);
   const newest = messages.toReversed();
   const [first, ...earlier] = newest;
   const isShortened = !isWhole && messages.length > MAX_SHOWN;
   const [open, setOpen] = useState<{ count: number; ids: readonly string[] }>({ count: 0, ids: [] });
-  // A new mail opens in place of what was open.
+  // When a new mail arrives, it is opened and the others are closed.
   if (open.count !== messages.length)
     setOpen({ count: messages.length, ids: first ? [first.messageId] : [] });
   const toggle = (id: string) => setOpen({ ...open, ids: toggled(open.ids, id) });
@@ -89,7 +89,7 @@ function Message({ threadId, message, isOpen, onToggle, images }: MessageProps) 
 }
 
 export function preview(text: string): string {
-  // Only as much as can show: the body may be a megabyte.
+  // Shortened first, because the body may be a megabyte.
   return text
     .slice(0, 50 * PREVIEW_CHARS)
     .replace(/\s+/g, " ")

@@ -1,6 +1,6 @@
 /*
- * Which pictures of a mail hide, and which lie elsewhere. The texts are a stranger's: no pattern may take longer than
- * the text is long.
+ * Finds hidden and remote pictures in mails. The texts come from outsiders, so the time that a pattern takes must not
+ * grow faster than the text's length.
  */
 
 export interface PictureSize {
@@ -12,14 +12,14 @@ export interface PictureSize {
 const TINY = /^0*[01](?:px)?$/i;
 const HIDING_STYLE = /display\s*:\s*none|visibility\s*:\s*hidden|(?:^|;)\s*(?:width|height)\s*:\s*0*[01]px/i;
 
-/** A picture that nobody is meant to see is there to tell its sender that the mail was opened. */
+/** Whether a picture is invisible. Its only purpose is then to tell the sender that the mail was opened. */
 export function isTrackingPixel({ width, height, style }: PictureSize): boolean {
   return TINY.test(width?.trim() ?? "") || TINY.test(height?.trim() ?? "") || HIDING_STYLE.test(style ?? "");
 }
 
-/** For one address, and for a list of them with their sizes. */
+/** Accepts a single address, or a list of addresses with sizes. */
 export function hasRemoteAddress(value: string): boolean {
-  // A picture written out in the address may hold any characters.
+  // The address may contain the picture itself, with any characters in it.
   return /(?:^|[\s,])(?:https?:)?\/\//i.test(value.replace(/\bdata:\S*/gi, ""));
 }
 
@@ -27,7 +27,7 @@ export function hasRemoteCssAddress(css: string): boolean {
   return /url\(\s*(?:["']\s*)?(?:https?:)?\/\//i.test(css);
 }
 
-/** Gives the address of a picture that stands inside the mail; nothing for one that doesn't. */
+/** Returns the address of a picture that is part of the mail. Undefined if there is no such picture. */
 export type ResolveCid = (cid: string) => string | undefined;
 
 export function withEmbeddedAddresses(value: string, resolveCid: ResolveCid): string {
@@ -42,8 +42,8 @@ export function withEmbeddedCssAddresses(css: string, resolveCid: ResolveCid): s
 }
 
 /**
- * Mails lie on white paper in every theme. Rules for dark screens would turn only parts of them: those that rely on the
- * mail program for the rest become unreadable.
+ * Disables a mail's styles for dark screens. Mails are always shown on white. Such styles often change only some
+ * colours and expect the mail program to change the rest, so the text would become unreadable.
  */
 export function withoutDarkRules(css: string): string {
   return css.replace(/\(\s*prefers-color-scheme\s*:\s*dark\s*\)/gi, "(max-width: 0)");

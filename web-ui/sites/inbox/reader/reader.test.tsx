@@ -41,7 +41,7 @@ it.each([
   );
 });
 
-it("takes no longer for a hostile text than for any other", () => {
+it("needs no more time for a hostile text than for others", () => {
   const begun = performance.now();
   for (const text of ["url(", "url(  '", "display ", "width:0", "cid:", ", ", "prefers-color-scheme "]) {
     const long = text.padEnd(100_000).repeat(2) + text.repeat(20_000);
@@ -51,11 +51,11 @@ it("takes no longer for a hostile text than for any other", () => {
     withEmbeddedCssAddresses(long, () => undefined);
     withEmbeddedAddresses(long, () => undefined);
   }
-  // Squares of these lengths would take minutes.
+  // If the time grew with the square of these lengths, it would be minutes.
   expect(performance.now() - begun).toBeLessThan(10_000);
 });
 
-it("gives the pictures of a mail their addresses", () => {
+it("replaces the ids of a mail's pictures with their addresses", () => {
   const resolve = cidResolver("m1", [
     { cid: "a@x", attachmentId: "f 1", mimeType: "image/png", filename: "", size: 1 },
     { cid: "b", mimeType: "image/png", filename: "", size: 1 },
@@ -73,7 +73,7 @@ it("gives the pictures of a mail their addresses", () => {
 it.each([
   [5, 5, null],
   [6, 1, "Read full thread (5 earlier messages)"],
-])("of %i messages shows %i", (count, shown, more) => {
+])("for %i messages, shows %i", (count, shown, more) => {
   const messages = Array.from({ length: count }, (_, n) => ({
     ...{ messageId: `m${n}`, from: "Ann", answerTo: "", to: "", subject: "", labels: [], headers: {} },
     ...{ body: `Text ${n}`, html: null, inlineImages: [], attachments: [] },
@@ -96,4 +96,4 @@ it.each([
   ['"Ann, Lee" <ann@x.example>', "Ann, Lee"],
   ["<ann@x.example>", "<ann@x.example>"],
   ["ann@x.example", "ann@x.example"],
-])("calls %j %j", (from, name) => expect(senderName(from)).toBe(name));
+])("shows the sender %j as %j", (from, name) => expect(senderName(from)).toBe(name));

@@ -10,12 +10,12 @@ import { type ImageConsent, MailText } from "./mail-text.js";
 
 interface SingleMessageProps {
   thread: InboxThread;
-  /** When the list was read: a body that could not be read is asked for again then, and not before. */
+  /** When the list was last read. Only then is a message requested again that couldn't be read. */
   listReadAt: number;
   images: ImageConsent;
 }
 
-/** The newest message alone, where the conversation can't be read. */
+/** Shows only the newest message, for threads that can't be read as a whole. */
 export function SingleMessage({ thread, listReadAt, images }: SingleMessageProps) {
   const { threadId, messageId, snippet, subject } = thread;
   const { data, isError, isFetching, refetch } = useQuery({

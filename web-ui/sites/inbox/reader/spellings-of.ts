@@ -1,4 +1,4 @@
-/** A name out of an address: as it stands there, and without escapes. */
+/** Returns a name from an address, both as it is and decoded. */
 export function spellingsOf(name: string): string[] {
   try {
     return [name, decodeURIComponent(name)];

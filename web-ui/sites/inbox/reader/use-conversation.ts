@@ -7,14 +7,20 @@ import { refreshThreads } from "../list/thread-list.js";
 
 const FRESH_MS = 60_000;
 
-/** The mails for which the list was read again. Gmail's own list may lag behind, and is not asked for ever. */
+/**
+ * The ids of mails for which the list was read again. This is done only once for each mail, because Gmail's own list
+ * may lag behind.
+ */
 const askedFor = new Set<string>();
 
-/** The mails of the open thread, and its row by the newest of them: list and reader are read at different times. */
+/**
+ * Returns the mails of the open thread, and the thread with the newest of them. The list and the reader are read at
+ * different times, so either can know a newer mail.
+ */
 export function useConversation(listed: InboxThread | undefined) {
   const conversation = rpc.inbox.thread.useQuery(
     listed ? { threadId: listed.threadId } : skipToken,
-    // A whole thread is the dearest question to Google.
+    // Of all requests, reading a whole thread uses up most of Google's limit.
     { trpc: largeAnswer, retry: false, staleTime: FRESH_MS },
   );
   const { data, refetch } = conversation;
@@ -28,7 +34,7 @@ export function useConversation(listed: InboxThread | undefined) {
   }, [hasNewer, newestId]);
   const isOutdated = data?.messages.every(({ messageId }) => messageId !== newestId) ?? false;
   useEffect(() => {
-    // The list has heard of a newer mail. What can't be read as a whole has no messages, and is not tried again.
+    // The list knows a newer mail. A thread that can't be read has no messages, and isn't requested again.
     if (isOutdated && data?.messages.length) void refetch();
   }, [isOutdated, data?.messages.length, refetch]);
   return { conversation, thread };
