@@ -90,7 +90,7 @@ it.each<[string, () => Promise<string>, (id: string) => Promise<unknown>]>([
   expect(await status()).toBe("done");
 });
 
-it("waits again for its user once the text of what went out is made anew", async () => {
+it("waits for its user again after its exported text was written anew", async () => {
   const id = await make(plan);
   await exportIt(id);
   const items = await ctx.getCoworkerStore();

@@ -15,7 +15,7 @@ import { filePlace, fillCowork } from "./bench/index.js";
 import { type OpenServer, openHttpServer } from "./flows/http-server.fixture.js";
 
 const MANY = 200;
-/** As the page asks for what can be much. */
+/** The option that the page uses for procedures with large responses. */
 const asLarge = { context: { isLarge: true } };
 const site = { slug: "site" };
 const many = <T>(make: (at: number) => T) => Array.from({ length: MANY }, (_, at) => make(at));
@@ -26,7 +26,7 @@ function save(path: string, value: unknown): void {
   writeFileSync(path, JSON.stringify(value));
 }
 
-/** What somebody has on their machine after a year. */
+/** Fills the data directory with what a user has after a year. */
 function fillMachine(): void {
   const { dataDir } = filePlace();
   const at = "2026-03-10T09:00:00.000Z";
@@ -80,13 +80,13 @@ beforeEach(() => {
   return () => vi.unstubAllGlobals();
 });
 
-describe("a poll of an open window that brings nothing new", () => {
+describe("a poll of an open window without changes", () => {
   it.each<[procedure: string, input: unknown, opened?: string[]]>([
     ["board.getCards", { ...site, excludeColumns: ["done"] }],
     ["board.getCards", { ...site, columnId: "done", limit: 100 }],
     ["session.list", site],
     ["project.stats", undefined],
-    // Says who the user is at Teamwork.
+    // Reads the configuration to say who the user is at Teamwork.
     ["project.activeSessions", undefined, ["config.json"]],
     ["project.globalInbox", undefined],
     ["focus.list", undefined],
@@ -95,7 +95,7 @@ describe("a poll of an open window that brings nothing new", () => {
     ["blueprint.listAll", undefined],
     ["scratch.clips.list", site],
     ["scratch.notes.list", site],
-  ])("reads and sends no more the longer somebody works: %s %j", async (procedure, input, expected = []) => {
+  ])("reads and sends no more as the data grows: %s %j", async (procedure, input, expected = []) => {
     const ask = () => client.query(procedure, input, asLarge);
     received = 0;
     const first = await ask();
@@ -113,12 +113,12 @@ describe("a poll of an open window that brings nothing new", () => {
       .map((path) => path.slice(dataDir.length + 1));
     expect(own).toEqual(expected);
     expect(received).toBeLessThan(200);
-    // The very same object, so that nothing is drawn again.
+    // Must be the very same object, otherwise the page would render it again.
     expect(again).toBe(first);
   });
 });
 
-it("brings only the card that has changed", async () => {
+it("receives only the card that has changed", async () => {
   const ask = () => client.query("board.getCards", site, asLarge) as Promise<{ id: string; title: string }[]>;
   const before = await ask();
   const board = await server.ctx.getBoardManager("site");

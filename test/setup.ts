@@ -4,14 +4,14 @@ import { assertIsolated, assertIsolatedLoginShell } from "./bench/guard.js";
 import { watchForLeftOvers } from "./bench/left-overs.js";
 import { discardPlace, oncePerRun, openPlace, placesOpen, sweepAbandonedPlaces } from "./bench/place.js";
 
-// Runs before each test file is loaded, so that even its imports see a home, a data directory and a search path
-// that belong to this file alone.
+// Runs before each test file is loaded. So even the file's imports find a home folder, a data directory and a search
+// path that no other file uses.
 sweepAbandonedPlaces();
 const filePlace = openPlace({ apply: true });
 assertIsolated({ ...process.env, HOME: homedir() });
 oncePerRun(() => assertIsolatedLoginShell(process.env));
 
-// By themselves they give a busy machine no more than a second.
+// By default they only wait for one second, which isn't enough on a busy machine.
 const limited = (options: number | { timeout?: number; interval?: number } = {}) =>
   typeof options === "number" ? options : { timeout: 30_000, ...options };
 const { waitFor, waitUntil } = vi;
@@ -22,7 +22,7 @@ const leftOvers = watchForLeftOvers(filePlace);
 
 beforeEach(({ onTestFinished }) => {
   leftOvers.testBegins();
-  // Registered first, so it runs last: after all that the test does to clean up.
+  // Registered first, so it runs last, when the test has cleaned up.
   onTestFinished(() => leftOvers.testEnds());
 });
 afterAll(async () => {
@@ -30,7 +30,7 @@ afterAll(async () => {
   for (const result of closed) if (result.status === "rejected") throw result.reason;
 });
 
-// An interrupted run gets no chance to wait for anything.
+// If the run is interrupted, there is no time to wait for anything.
 const discardAll = () => {
   for (const place of placesOpen()) discardPlace(place.root);
 };
@@ -38,11 +38,11 @@ process.once("exit", discardAll);
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
   process.once(signal, () => {
     discardAll();
-    // The handler is gone by now, so this ends the process as the signal was meant to.
+    // The handler only runs once, so this time the signal ends the process.
     process.kill(process.pid, signal);
   });
 }
-// Killed alone, the test runner leaves this process behind, which would go on testing for nobody.
+// If only the test runner is killed, this process would continue testing without it.
 process.once("disconnect", () => {
   if (placesOpen().length === 0) return;
   discardAll();

@@ -3,7 +3,7 @@ import { expressionsIn, isSlow } from "./expressions/slow-expressions.js";
 
 const LIMIT_MS = 1_200_000;
 
-/** Those whose time grows by the square of a text's length, and which read nothing that gets long. */
+/** Expressions whose time grows with the square of the text's length, but which never read a long text. */
 const LEFT: readonly [file: string, expression: RegExp, reads: string][] = [
   [
     "common/cowork/chip-input-files.ts",
@@ -62,7 +62,7 @@ const LEFT: readonly [file: string, expression: RegExp, reads: string][] = [
   ],
 ];
 
-it("knows an expression that holds up the server by its way to search", () => {
+it("recognises an expression that could block the server with a long text", () => {
   const slow = [
     /\/+$/,
     /<([^>]*)>/,
@@ -79,11 +79,12 @@ it("knows an expression that holds up the server by its way to search", () => {
 });
 
 /**
- * A mail, a folder or a page with one long line would stop all terminals. Mend a new one that fails here: cut off an end
- * with `withoutEnd`, exclude the opening from what stands between, write [ \t]* behind "^" with the flag m. One that
- * reads nothing of strangers, and nothing long, belongs into the list.
+ * A mail, a folder or a page with one long line could block the server, and all terminals with it. If a new expression
+ * fails here, change it. Use `withoutEnd` to remove something from the end of a text. Exclude the opening character
+ * from the text that follows it, as in `<[^<>]+>`. With the flag m, write `[ \t]` instead of `\s` after "^". If the
+ * expression only reads short texts that don't come from outside, add it to the list.
  */
-it("lets no long text hold up the server", { timeout: LIMIT_MS }, () => {
+it("has no expression that a long text could make slow", { timeout: LIMIT_MS }, () => {
   const nameOf = (file: string, expression: RegExp) => `${file} ${expression}`;
   const left = new Set(LEFT.map(([file, expression]) => nameOf(file, expression)));
   const found = [...expressionsIn("common"), ...expressionsIn("server")].map(({ file, expression }) => ({

@@ -6,21 +6,21 @@ import { RpcError } from "../server/lib/rpc-error.js";
 import { answerCalls, Refusal } from "../web-ui/shell/page-server.fixture.js";
 
 /*
- * Four classes keep what somebody types until it is stored. Whoever finds another way in which a word gets lost adds an
- * event here, and it holds for all of them.
+ * Four classes keep what the user types until it is stored. If you find another way in which a text gets lost, add an
+ * event here. It is then tested with all four.
  */
 
-/** The text that is typed, and another one of the same record. */
+/** The text that the test edits, and another one in the same record. */
 interface Stored {
   text: string;
   other: string;
 }
 
-/** As the server has it by now. */
+/** What the server has stored. */
 let stored: Stored;
-/** What a request meets on its way, before and after the server has stored it. */
+/** Called for each request: `there` before the server gets it, `back` before the page gets the response. */
 let way: { there: () => unknown; back: () => unknown };
-/** The server's own reason for taking nothing. */
+/** The reason with which the server refuses to save. Null if it saves. */
 let refusal: string | null;
 
 const open = { there: () => {}, back: () => {} };
@@ -70,7 +70,7 @@ beforeEach(() => {
   vi.stubGlobal("fetch", async (...request: Parameters<typeof fetch>) => {
     await way.there();
     const response = await answer(...request);
-    // It begins before the server is through.
+    // The response starts before the server has finished, so wait for its end.
     const whole = new Response(await response.arrayBuffer(), response);
     await way.back();
     return whole;
@@ -81,32 +81,34 @@ afterEach(() => {
   endTimers();
 });
 
-/** Of the page that is open. */
+/** The timers of the open page. */
 const timers = new Set<ReturnType<typeof setTimeout>>();
 const startTimer = setTimeout;
 
-/** A page that has gone saves nothing any more. */
+/** A page that is closed must not save any more. */
 function endTimers(): void {
   for (const timer of timers) clearTimeout(timer);
   timers.clear();
 }
 
-/** What a page has of the text. */
+/** The text as a page shows and edits it. */
 interface Keeper {
   type(text: string): void;
-  /** As by leaving the field, or by "Save". Ends with the answer, whatever it is. */
+  /**
+   * As when the user leaves the field or presses "Save". Resolves when the server has responded, whatever the response.
+   */
   save(): Promise<unknown>;
-  /** Takes in what the server has by now, as a poll does. */
+  /** Takes over what the server has stored, as a poll does. */
   read(): unknown;
   shown(): string;
-  /** Whether it shows somebody else's words beside the user's own. */
+  /** Whether it shows another user's text next to the user's own. */
   isClash(): boolean;
   keepMine(): void;
-  /** Its field goes. */
+  /** Removes the field from the page. */
   close(): void;
 }
 
-/** Each makes its keeper with the modules of the page that is open now. */
+/** Each one uses the modules of the page that is open now. */
 const keepers: Record<string, () => Promise<Keeper>> = {
   async 'a form with "Save"'() {
     const { DraftKind } = await import("../web-ui/kit/forms/drafts.js");
@@ -198,7 +200,7 @@ const keepers: Record<string, () => Promise<Keeper>> = {
   },
 };
 
-/** As the browser's: what is stored are its own keys. */
+/** Like the browser's storage: each stored item is a property. */
 class Shelf {
   [key: string]: unknown;
   getItem(key: string) {
@@ -214,7 +216,7 @@ class Shelf {
 
 interface Page {
   keeper: Keeper;
-  /** The page goes, and another one shows the same. */
+  /** Closes the page and opens a new one with the same text. */
   reload(): Promise<Page>;
 }
 
@@ -239,7 +241,7 @@ async function openPage(make: () => Promise<Keeper>, tab = new Shelf()): Promise
   };
 }
 
-/** Ends when `let` is called. */
+/** `passed` resolves when `open` is called. */
 function gate() {
   let open = () => {};
   const passed = new Promise<void>((done) => {
@@ -248,7 +250,7 @@ function gate() {
   return { passed, open };
 }
 
-/** What happens, and what is stored in the end. */
+/** What happens on the page. Each returns the text that must be stored in the end. */
 const events: Record<string, (page: Page) => Promise<string>> = {
   async "the old value is put back while a save is on its way"({ keeper }) {
     const { passed, open: answer } = gate();
@@ -388,8 +390,8 @@ const events: Record<string, (page: Page) => Promise<string>> = {
   },
 };
 
-describe.each(Object.entries(keepers))("what is typed into %s is stored", (_, make) => {
-  it.each(Object.entries(events))("when %s", async (_name, happen) => {
+describe.each(Object.entries(keepers))("%s stores what the user types", (_, make) => {
+  it.each(Object.entries(events))("even if %s", async (_name, happen) => {
     const page = await openPage(make);
     const expected = await happen(page);
     await vi.waitFor(() => expect(stored.text).toBe(expected));

@@ -5,13 +5,13 @@ import { onTestFinished } from "vitest";
 import { filePlace, openPlace } from "./place.js";
 
 export interface PageOptions extends BrowserContextOptions {
-  /** A second window of the same person: shares storage and clipboard with this page. */
+  /** Opens a second window of the same user, which shares storage and clipboard with this page. */
   beside?: Page;
-  /** Errors that belong to the flow, as texts that they contain or patterns. */
+  /** Errors that the test expects, as patterns or as parts of their text. */
   expectErrors?: readonly (string | RegExp)[];
 }
 
-/** Nothing but the pages under test may use the network, or wait for a graphics card. */
+/** Only the pages under test may use the network. Nothing may wait for a graphics card. */
 const SWITCHES = [
   "--disable-gpu",
   "--disable-quic",
@@ -22,13 +22,13 @@ const SWITCHES = [
   "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE localhost, EXCLUDE *.localhost",
 ];
 
-/** Some things show with the second poll, and each takes long on a busy machine. */
+/** Some changes only appear with the second poll, which takes long on a busy machine. */
 const LIMIT_MS = 60_000;
 
 const expected = new WeakMap<Page, (string | RegExp)[]>();
 let shared: Promise<Browser> | undefined;
 
-/** The browser of this test file: started on first use, ended with the file. */
+/** Returns the browser of this test file. Starts on first use, and ends with the file. */
 export function openBrowser(): Promise<Browser> {
   shared ??= launch();
   return shared;
@@ -37,12 +37,12 @@ export function openBrowser(): Promise<Browser> {
 async function launch(): Promise<Browser> {
   const place = openPlace({ forFile: true, standIns: [] });
   const { chromium } = await loadPlaywright();
-  // The profile lies in the temporary folder of this process, not in that of the browser's environment.
+  // Playwright creates the profile in the temporary folder of this process, not in that of the browser's environment.
   const { TMPDIR } = process.env;
   process.env.TMPDIR = place.tmpDir;
   const launching = chromium.launch({
     executablePath: findChromium(place.env.PATH ?? ""),
-    // The tests serve their own pages, and containers run them as root, where the sandbox can't start.
+    // Containers run the tests as root, where Chromium's sandbox can't start. The tests only open their own pages.
     chromiumSandbox: false,
     args: SWITCHES,
     env: place.env,
@@ -58,8 +58,8 @@ async function launch(): Promise<Browser> {
 }
 
 /**
- * Loaded on first use, since most tests that use the bench open no page. It remembers the temporary folder of its
- * first moment, which has to outlast the test.
+ * Loads Playwright on first use, because most tests open no page. Playwright remembers the temporary folder from the
+ * moment when it is loaded, so that must exist longer than the test.
  */
 export async function loadPlaywright() {
   const { TMPDIR } = process.env;
@@ -70,8 +70,8 @@ export async function loadPlaywright() {
 }
 
 /**
- * Opens a page with storage of its own. It closes after the test, which fails when the page's console showed an
- * error or an error went uncaught.
+ * Opens a page with its own storage, and closes it after the test. The test fails if the page logged an error or threw
+ * one that nothing caught.
  */
 export async function openPage(url: string, options: PageOptions = {}): Promise<Page> {
   const { beside, expectErrors = [], ...contextOptions } = options;
@@ -80,7 +80,7 @@ export async function openPage(url: string, options: PageOptions = {}): Promise<
   const page = await context.newPage();
   const errors: string[] = [];
   expected.set(page, [...expectErrors]);
-  // The test runner would take the page's own "at …" lines for files of the test.
+  // Otherwise the test runner would read the page's own "at …" lines as files of the test.
   page.on("pageerror", (error) => errors.push((error.stack ?? error.message).replace(/^\s*at /gm, "  in ")));
   page.on("console", (message) => {
     if (message.type() === "error") errors.push(`${message.text()} (${message.location().url})`);
@@ -96,7 +96,7 @@ export async function openPage(url: string, options: PageOptions = {}): Promise<
   return page;
 }
 
-/** From now on such an error of the page does not fail the test. */
+/** From now on, such an error on the page doesn't fail the test. */
 export function expectPageError(page: Page, pattern: string | RegExp): void {
   expected.get(page)?.push(pattern);
 }

@@ -1,12 +1,12 @@
 import { generateKeyPairSync, type KeyObject, randomBytes, sign } from "node:crypto";
 
 export interface CertificateAuthority {
-  /** For NODE_EXTRA_CA_CERTS. */
+  /** The value for `NODE_EXTRA_CA_CERTS`. */
   pem: string;
   issue(names: readonly string[], validTo: Date): { key: string; cert: string };
 }
 
-/** Issues certificates, as the web's authorities do; nobody but a test trusts it. */
+/** Issues certificates like an authority on the web. Only tests trust it. */
 export function openAuthority(): CertificateAuthority {
   const keys = generateKeyPairSync("ec", { namedCurve: "P-256" });
   const name = "Test authority";

@@ -6,13 +6,13 @@ type Page = string | number | ((response: ServerResponse) => void);
 
 export interface ClientSite {
   url: string;
-  /** What each path answers: a text, a status, or by hand. */
+  /** What each path returns: a text, a status, or whatever a function sends. */
   pages: Record<string, Page>;
-  /** The paths asked for, in order. */
+  /** The requested paths, in order. */
   asked: string[];
 }
 
-/** A client's website on the loopback address. It answers 404 for what it doesn't have. */
+/** Serves a client's website on the loopback address. Returns 404 for other paths. */
 export async function openClientSite(pages: Record<string, Page> = {}): Promise<ClientSite> {
   const asked: string[] = [];
   const server = createServer((request, response) => {
@@ -36,7 +36,7 @@ export async function openClientSite(pages: Record<string, Page> = {}): Promise<
   return { url: `http://127.0.0.1:${port}`, pages, asked };
 }
 
-/** Sends a byte now and then, and never the end. */
+/** Sends a byte now and then, and never ends the response. */
 export function dripping(response: ServerResponse): void {
   response.writeHead(200);
   const timer = setInterval(() => response.write("x"), 200);

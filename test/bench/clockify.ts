@@ -1,12 +1,12 @@
 import { openService, type Service } from "./service.js";
 
-/** The time tracker, with one user and one workspace. */
+/** A time tracker with one user and one workspace. */
 export interface ClockifyService extends Service {
   apiKey: string;
   entries: Record<string, unknown>[];
 }
 
-/** Its address goes into PLENARA_CLOCKIFY_API_URL. */
+/** Set `PLENARA_CLOCKIFY_API_URL` to its address. */
 export async function openClockify(): Promise<ClockifyService> {
   const state = { apiKey: "clock-key", entries: [] as Record<string, unknown>[] };
   const service = await openService(

@@ -1,7 +1,7 @@
 import { defaultColumns } from "../../common/records/columns.js";
 import type { CloudHandler, CloudReply, Route } from "./cloud-http.js";
 
-/** A row as the cloud keeps it: names in snake case, lists and objects as JSON texts. */
+/** A row in the cloud's format: names in snake case, lists and objects as JSON text. */
 export type CloudRow = Record<string, unknown>;
 
 export interface CloudProject {
@@ -25,7 +25,7 @@ export function newCloudProject(slug: string, more: Partial<CloudProject> = {}):
 const done: CloudReply = { json: { success: true } };
 const missing = (what: string): CloudReply => ({ status: 404, json: { error: `${what} not found` } });
 
-/** The routes of projects and their boards. */
+/** Returns the routes for projects and their boards. */
 export function boardRoutes(projects: Map<string, CloudProject>): [Route, CloudHandler][] {
   const inProject =
     (work: (project: CloudProject, request: Parameters<CloudHandler>[0], ...parts: string[]) => CloudReply) =>
@@ -128,7 +128,7 @@ function change(rows: CloudRow[], id: string | undefined, body: unknown, what: s
   return done;
 }
 
-/** The cloud itself keeps the account of a card's time In Progress. */
+/** Like the real cloud, adds up the time that a card spends in "In Progress". */
 function changeCard(rows: CloudRow[], id: string | undefined, body: unknown): CloudReply {
   const before = { ...rows.find((one) => one.id === id) };
   const answer = change(rows, id, body, "Card");

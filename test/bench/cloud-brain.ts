@@ -17,22 +17,22 @@ export interface CloudLoadRun {
   token: string | undefined;
 }
 
-/** All that the cloud keeps of client brains. A test may read and change any of it. */
+/** What the cloud stores about client brains. Tests may read and change all of it. */
 export interface CloudBrains {
   /** False for an organization without client brains. */
   isOn: boolean;
   brains: { slug: string; name: string; projects: string[] }[];
   runs: CloudLoadRun[];
-  /** A lock without a heartbeat for so long is free again. */
+  /** If a lock gets no heartbeat for this long, another run may take it. */
   lockMs: number;
-  /** The version that was read of each source, by "<client> <source key>". */
+  /** Which version of each source was read, by "<client> <source key>". */
   read: Map<string, { version: string; runId: string }>;
   blocked: Set<string>;
   entries: (Body & { client: string; title: string })[];
   refused: Body[];
   profiles: Map<string, string>;
   backfilled: Body[];
-  /** What the team remembers, by project or client brain. */
+  /** The team's memory, by project or client brain. */
   memories: Map<string, Body[]>;
   departments: { id: string; name: string }[];
 }
@@ -65,7 +65,7 @@ function listOf(value: unknown): Body[] {
   return Array.isArray(value) ? value.map(recordOf) : [];
 }
 
-/** The routes of client brains, their runs and the team's memory. */
+/** Returns the routes for client brains, their runs and the team's memory. */
 export function brainRoutes(cloud: CloudBrains): [Route, CloudHandler][] {
   const run = (change: (run: CloudLoadRun, request: CloudRequest) => CloudReply): CloudHandler => {
     return (request, client, id) => {
@@ -98,7 +98,7 @@ export function brainRoutes(cloud: CloudBrains): [Route, CloudHandler][] {
         const { projects } = recordOf(body);
         if (!brain || !Array.isArray(projects)) return notFound;
         brain.projects = projects.map(String);
-        // A write without words.
+        // The real cloud's response has no body either.
         return { status: 204 };
       },
     ],

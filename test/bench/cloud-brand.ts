@@ -1,11 +1,11 @@
 import type { CloudHandler, Route } from "./cloud-http.js";
 
-/** What the team cloud knows of brands: the organization's own, and those of its clients. */
+/** The brands that the team cloud stores: the organization's own, and those of its clients. */
 export interface CloudBrand {
   orgId: string;
-  /** The organization's own, as the cloud's record has it. */
+  /** The organization's own brand, as the cloud stores it. */
   row: Record<string, unknown> | null;
-  /** Logo and e-mail template, by their kind. */
+  /** The logo and the email template, by kind. */
   files: Map<string, { type: string; text: string }>;
   profiles: Map<string, Record<string, unknown>>;
 }
@@ -44,7 +44,7 @@ export function brandRoutes(brand: CloudBrand, documents: Map<string, unknown>):
     [
       "PUT /api/brand-profiles/*",
       ({ body }, slug = "") => {
-        // Put whole: a field that is not sent is gone.
+        // Replaces the whole profile: a field that isn't sent is deleted.
         const { targetAudience, ...fields } = Object(body);
         const profile = { client_slug: slug, ...fields, target_audience: targetAudience };
         brand.profiles.set(slug, profile);

@@ -3,11 +3,11 @@ import type { CloudHandler, Route } from "./cloud-http.js";
 
 export interface CloudClientEmail extends ClientEmail {
   status: ClientEmailStatus;
-  /** How often it went out. */
+  /** How often it was sent. */
   sends: number;
-  /** For as long as this takes, it is being sent. */
+  /** Sending waits for this. */
   held?: Promise<void>;
-  /** Recipients who can't be reached. */
+  /** The number of recipients who can't be reached. */
   unreachable?: number;
 }
 

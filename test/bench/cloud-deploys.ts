@@ -1,6 +1,6 @@
 import type { CloudHandler, CloudReply, CloudRequest, Route } from "./cloud-http.js";
 
-/** A step as the team cloud keeps it. */
+/** A step in the team cloud's format. */
 export interface CloudDeployStep {
   idx: number;
   key: string;
@@ -19,7 +19,7 @@ export interface CloudDeployStep {
   skipReason: string | null;
   output: string | null;
   data: Record<string, unknown>;
-  /** How often somebody has looked at a step of the cloud's own since it began. */
+  /** How often a client has read the run since this step started. Only counted for steps that the cloud does itself. */
   looks: number;
 }
 
@@ -75,26 +75,26 @@ const WORDPRESS: StepPlan[] = [
 
 const PATH = "/api/deploy-runs";
 
-/** Client websites on their way live. Its state and its clock belong to the test. */
+/** Deploys of client websites. The test controls their state and their clock. */
 export class CloudDeploys {
   targets: Record<string, unknown>[] = [
     { id: "hosting", label: "Kelvaro hosting", kind: "hosting", isDefault: true },
   ];
   hosting: Record<string, unknown> = { canHost: true };
-  /** Whose site a domain belongs to. */
+  /** Who owns the site of each domain. */
   owners: Record<string, string> = {};
   traffic: unknown = { hosts: [] };
   runs: CloudDeployRun[] = [];
-  /** What each run was sent, by path. */
+  /** The files that were uploaded for each run, by path. */
   files = new Map<string, Map<string, { type: string; bytes: Uint8Array }>>();
-  /** Runs whose version takes no more files. */
+  /** Runs that accept no more files. */
   sealed = new Set<string>();
-  /** Who has which token; Pat has all others. */
+  /** Names by token. All other tokens belong to Pat. */
   people = new Map<string, string>();
-  /** How many looks the cloud's own steps take. */
+  /** How often a client must read the run before a step of the cloud has passed. */
   looksToPass = 2;
   leaseMs = 300_000;
-  /** How far the cloud's clock was moved on. */
+  /** How far the test has moved the cloud's clock forward. */
   skippedMs = 0;
 
   now(): number {
@@ -113,7 +113,7 @@ export class CloudDeploys {
     return step;
   }
 
-  /** As if all steps before this one had been done. */
+  /** Marks all steps before this one as passed. */
   skipTo(runId: string, key: string): void {
     for (const step of this.run(runId).steps) {
       if (step.key === key) return;
@@ -162,7 +162,7 @@ export class CloudDeploys {
     return this.people.get(token) ?? "Pat";
   }
 
-  /** The run as one person sees it. */
+  /** Returns the run as this person sees it. */
   private shown(run: CloudDeployRun, name: string): CloudDeployRun {
     return {
       ...run,
@@ -235,7 +235,7 @@ export class CloudDeploys {
     ];
   }
 
-  /** A refusal, or undefined when it is done. */
+  /** Returns a refusal, or undefined if it worked. */
   private act(
     request: CloudRequest,
     run: CloudDeployRun,
@@ -300,7 +300,7 @@ export class CloudDeploys {
       run.status = "succeeded";
   }
 
-  /** The cloud's own steps go on while people look. */
+  /** Continues the cloud's own steps each time a client reads the run. */
   private looked(run: CloudDeployRun): CloudDeployRun {
     for (const step of run.steps) {
       if (step.kind !== "brain" || step.status !== "running") continue;

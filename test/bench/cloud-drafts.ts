@@ -13,7 +13,7 @@ interface TestRun {
   files: (ShownFile & { path: string })[];
 }
 
-/** What a save sends. */
+/** The request body of a save. */
 interface SentDraft {
   record: { family: string; groupId: string | null; label: string; description?: string | null };
   files: { path: string; content: string }[];
@@ -25,12 +25,12 @@ interface SentDraft {
   baseHash?: string;
 }
 
-/** A version of a chip on its way to being published. */
+/** A version of a chip that isn't published yet. */
 export interface CloudDraft extends SentDraft {
   id: string;
   version: number;
   status: "draft" | "submitted" | "rejected";
-  /** The token of whoever wrote it. */
+  /** The author's token. */
   author: string;
   reviewHash: string;
   reviewNote: string | null;
@@ -38,15 +38,15 @@ export interface CloudDraft extends SentDraft {
   testRuns: TestRun[];
 }
 
-/** Where people write, review and share chips. */
+/** Where users write, review and share chips. */
 export interface CloudDrafts {
   open: CloudDraft[];
   offers: { capabilityId: string; label: string; [fact: string]: unknown }[];
-  /** When chips end, by id. */
+  /** When each chip will be withdrawn, by id. */
   sunsets: Map<string, unknown>;
-  /** The next change is carried out, and its answer never comes. */
+  /** Carries out the next change, but never responds. */
   losesNextAnswer: boolean;
-  /** Rows without `mine`, as those of a registry that is too old for edits. */
+  /** Leaves out `mine`, like an older registry that can't edit chips. */
   isOld: boolean;
 }
 
@@ -60,7 +60,7 @@ export const newCloudDrafts = (): CloudDrafts => ({
 
 const STALE = "This chip changed since you opened it. Reopen it to see the latest.";
 
-/** Names exactly this content. */
+/** Returns a hash that identifies exactly this content. */
 export const reviewHashOf = (content: unknown) =>
   createHash("sha256").update(JSON.stringify(content)).digest("hex");
 
@@ -84,7 +84,7 @@ export function draftRoutes(registry: CloudRegistry): [Route, CloudHandler][] {
     }
     const published = Number(chip?.version ?? 0);
     const known = own?.reviewHash ?? (published ? publishedHash(registry, id, published) : undefined);
-    // A package that an agent wrote began from no version.
+    // A package that an agent wrote isn't based on any version, so it sends no hash.
     if (sent.baseHash && known !== sent.baseHash) return refuse(STALE);
     const { newChip: _, baseHash: __, ...content } = sent;
     const draft: CloudDraft = {

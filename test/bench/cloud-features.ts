@@ -1,13 +1,13 @@
 import type { CloudHandler, Route } from "./cloud-http.js";
 
-/** A part of the app that can be switched off, for all of an organization or by each member for themselves. */
+/** A part of the app that can be switched off: by the organization for all members, or by a member for themselves. */
 export interface CloudFeature {
   id: string;
   groupId: string;
   label: string;
   description?: string;
   orgEnabled: boolean;
-  /** The tokens of those who have switched it off for themselves. */
+  /** The tokens of members who have switched it off for themselves. */
   hiddenFor: Set<string>;
 }
 

@@ -3,53 +3,53 @@ import { setTimeout as sleep } from "node:timers/promises";
 
 export interface CloudRequest {
   method: string;
-  /** As it came, so that a test sees what was encoded. */
+  /** Not decoded, so that tests can check how it was encoded. */
   path: string;
   query: Record<string, string>;
-  /** The bearer token, without its word. */
+  /** The bearer token, without "Bearer". */
   token?: string;
   headers: IncomingMessage["headers"];
-  /** Parsed where it is JSON, else the text; undefined when empty. */
+  /** The parsed JSON, or the text if it isn't JSON. Undefined if empty. */
   body: unknown;
-  /** The same as it came. */
+  /** The body as text. */
   text: string;
   bytes: Uint8Array;
 }
 
-/** What goes back: JSON, or a text that need not be any. */
+/** The response: JSON, or any text. */
 export interface CloudReply {
-  /** Default 200. */
+  /** Defaults to 200. */
   status?: number;
   json?: unknown;
   text?: string;
   bytes?: Uint8Array;
   headers?: Record<string, string>;
   delayMs?: number;
-  /** Cuts the connection instead of answering. */
+  /** Closes the connection instead of responding. */
   drop?: boolean;
-  /** Cuts it in the middle of the answer. */
+  /** Closes the connection in the middle of the response. */
   breaksOff?: boolean;
-  /** Sends the first half of the answer, and then nothing more. */
+  /** Sends the first half of the response, then nothing more. */
   stalls?: boolean;
-  /** Takes the request and never answers. */
+  /** Accepts the request, but never responds. */
   silent?: boolean;
 }
 
 export interface Replacement extends CloudReply {
-  /** Holds for this many requests, then the cloud answers by itself again. */
+  /** How many requests this applies to. Defaults to all. */
   times?: number;
 }
 
-/** Gets the parts of the path that the route leaves open, decoded. */
+/** Handles a request. `parts` are the parts of the path that match `*` or `**`, decoded. */
 export type CloudHandler = (
   request: CloudRequest,
   ...parts: string[]
 ) => CloudReply | undefined | Promise<CloudReply | undefined>;
 
-/** "GET /api/projects/*": `*` is one part of the path, `**` at the end all the rest. */
+/** For example "GET /api/projects/*". `*` matches one part of the path, `**` at the end matches the rest. */
 export type Route = `${string} /${string}`;
 
-/** The open parts of a matching path, else undefined. */
+/** Returns the parts of the path that match `*` or `**`. Undefined if the route doesn't match. */
 export function matchRoute(route: Route, { method, path }: CloudRequest): string[] | undefined {
   const [wantedMethod, wantedPath = ""] = route.split(" ");
   if (wantedMethod !== "*" && wantedMethod !== method) return undefined;
@@ -66,7 +66,7 @@ export function matchRoute(route: Route, { method, path }: CloudRequest): string
   return wanted.length === given.length ? open : undefined;
 }
 
-/** A loopback server that hands each request to one function. */
+/** Starts a server on the loopback address that passes each request to one function. */
 export async function listenOnLoopback(
   answer: (request: CloudRequest) => Promise<CloudReply>,
 ): Promise<{ url: string; close(): Promise<void> }> {
@@ -82,7 +82,7 @@ export async function listenOnLoopback(
   return { url: `http://127.0.0.1:${port}`, close: () => closeServer(server) };
 }
 
-/** Also ends connections that wait for an answer, or are kept for the next request. */
+/** Also closes connections that wait for a response or are kept open for the next request. */
 export function closeServer(server: Server): Promise<void> {
   return new Promise((resolve) => {
     server.close(() => resolve());

@@ -1,9 +1,9 @@
 import { createHash } from "node:crypto";
 import type { CloudHandler, Route } from "./cloud-http.js";
 
-/** A file of a project's memory as the cloud keeps it. */
+/** A file of a project's memory, as the cloud stores it. */
 export interface CloudFile {
-  /** As it came, to the byte. */
+  /** Exactly as it was sent. */
   text: string;
   etag: string;
   uploaded: string;
@@ -12,14 +12,14 @@ export interface CloudFile {
 export class CloudBrain {
   private readonly projects = new Map<string, Map<string, CloudFile>>();
 
-  /** A project's files by their keys. */
+  /** Returns a project's files by their keys. */
   files(slug: string): Map<string, CloudFile> {
     const files = this.projects.get(slug) ?? new Map<string, CloudFile>();
     this.projects.set(slug, files);
     return files;
   }
 
-  /** What a teammate's machine does. */
+  /** Changes a file, as a colleague's machine would. */
   put(slug: string, key: string, text: string): CloudFile {
     const etag = createHash("md5").update(text).digest("hex");
     const file = { text, etag, uploaded: new Date().toISOString() };

@@ -6,11 +6,11 @@ import {
   type Route,
 } from "./cloud-http.js";
 
-/** The pages of marketing plans, which clients open without any token. */
+/** The pages of marketing plans. Clients open them without a token. */
 export interface CloudPlans {
-  /** By their slugs. */
+  /** HTML by slug. */
   pages: Map<string, string>;
-  /** Pictures and films, by their names. */
+  /** Images and videos by name. */
   assets: Map<string, { contentType: string; bytes: Buffer }>;
   approvals: { slug: string; approverName: string }[];
 }
@@ -42,7 +42,7 @@ export function planRoutes({ pages, assets }: CloudPlans): [Route, CloudHandler]
   ];
 }
 
-/** What anybody may open. */
+/** Answers requests that need no token. */
 export function publicPlanPage(plans: CloudPlans, request: CloudRequest): CloudReply | undefined {
   if (matchRoute("GET /favicon.ico", request)) return { status: 204 };
   const [slug = ""] = matchRoute("GET /plan/*", request) ?? [];

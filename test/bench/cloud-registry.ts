@@ -12,20 +12,20 @@ interface Seed {
   files: SkillFile[];
 }
 
-/** The team's registry of skills, and the requests to its developers. */
+/** The team's registry of chips, and the requests to its developers. */
 export interface CloudRegistry {
-  /** Each with its family, as the list gives it. */
+  /** Each with its family, as in the cloud's list. */
   chips: { id: string; family: string; [fact: string]: unknown }[];
   /** Files by "<id>@<version>". */
   versions: Map<string, SkillFile[]>;
-  /** What a preview is made from, by chip. */
+  /** The example that a preview is made from, by chip. */
   samples: Map<string, { summary: string; input: Record<string, unknown> }>;
-  /** Chips whose preview a machine is making. */
+  /** Chips whose preview is being made by some machine. */
   claims: Set<string>;
   previews: Map<string, { contentType: string; base64: string; [fact: string]: unknown }>;
   failedPreviews: string[];
   requests: { cardId: string; status: string; [fact: string]: unknown }[];
-  /** The chips that people write. */
+  /** Chips that users are writing. */
   drafts: CloudDrafts;
 }
 

@@ -11,13 +11,13 @@ interface ReviewFileRow {
   bytes: Uint8Array;
 }
 
-/** What clients wrote on designs and live sites. */
+/** What clients wrote about designs and live sites. */
 export interface CloudReviews {
   comments: Row[];
-  /** Null for a team cloud that offers no reviews of live sites. */
+  /** Null for a team cloud without reviews of live sites. */
   sites: Row[] | null;
   files: ReviewFileRow[];
-  /** Writes as a client does on a review page, and gives the comment's id. Any field may hold anything. */
+  /** Adds a comment, as a client does on a review page, and returns its id. Any field may have any value. */
   write(comment: Row, files?: Record<string, string | Uint8Array>): string;
 }
 

@@ -9,13 +9,13 @@ import type {
 } from "../../common/records/scope.js";
 import type { CloudHandler, CloudReply, Route } from "./cloud-http.js";
 
-/** What the cloud knows of one project's agreed scope. */
+/** What the cloud stores about a project's agreed scope. */
 export interface CloudScope {
   scope: ScopeRecord | null;
   links: ScopeLink[];
   flags: ScopeFlag[];
   status?: ScopeState["status"];
-  /** What any work is found to be. */
+  /** The result of every check whether work is in scope. */
   match: ScopeMatch;
 }
 
@@ -25,7 +25,7 @@ export function newCloudScope(): CloudScope {
   return { scope: null, links: [], flags: [], match: NO_MATCH };
 }
 
-/** A scope as it is after its document was saved. */
+/** Returns a scope as the cloud stores it after its document was saved. */
 export function savedScope(slug: string, doc: ScopeDocument, more: Partial<ScopeRecord> = {}): ScopeRecord {
   return {
     id: randomUUID(),

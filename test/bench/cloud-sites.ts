@@ -2,11 +2,11 @@ import type { CloudHandler, Route } from "./cloud-http.js";
 
 type Row = Record<string, unknown>;
 
-/** The websites that a team looks after. */
+/** The websites that a team maintains. */
 export interface CloudSites {
-  /** All of them, however they are built. */
+  /** All sites, whatever they are built with. */
   deployed: Row[];
-  /** Installs of WordPress, with their logins. */
+  /** WordPress installations, with their logins. */
   wordpress: Row[];
 }
 

@@ -8,9 +8,9 @@ import { newCard } from "../../server/store/board/new-card.js";
 
 export interface CoworkAmounts {
   items?: number;
-  /** How many of them a card carries out. */
+  /** How many items have a card. */
   linked?: number;
-  /** Marketing plans of 80 kB. */
+  /** The number of marketing plans, each 80 kB. */
   plans?: number;
   projects?: number;
 }
@@ -20,7 +20,7 @@ export interface CoworkData {
   projects: CoworkerProject[];
 }
 
-/** The project on whose board the cards lie. */
+/** The project whose board has the cards. */
 export const COWORK_SLUG = "cowork";
 
 const types = [
@@ -37,7 +37,7 @@ const titles = [
   "https://example.com/a/very/long/address/without/any/blank/that/has/to/break/somewhere",
 ];
 const names = ["Frühjahrskampagne", "Bakery", "Website relaunch", "🎄 Weihnachten", "Hiring"];
-/** Where a card stands, and how its session fares. */
+/** Columns and session states for the cards. */
 const states: readonly [columnId: string, session: SessionState | null][] = [
   ["in-progress", null],
   ["review", "review"],
@@ -61,7 +61,7 @@ function save(path: string, value: unknown): void {
   writeFileSync(path, JSON.stringify(value, null, 2));
 }
 
-/** Fills a data directory whose server doesn't run with what somebody has asked of Cowork in a year. */
+/** Fills a data directory with what a user has asked of Cowork in a year. Its server must not be running. */
 export function fillCowork(dataDir: string, amounts: CoworkAmounts = {}): CoworkData {
   const { items: count = 500, linked = 250, plans = 50, projects: projectCount = 10 } = amounts;
   const projects = Array.from({ length: projectCount }, (_, index) => ({
@@ -70,7 +70,7 @@ export function fillCowork(dataDir: string, amounts: CoworkAmounts = {}): Cowork
     createdAt: at(index),
     updatedAt: at(index),
   }));
-  // Spread over the list, so that each type and project has some of both.
+  // Spreads the chosen items evenly over the list, so that each type and project has some of both kinds.
   const isOneOf = (index: number, wanted: number) =>
     Math.floor(((index + 1) * wanted) / count) > Math.floor((index * wanted) / count);
   const items = Array.from({ length: count }, (_, index) => {

@@ -2,22 +2,22 @@ import { listenOnLoopback } from "./cloud-http.js";
 import { filePlace } from "./place.js";
 import type { TeamCloud } from "./team-cloud.js";
 
-/** Where the team cloud keeps what is published, and everybody can read it. */
+/** The team cloud's public storage for published designs. */
 export interface DesignHost {
   /** The public address. */
   url: string;
-  /** What was uploaded, by its key. */
+  /** The uploaded files, by key. */
   files: Map<string, Uint8Array>;
-  /** A file as visitors get it; null when there is none. */
+  /** Returns a file as visitors get it. Null if there is none. */
   read(path: string): Promise<string | null>;
-  /** Called for the next request to the public address, before it is answered. */
+  /** Called once, before the next request to the public address is answered. */
   beforeRead: (() => Promise<unknown>) | null;
-  /** The list of the team's sites. */
+  /** The team's list of sites. */
   sites: Record<string, unknown>[];
-  /** What designs were made of, and who may review them, as it was sent. */
+  /** What designs were made of, exactly as it was sent. `reviews` says who may review them. */
   combinations: unknown[];
   reviews: Map<string, unknown>;
-  /** Client emails that wait. */
+  /** Emails to clients that haven't been sent yet. */
   emails: unknown[];
 }
 
@@ -30,7 +30,7 @@ const TYPES: Readonly<Record<string, string>> = {
   png: "image/png",
 };
 
-/** Adds publishing to a team cloud, and sets it up for the organization. */
+/** Adds publishing to a team cloud, and configures it for the organization. */
 export async function openDesignHost(cloud: TeamCloud): Promise<DesignHost> {
   const files = new Map<string, Uint8Array>();
   const server = await listenOnLoopback(async ({ path }) => {

@@ -16,30 +16,31 @@ export const DESKTOP = resolve(import.meta.dirname, "../../dist/desktop.js");
 const HANGS_MS = 2_000;
 const LOOK = { timeout: 60_000 };
 
-/** A screen of its own with a window manager, and somebody at its keyboard. */
+/** A virtual screen with a window manager, and functions that act like its user. */
 export interface Screen {
   display: string;
-  /** The titles of the windows that are there, the lowest first. */
+  /** The titles of all windows, the lowest first. */
   windows(): Promise<string[]>;
-  /** The window that gets the keys. */
+  /** The title of the window that gets the keys. */
   activeWindow(): Promise<string>;
   press(...keys: string[]): Promise<void>;
   type(text: string): Promise<void>;
-  /** As a click on the window's cross. */
+  /** As when the user clicks on the window's close button. */
   closeWindow(title: string): Promise<void>;
   minimize(title: string): Promise<void>;
   maximize(title: string): Promise<void>;
-  /** Left, top, width and height, no longer maximised. */
+  /** Moves and resizes a window: left, top, width, height. It is no longer maximised then. */
   place(title: string, bounds: readonly [number, number, number, number]): Promise<void>;
   movePointer(left: number, top: number): Promise<void>;
-  /** By which the system tells programs apart. */
+  /** The name by which the window system recognises the program. */
   classOf(title: string): Promise<string>;
-  /** The process that draws a window. */
+  /** The id of the process that owns the window. */
   processOf(title: string): Promise<number>;
 }
 
 export async function openScreen(place: Place, size = "1600x1000"): Promise<Screen> {
-  // By itself it starts anew whenever its last client leaves, and cuts off a window manager that is just coming.
+  // By default, Xvfb restarts when its last client disconnects. That could interrupt a window manager that is just
+  // connecting.
   const options = ["-displayfd", "3", "-screen", "0", `${size}x24`, "-nolisten", "tcp", "-noreset"];
   const server = spawn("Xvfb", options, { env: place.env, stdio: ["ignore", "ignore", "ignore", "pipe"] });
   const [number] = await once(server.stdio[3] ?? server, "data");
@@ -57,7 +58,7 @@ export async function openScreen(place: Place, size = "1600x1000"): Promise<Scre
     const lines = (await tool("wmctrl", "-l").catch(() => "")).split("\n").filter(Boolean);
     return lines.map((line) => line.split(/\s+/).slice(3).join(" "));
   };
-  // Until then it has no windows to list, and the first one would lie anywhere.
+  // Without a running window manager, there is no list of windows, and the first window would appear anywhere.
   const managerName = () => {
     if (manager.exitCode !== null) manager = startManager();
     return tool("wmctrl", "-m").catch(() => "");
@@ -70,7 +71,7 @@ export async function openScreen(place: Place, size = "1600x1000"): Promise<Scre
     press: async (...keys) => void (await tool("xdotool", "key", "--delay", "60", ...keys)),
     type: async (text) => void (await tool("xdotool", "type", "--delay", "20", text)),
     async closeWindow(title) {
-      // Its page is there before it has its title.
+      // The page is open before it has its title.
       await expect.poll(windows, LOOK).toContain(title);
       await tool("wmctrl", "-F", "-c", title);
     },
@@ -96,14 +97,14 @@ export async function openScreen(place: Place, size = "1600x1000"): Promise<Scre
 
 async function endChild(child: ChildProcess): Promise<void> {
   if (child.exitCode !== null || child.signalCode !== null) return;
-  // A screen that is killed leaves its socket, at which the next window manager would knock in vain.
+  // If Xvfb is killed, it leaves its socket behind, and the next window manager would try to connect to that.
   child.kill("SIGTERM");
   await once(child, "exit");
 }
 
 export interface Desktop extends RunningProgram {
   port: number;
-  /** The window whose page has such a title. */
+  /** Returns the page of the window with this title. */
   page(title: string | RegExp): Promise<Page>;
   log(): string;
 }
@@ -112,7 +113,7 @@ interface DesktopOptions extends ProgramOptions {
   port?: number;
 }
 
-/** Starts the desktop application on a screen; its windows can also be driven as pages. */
+/** Starts the desktop application on a screen. Tests can also control its windows as pages. */
 export async function startDesktop(
   place: Place,
   screen: Pick<Screen, "display">,
@@ -141,12 +142,12 @@ export async function startDesktop(
     try {
       for (const page of (await connect()).contexts().flatMap((context) => context.pages())) {
         const name = await Promise.race([page.title(), sleep(HANGS_MS)]);
-        // A page that was just being made when we connected may never answer over this connection.
+        // A page that was just being created when we connected may never respond over this connection.
         if (name === undefined) connected = null;
         else if (typeof title === "string" ? name === title : title.test(name)) return page;
       }
     } catch {
-      // The browser is starting or has just ended.
+      // The browser is still starting, or has just ended.
     }
     return undefined;
   }

@@ -3,8 +3,8 @@ import { zipSync } from "fflate";
 const COLUMN_POINTS = 150;
 
 /**
- * A PDF with a page for each text; an empty text is an empty page. After a tab, a line goes on in the next column. The
- * first page has the fields, as PDF writes them.
+ * Returns a PDF with one page for each text. An empty text gives an empty page. A tab continues the line in the next
+ * column. `fields` are form fields for the first page, in PDF syntax.
  */
 export function makePdf(pages: readonly string[], letterPoints = 10, fields: readonly string[] = []): Buffer {
   const firstField = 4 + pages.length * 2;
@@ -39,7 +39,7 @@ export function makePdf(pages: readonly string[], letterPoints = 10, fields: rea
   return Buffer.from(file + table + end, "latin1");
 }
 
-/** A Word file with a paragraph for each text, or with a body that is given as it is. */
+/** Returns a Word file with one paragraph for each text, or with this XML as its body. */
 export function makeDocx(content: readonly string[] | string): Buffer {
   const body =
     typeof content === "string"
@@ -48,7 +48,7 @@ export function makeDocx(content: readonly string[] | string): Buffer {
   return Buffer.from(zipSync({ "word/document.xml": Buffer.from(`<w:document>${body}</w:document>`) }));
 }
 
-/** A spreadsheet with rows of texts and numbers for each sheet. */
+/** Returns a spreadsheet. Each sheet is a list of rows with texts and numbers. */
 export function makeXlsx(sheets: readonly (readonly (readonly (string | number)[])[])[]): Buffer {
   const cell = (value: string | number) =>
     typeof value === "number" ? `<c><v>${value}</v></c>` : `<c t="inlineStr"><is><t>${value}</t></is></c>`;

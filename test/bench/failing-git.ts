@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { vi } from "vitest";
 import type { Place } from "./place.js";
 
-/** Git calls run side by side, so each takes its number by making a folder. */
+/** Git calls run in parallel, so each creates a folder to get its own number. */
 const SCRIPT = `#!/bin/sh
 n=1; until mkdir "$CALLS/$n" 2>/dev/null; do n=$((n + 1)); done
 if [ -e "$CALLS/fails-$n" ]; then echo "fatal: unable to write: No space left on device" >&2; exit 128; fi
@@ -13,13 +13,13 @@ PATH="\${PATH#*:}" exec git "$@"
 export type Question = readonly [name: string, ask: () => Promise<unknown>];
 
 /**
- * Lets each single call of git fail in turn, and gives the answers that were then others than before, and no errors. The
- * place has to be applied.
+ * Asks each question again and again, while a different call of git fails each time. Returns the answers that were
+ * wrong without reporting an error. The place must be opened with `apply`.
  */
 export async function liesOfFailingGit(
   place: Place,
   questions: readonly Question[],
-  /** Undefined for an answer that tells of the failure itself. */
+  /** Returns undefined if the answer itself reports the failure. */
   textOf: (answer: unknown) => string | undefined = JSON.stringify,
 ): Promise<unknown[]> {
   const truths = await Promise.all(questions.map(async ([, ask]) => textOf(await ask())));
@@ -27,9 +27,9 @@ export async function liesOfFailingGit(
   writeFileSync(program, SCRIPT, { mode: 0o755 });
   const lies: unknown[] = [];
   for (const [at, [name, ask]] of questions.entries()) {
-    // Until it is answered with fewer calls.
+    // Ends when the question needs fewer calls of git than this.
     for (let nth = 1, isOver = false; !isOver; nth++) {
-      // A folder for each try: what the last one began may still run.
+      // Each try has its own folder, because calls from the last one may still be running.
       const calls = mkdtempSync(join(place.root, "calls-"));
       vi.stubEnv("CALLS", calls);
       writeFileSync(join(calls, `fails-${nth}`), "");

@@ -5,22 +5,22 @@ import type { TeamCloud } from "./team-cloud.js";
 export interface FennickJob {
   cartridgeId: string;
   args: unknown;
-  /** After this many more looks it ends. */
+  /** Ends after this many more requests for its status. */
   looksLeft: number;
   error?: string;
 }
 
-/** The design studio service, whose one cartridge makes pictures. */
+/** The design studio's service. Its only cartridge makes images. */
 export interface FennickService extends Service {
-  /** For `studioToken`; `url` is `studioBaseUrl`. */
+  /** The value for `studioToken`. `url` is the value for `studioBaseUrl`. */
   token: string;
   jobs: Map<string, FennickJob>;
-  /** How the next jobs go. */
+  /** How the next jobs will run. */
   next: Pick<FennickJob, "looksLeft" | "error">;
-  /** How often a picture's address leads on to another. */
+  /** How often an image's address redirects before it returns the image. */
   redirects: number;
   picture: Buffer;
-  /** Serves the team of a cloud as well, below its `/api/studio`. */
+  /** Also makes the service available through a team cloud, under `/api/studio`. */
   serveThrough(cloud: TeamCloud): void;
 }
 

@@ -3,12 +3,15 @@ import files from "node:fs/promises";
 import { syncBuiltinESMExports } from "node:module";
 import { vi } from "vitest";
 
-/** The files that this process opens while the work goes on: unlike times, a busy machine changes nothing about them. */
+/**
+ * Returns the files that this process opens during the work. Unlike the time that it takes, this doesn't depend on how
+ * busy the machine is.
+ */
 export async function filesOpened(work: () => Promise<unknown>): Promise<string[]> {
   const opened: string[] = [];
   const note = <Args extends [unknown, ...unknown[]], Result>(open: (...args: Args) => Result) =>
     ((...args) => {
-      // Some are open already.
+      // The argument may also be a file that is already open.
       if (typeof args[0] === "string") opened.push(args[0]);
       return open(...args);
     }) as typeof open;
@@ -20,7 +23,7 @@ export async function filesOpened(work: () => Promise<unknown>): Promise<string[
     vi.spyOn(fs, "readFileSync").mockImplementation(note(readFileSync)),
     vi.spyOn(fs, "createReadStream").mockImplementation(note(createReadStream)),
   ];
-  // For those who have imported them by name.
+  // Also replaces them for modules that have imported them by name.
   syncBuiltinESMExports();
   try {
     await work();

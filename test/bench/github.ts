@@ -2,15 +2,15 @@ import { chmodSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { git } from "./repo.js";
 
-/** What the stand-in for `gh` knows: somebody who is signed in, and repositories on this disk. */
+/** What the stand-in for `gh` knows: a signed-in user, and repositories on this disk. */
 export interface GitHub {
-  /** Makes an empty repository, and gives its folder. */
+  /** Creates an empty repository and returns its folder. */
   addRepo(name: string): Promise<string>;
-  /** The next pushes find the branch taken, as when colleagues push at the same moment. */
+  /** Refuses the next pushes because the branch is locked, as when colleagues push at the same time. */
   refusePushes(name: string, count: number): void;
-  /** Declines whatever holds a file above this size, as GitHub does above 100 MB. */
+  /** Refuses pushes with a file above this size, as GitHub does above 100 MB. */
   declineFilesAbove(name: string, bytes: number): void;
-  /** Nobody here may read it any more. */
+  /** Makes the repository unreadable, as if the user had lost access. */
   removeRepo(name: string): void;
 }
 

@@ -4,11 +4,11 @@ import type { PrintAnswer } from "../stand-ins/claude/control.js";
 import type { Place } from "./place.js";
 
 /*
- * Google Ads as the agent sees it: an agent reads the pages and is believed only with proof, so the scripted agent is
- * the account.
+ * Google Ads as Plenara sees it. An agent reads the pages, and Plenara only believes its answers if they contain proof.
+ * So these answers of the stand-in agent take the place of a Google Ads account.
  */
 
-/** The tools of the agent's browser, and a Chrome whose windows nobody sees. */
+/** Installs the tools of the agent's browser, and a Chrome without visible windows. */
 export function installAdsBrowser(place: Place): void {
   const install = (name: string, script: string) =>
     writeFileSync(join(place.binDir, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
@@ -17,7 +17,7 @@ export function installAdsBrowser(place: Place): void {
 }
 
 export const ACME = { accountId: "123-456-7890", accountName: "Acme Beds" };
-/** The only one of the second Google account, without any campaign. */
+/** The only account of the second Google user. It has no campaigns. */
 export const ZETA = { accountId: "234-567-8901", accountName: "Zeta" };
 
 const campaign = (name: string, cost: number, conversionValue: number) => {
@@ -112,7 +112,7 @@ export const buildAnswer = {
   notes: ["The feed has 3 products without a picture."],
 };
 
-/** By the words of the run that they answer. */
+/** Each answer is given if the prompt contains its `match`. */
 export const adsAnswers: Record<
   "identities" | "accounts" | "otherAccounts" | "conversions" | "review" | "plan" | "build",
   PrintAnswer

@@ -1,12 +1,12 @@
 import type { MailHeader, MailPart } from "../../server/agents/google-services.js";
 
 export interface DraftPlace {
-  /** Another one after each change. */
+  /** Changes with each edit. */
   messageId: string;
   threadId: string;
 }
 
-/** The drafts of a mailbox by their ids: each message as it was sent here, decoded. */
+/** The drafts of a mailbox by id. Each is the decoded text of the message that was sent here. */
 export class Drafts extends Map<string, string> {
   private readonly places = new Map<string, DraftPlace>();
   private versions = 0;
@@ -18,7 +18,7 @@ export class Drafts extends Map<string, string> {
     return id;
   }
 
-  /** By the program, or by the user in Gmail. */
+  /** Changes a draft, as the program or a user in Gmail does. */
   edit(id: string, raw: string): void {
     this.set(id, raw);
     this.versions += 1;
@@ -31,7 +31,7 @@ export class Drafts extends Map<string, string> {
     return place;
   }
 
-  /** As messages of their threads. */
+  /** Returns the drafts as messages of their threads. */
   messages(threadId?: string) {
     return [...this.entries()].flatMap(([id, raw]) => {
       const place = this.placeOf(id);
@@ -42,7 +42,7 @@ export class Drafts extends Map<string, string> {
   }
 }
 
-/** A mail as Gmail takes it apart. */
+/** Splits a mail into parts, as Gmail does. */
 export function partOf(raw: string): MailPart {
   const end = raw.indexOf("\r\n\r\n");
   const headers = raw

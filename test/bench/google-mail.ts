@@ -7,7 +7,7 @@ export interface MailFile {
   filename: string;
   mimeType: string;
   content: Uint8Array;
-  /** Of a picture that stands inside the mail. */
+  /** The content id of an image that is shown inside the mail. */
   cid?: string;
 }
 
@@ -18,7 +18,7 @@ export interface MailMessage {
   at: number;
   headers: Record<string, string>;
   body: string;
-  /** Of the body. Default: plain text. */
+  /** The body's type. Defaults to plain text. */
   mimeType?: string;
   labels?: string[];
   files?: MailFile[];
@@ -30,7 +30,7 @@ export interface Mailbox {
   labels: { id: string; name: string }[];
   drafts: Drafts;
   units: GoogleUnits;
-  /** Ids on one page of an answer. */
+  /** How many ids one page of a response has. */
   pageSize: number;
 }
 
@@ -114,7 +114,7 @@ function answerDrafts({ drafts }: Mailbox, request: CloudRequest): CloudReply | 
   return { json: { id, message: drafts.messages().find((each) => each.id === messageId) } };
 }
 
-/** With its drafts. */
+/** Returns the messages of a thread, including drafts. */
 function messagesOf({ mails, drafts }: Mailbox, threadId: string | undefined) {
   return [
     ...mails.filter((mail) => mail.threadId === threadId).map(mailOf),
@@ -122,7 +122,7 @@ function messagesOf({ mails, drafts }: Mailbox, threadId: string | undefined) {
   ];
 }
 
-/** Another one after each change, whoever made it. */
+/** Returns a number that changes with every change to the thread. */
 function historyOf(box: Mailbox, threadId: string): string {
   const content = createHash("sha256").update(JSON.stringify(messagesOf(box, threadId)));
   return String(content.digest().readUIntBE(0, 6));
@@ -143,7 +143,7 @@ export function page<T>(all: readonly T[], { query }: CloudRequest, size: number
   return { rows: all.slice(start, end), ...(end < all.length && { nextPageToken: String(end) }) };
 }
 
-/** As much of Gmail's query language as the program uses. */
+/** Supports only the part of Gmail's query language that the program uses. */
 function isFound(box: Mailbox, mail: MailMessage, { q = "", labelIds }: Record<string, string>): boolean {
   const { at, headers, labels = [] } = mail;
   if (at < Number(/after:(\d+)/.exec(q)?.[1] ?? 0) * 1_000) return false;
@@ -196,7 +196,7 @@ function mailOf({
 
 function answerBatch(box: Mailbox, body: string): CloudReply {
   const wanted = [...body.matchAll(/^GET \S+\/(messages|threads)\/([^?]+)\?/gm)];
-  // Gmail keeps no order.
+  // Gmail returns the parts in any order.
   const parts = wanted.reverse().map(([, kind, id = ""]) => {
     const isThread = kind === "threads";
     const found = isThread ? messagesOf(box, id) : box.mails.filter((mail) => mail.id === id).map(mailOf);

@@ -1,17 +1,17 @@
 import { createHash, randomUUID } from "node:crypto";
 import type { CloudReply, CloudRequest } from "./cloud-http.js";
 
-/** The refresh token of an account that was laid into a data directory. */
+/** The refresh token of an account that a test has put into a data directory. */
 export const LAID_TOKEN = "refresh";
 
-/** The page where a person signs in and agrees at once, and the tokens that come of it. */
+/** The page where the user signs in, which grants everything at once, and the tokens that result. */
 export class GoogleTokens {
-  /** What the next sign-in grants. Default: all that is asked for. */
+  /** What the next sign-in grants. Defaults to everything that is requested. */
   scopes: string | undefined;
   private readonly valid = new Set([LAID_TOKEN]);
   private readonly codes = new Map<string, { challenge: string; scope: string }>();
 
-  /** What the user's organization or a new password does to all sign-ins. */
+  /** Ends all sign-ins, as when the user changes their password or their organization revokes them. */
   revokeAll(): void {
     this.valid.clear();
   }

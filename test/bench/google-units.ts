@@ -3,7 +3,7 @@ import { type CloudRequest, matchRoute, type Route } from "./cloud-http.js";
 const MINUTE_MS = 60_000;
 const MAILBOX = "/gmail/v1/users/me";
 
-/** What a request to Gmail costs. Those not named here are cheap. */
+/** The price of requests to Gmail, in units. All others cost one unit. */
 const PRICES: readonly (readonly [Route, number])[] = [
   [`GET ${MAILBOX}/threads`, 10],
   [`GET ${MAILBOX}/threads/*`, 120],
@@ -15,10 +15,10 @@ const PRICES: readonly (readonly [Route, number])[] = [
 ];
 export const HEAD_PRICES = { threads: 40, messages: 20 } as const;
 
-/** Google grants each user so many units a minute, and refuses what goes beyond. */
+/** Google gives each user a number of units per minute, and refuses requests above that. */
 export class GoogleUnits {
   perMinute = 6_000;
-  /** Requests refused so far. */
+  /** The number of requests refused so far. */
   refused = 0;
   private readonly spent: { at: number; units: number }[] = [];
 
@@ -27,7 +27,7 @@ export class GoogleUnits {
     return this.spent.reduce((sum, { at, units }) => (at > since ? sum + units : sum), 0);
   }
 
-  /** False when the user has too few left. */
+  /** Returns false if the user has too few units left. */
   take(units: number): boolean {
     if (this.spentLately() + units > this.perMinute) {
       this.refused++;

@@ -24,10 +24,10 @@ interface DriveFile {
   /** ISO 8601. */
   modifiedTime: string;
   parent?: string;
-  /** In a shared drive, which shows only to who asks for it. */
+  /** The file is in a shared drive. Google only lists it if the request asks for shared drives. */
   isShared?: boolean;
   content?: string | Uint8Array;
-  /** Each download ends half-way. */
+  /** Each download is interrupted halfway. */
   breaksOff?: boolean;
 }
 
@@ -35,14 +35,17 @@ interface DriveFile {
 export interface GoogleAccount extends Mailbox {
   url: string;
   tokens: GoogleTokens;
-  /** What makes the program ask here. */
+  /** Environment variables that make the program use this account. */
   env: Record<string, string>;
   files: DriveFile[];
   requests: CloudRequest[];
   replace(route: Route, reply: Replacement): () => void;
-  /** Answers a route as things are when it is asked, and so much later. The result takes it back. */
+  /**
+   * Delays the responses of a route. Their content is from the time of the request. Returns the function that ends the
+   * delay.
+   */
   delay(route: Route, delayMs: number): () => void;
-  /** Lays the account into a data directory, as a sign-in does. */
+  /** Adds the account to a data directory, as a sign-in does. */
   connect(dataDir: string, scopes?: readonly string[]): void;
 }
 
@@ -130,7 +133,7 @@ function answerDrive(account: GoogleAccount, request: CloudRequest): CloudReply 
   return { bytes: Buffer.from(file.content ?? ""), breaksOff: file.breaksOff };
 }
 
-/** As much of Drive's query language as the program uses. */
+/** Supports only the part of Drive's query language that the program uses. */
 function isFound(file: DriveFile, query: string): boolean {
   const since = /modifiedTime > '([^']+)'/.exec(query)?.[1] ?? "1970-01-01";
   const parent = /'([^']+)' in parents/.exec(query)?.[1];

@@ -8,20 +8,20 @@ const STAND_IN_AGENTS = resolve(import.meta.dirname, "../stand-ins");
 type Environment = Readonly<Record<string, string | undefined>>;
 
 /**
- * Refuses an environment in which the program would write into a real home, or could start a real agent, which
- * would work on real accounts and cost real money.
+ * Throws if the program could write into a real home folder or start a real agent. That agent would work on real
+ * accounts and cost real money.
  */
 export function assertIsolated(env: Environment): void {
   const home = env.HOME;
   if (!home || realPath(home) === realPath(userInfo().homedir)) {
     throw new Error(`Tests refuse to run with the real home folder (${home ?? "HOME is not set"}).`);
   }
-  // The program also looks into these when the search path has no agent.
+  // The program also searches these folders if `PATH` has no agent.
   const extra = ["/opt/homebrew/bin", "/usr/local/bin", join(home, ".local/bin")];
   refuseForeignAgents([...(env.PATH ?? "").split(delimiter), ...extra]);
 }
 
-/** Terminals open login shells, whose system profile sets the search path anew. */
+/** Terminals open login shells, and the system's profile sets `PATH` again there. */
 export function assertIsolatedLoginShell(env: Environment): void {
   const shell = env.SHELL ?? "/bin/sh";
   const answer = spawnSync(shell, ["-lc", 'printf "\\n%s" "$PATH"'], {
@@ -49,7 +49,7 @@ function refuseForeignAgents(folders: readonly string[]): void {
   }
 }
 
-/** Undefined when there is nothing at that path. */
+/** Undefined if nothing exists at that path. */
 function realPath(path: string): string | undefined {
   try {
     return realpathSync(path);

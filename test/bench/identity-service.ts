@@ -10,22 +10,22 @@ import { ticketTokenRoutes } from "./marrowby.js";
 import { filePlace } from "./place.js";
 import type { TeamCloud } from "./team-cloud.js";
 
-/** The identity service and the ticket service's token routes, on the loopback address. */
+/** The identity service on the loopback address, with the ticket service's routes for tokens. */
 export interface IdentityService {
   url: string;
   requests: CloudRequest[];
   requestsTo(route: Route): CloudRequest[];
   organizations: { uuid: string; name: string }[];
-  /** Why no credential can be had: the code of a 409. */
+  /** The code of a 409 response, if the service refuses to issue credentials. Null if it issues them. */
   refuseWith: string | null;
-  /** What the browser brings back in place of a code. */
+  /** Whether the user agrees in the browser. */
   consent: "given" | "denied";
   close(): Promise<void>;
 }
 
 const ACCESS_TOKEN = "access-token";
 
-/** Credentials are tokens of this team cloud. A new one for a device revokes the one before. */
+/** Issues credentials that are tokens of this team cloud. A new one for a device revokes the previous one. */
 export async function openIdentityService(cloud: TeamCloud): Promise<IdentityService> {
   const challenges = new Map<string, string>();
   const issued = new Map<string, string>();

@@ -1,17 +1,20 @@
 /**
  * The test bench.
  *
- * Every test file already runs in a place of its own: `HOME`, the data directory and the rest of the environment
- * belong to it alone (`filePlace()` gives the paths), so functions can be called as they are. A test that needs a
- * fresh place, or runs programs, opens one; it is closed after the test, which fails when a process is left:
+ * Each test file runs in its own place: a home folder, a data directory and an environment that nothing else uses.
+ * `filePlace()` returns its paths. So tests can call functions directly. A test that needs a fresh place, or runs
+ * programs, opens one. It closes after the test, which fails if a process is still running:
  *
- *     const place = openPlace();
- *     const repo = await makeRepo({ place, origin: true, files: { "a.txt": "a" } });
- *     answerTool(place, { tool: "gh", args: ["auth", "status"], exit: 1, stderr: "not signed in" });
- *     const { code, stdout, stderr } = await runProgram(place, ["add", repo]);
- *     expect(toolCalls(place, "gh")).toHaveLength(1);
+ * ```ts
+ * const place = openPlace();
+ * const repo = await makeRepo({ place, origin: true, files: { "a.txt": "a" } });
+ * answerTool(place, { tool: "gh", args: ["auth", "status"], exit: 1, stderr: "not signed in" });
+ * const { code, stdout, stderr } = await runProgram(place, ["add", repo]);
+ * expect(toolCalls(place, "gh")).toHaveLength(1);
+ * steerAgent(place.agentDir, { reply: "Fixed." });
+ * ```
  *
- * The stand-in agent is steered and watched by `place.agentDir`: `steerAgent(place.agentDir, { reply: "Fixed." })`.
+ * `steerAgent` changes the settings of the stand-in agent, and `agentLog` returns what it has logged.
  */
 
 export {

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { runFixture } from "./fixtures/run-fixture.js";
 
-it("a process left over fails the test that left it, and only that one", async () => {
+it("fails exactly the test that left a process running", async () => {
   const tests = await runFixture("left-overs");
   expect(tests.map(({ title, status }) => `${title.split(":")[0]} ${status}`)).toEqual([
     "innocent passed",

@@ -10,8 +10,8 @@ import {
 } from "./processes.js";
 
 /**
- * Blames each process that is left over on the test that left it. What ran before a test (started for the whole
- * file) is not its business, nor are terminals, which end with the file's place.
+ * Fails the test that left a process running. Ignores processes that ran before the test, because they were started for
+ * the whole file. Also ignores terminals, because they end with the file's place.
  */
 export function watchForLeftOvers(filePlace: Place) {
   let known = new Set<number>();
@@ -21,7 +21,7 @@ export function watchForLeftOvers(filePlace: Place) {
   return {
     testBegins(): void {
       running += 1;
-      // Tests that run side by side are judged together, when the last of them ends.
+      // Tests that run in parallel are checked together when the last one ends.
       if (running > 1) return;
       known = new Set(allProcessIds());
       before = placesOpen();
@@ -48,7 +48,7 @@ function newProcesses(place: Place, known: ReadonlySet<number>): FoundProcess[] 
   return found.filter(({ pid }) => !isInTerminal(pid));
 }
 
-/** Whether a process is a terminal server or runs below one. */
+/** Whether a process is a tmux server or was started by one. */
 function isInTerminal(pid: number): boolean {
   for (let at = pid; at > 1; at = parentOf(at)) {
     if (nameOf(at) === "tmux: server") return true;

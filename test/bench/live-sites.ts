@@ -8,28 +8,31 @@ import { openAuthority } from "./certificates.js";
 import { closeServer } from "./cloud-http.js";
 import { filePlace } from "./place.js";
 
-/** What a page answers: a text, a status, an address to go to, or by hand. */
+/** What a page returns: a text, a status, a redirect, or whatever a function sends. */
 export type LivePage = string | number | { to: string; status?: number } | RequestListener;
 
 export interface LiveSites {
-  /** By whole address, as "https://shop.example/about". */
+  /** Pages by full address, such as "https://shop.example/about". */
   pages: Record<string, LivePage>;
-  /** The addresses asked for, in order. */
+  /** The requested addresses, in order. */
   asked: string[];
-  /** How many connections came to what is meant to be this machine itself. */
+  /** How many connections were made to names that lead to this machine itself. */
   trapped: number;
-  /** How many connections the sites have had. */
+  /** How many connections were made to the sites. */
   connections: number;
-  /** For a program that is to find the sites. */
+  /** Environment variables with which a program finds the sites. */
   env: Record<string, string>;
-  /** For the test's own process, until the result is called. It trusts no certificate of theirs. */
+  /**
+   * Makes the test's own process find the sites, until the returned function is called. It doesn't trust their
+   * certificates.
+   */
   lead(): Promise<() => void>;
 }
 
 export interface LiveSitesOptions {
-  /** The names of the sites, under ".example". */
+  /** The names of the sites. They end with ".example". */
   names: readonly string[];
-  /** Names that lead to this machine, from the second look-up on or at once. */
+  /** Names that lead to this machine: "at once", or only from the second lookup on ("later"). */
   traps?: Record<string, "later" | "at once">;
   validTo?: Date;
 }
@@ -37,7 +40,10 @@ export interface LiveSitesOptions {
 const ADDRESS = "203.0.113.7";
 const NETWORK = resolve(import.meta.dirname, "../stand-ins/live-network.mjs");
 
-/** Client websites on the web, as far as a program can tell. Each name has the same address, and http leads to https. */
+/**
+ * Serves client websites that look to a program as if they were on the web. All names have the same address, and http
+ * redirects to https.
+ */
 export async function openLiveSites(options: LiveSitesOptions): Promise<LiveSites> {
   const { names, traps = {}, validTo = new Date(Date.now() + 90 * 86_400_000) } = options;
   const sites: Pick<LiveSites, "pages" | "asked" | "trapped" | "connections"> = {

@@ -4,7 +4,7 @@ import type { Place } from "./place.js";
 
 interface Growth {
   answers: number;
-  /** So much more of what tools gave, which nobody is shown. */
+  /** Adds this many bytes of tool output, which users never see. */
   toolBytes?: number;
 }
 
@@ -14,7 +14,7 @@ const CODE =
 const TABLE =
   "| Week | Work | Who |\n|---|---|---|\n| 1 | Research | Ann |\n| 2 | Writing | Ben |\n| 3 | Review | Cem |";
 
-/** With tables and code, as agents write them. Each ends with its number. */
+/** Returns an answer with tables and code, as agents write them. It ends with its number. */
 function answer(number: number): string {
   const parts = [
     `## Step ${number}`,
@@ -32,7 +32,7 @@ function line(role: "user" | "assistant", content: unknown): string {
   return `${JSON.stringify({ type: role, uuid, isSidechain: false, message: { role, content } })}\n`;
 }
 
-/** Lets the one conversation that agents have led in a place go on as if it had lasted for weeks. */
+/** Adds answers to the only conversation in a place, as if it had lasted for weeks. */
 export function lengthenConversation({ claudeConfigDir }: Place, { answers, toolBytes = 0 }: Growth): void {
   const projects = join(claudeConfigDir, "projects");
   const [file] = readdirSync(projects, { recursive: true, encoding: "utf8" }).filter((name) =>

@@ -7,19 +7,19 @@ export interface MarrowbyTicket {
   status: string;
 }
 
-/** The ticket and time service. Its whole state may be read and changed. */
+/** The ticket and time service. Tests may read and change its whole state. */
 export interface MarrowbyService extends Service {
   /** All accepted tokens. */
   tokens: Set<string>;
   userName: string;
   projects: { key: string; name: string; account?: string; remotes: string[] }[];
   tickets: Map<string, MarrowbyTicket>;
-  /** Statuses that can't be reached from where a ticket is. */
+  /** Statuses that a ticket can't change to. */
   closedStatuses: Set<string>;
-  /** As they came, in the service's own words. */
+  /** Time entries exactly as they were sent. */
   entries: Record<string, unknown>[];
   comments: { key: string; body: string }[];
-  /** What agents are said to do, the newest last. */
+  /** The agent states that were reported for tickets, the newest last. */
   activities: { key: string; state: string }[];
   tags: { id: number; name: string }[];
 }
@@ -27,7 +27,7 @@ export interface MarrowbyService extends Service {
 const STATUSES = ["To Do", "Planned", "In Progress", "Under Review", "Blocked", "Done"];
 const API = "/api/v1/integration";
 
-/** Where a machine gets a token by its user's sign-in, and gives it back. */
+/** The routes with which a machine gets a token for its signed-in user, and revokes it. */
 export const ticketTokenRoutes: readonly ServiceRoute[] = [
   [
     "POST /api/v1/auth/quellan/token",
@@ -154,7 +154,7 @@ export async function openMarrowby(): Promise<MarrowbyService> {
   return Object.assign(state, service);
 }
 
-/** One tool, whose result holds more than the protocol knows. */
+/** Serves one MCP tool. Its result has more fields than the protocol defines. */
 function answerMcp(message: { id?: unknown; method?: string; params?: unknown }, tags: unknown): CloudReply {
   const results: Record<string, unknown> = {
     initialize: {

@@ -13,17 +13,23 @@ export interface ToolAnswer {
   isError: boolean;
 }
 
-/** An agent's side of an MCP server that this program runs. It speaks by hand, so a library can't smooth over faults. */
+/**
+ * Acts like an agent that uses an MCP server of this program. It writes the protocol itself, because a library could
+ * hide mistakes.
+ */
 export interface McpClient {
   program: RunningProgram;
-  /** Gives the result, or throws the protocol's error. */
+  /** Returns the result. Throws if the server reports an error. */
   request(method: string, params?: object): Promise<unknown>;
   callTool(name: string, args?: object): Promise<ToolAnswer>;
-  /** Ends the input and waits for the program's end. Fails when anything but protocol was on standard output. */
+  /**
+   * Closes the input and waits until the program ends. Throws if its standard output had anything other than protocol
+   * messages.
+   */
   end(): Promise<ProgramResult>;
 }
 
-/** What a client sends first, as lines. */
+/** The first messages of every client, one per line. */
 export const GREETING = [
   {
     jsonrpc: "2.0",
@@ -36,7 +42,7 @@ export const GREETING = [
   .map((message) => `${JSON.stringify(message)}\n`)
   .join("");
 
-/** The messages on a server's standard output. Fails when a line of it is no protocol. */
+/** Returns the messages in a server's standard output. Throws if a line isn't one. */
 export function readMessages(stdout: string): Message[] {
   return stdout
     .split("\n")
@@ -56,7 +62,7 @@ function parse(line: string): Message | undefined {
   }
 }
 
-/** Starts a command that serves MCP, and greets it. */
+/** Starts a command that serves MCP, and sends it the first messages. */
 export async function openMcpClient(
   place: Place,
   args: readonly string[],

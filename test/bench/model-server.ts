@@ -2,24 +2,24 @@ import { isObject } from "../../common/json.js";
 import { type CloudReply, type CloudRequest, listenOnLoopback } from "./cloud-http.js";
 import { filePlace } from "./place.js";
 
-/** A model on this machine that speaks the HTTP interface of most model servers. */
+/** A language model on this machine, with the HTTP interface that most model servers have. */
 export interface LocalModel {
-  /** For `localLlm.baseUrl`, with "/v1" at its end. */
+  /** The value for `localLlm.baseUrl`. Ends with "/v1". */
   baseUrl: string;
-  /** The one key that is accepted; any when undefined. */
+  /** The only key that is accepted. Undefined accepts any. */
   key?: string;
-  /** What it says to every question; null answers without a text. */
+  /** The answer to every question. If null, the response has no text. */
   answer: string | null;
-  /** Takes the place of the answer, as a status 500 does. */
+  /** Returned instead of the answer, for example a status 500. */
   failure?: CloudReply;
-  /** Its answers wait for this. */
+  /** Responses wait for this. */
   until?: Promise<unknown>;
-  /** All requests, refused ones too, oldest first. */
+  /** All requests, including refused ones, the oldest first. */
   requests: CloudRequest[];
   close(): Promise<void>;
 }
 
-/** Opens a model server, which closes with the test file at the latest. */
+/** Starts a model server. It closes with the test file at the latest. */
 export async function openLocalModel(options: Partial<Pick<LocalModel, "key" | "answer">> = {}) {
   const requests: CloudRequest[] = [];
   const server = await listenOnLoopback(async (request) => {

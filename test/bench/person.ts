@@ -12,31 +12,31 @@ const PROGRAM = resolve(import.meta.dirname, "../../dist/cli.js");
 const DEFAULT_TIMEOUT_MS = 30_000;
 
 export interface PersonOptions {
-  /** Default: the place's home. */
+  /** Defaults to the place's home folder. */
   cwd?: string;
-  /** Added to the place's environment; `undefined` takes a variable away. */
+  /** Added to the place's environment. `undefined` removes a variable. */
   env?: Record<string, string | undefined>;
   columns?: number;
   rows?: number;
 }
 
-/** A terminal with a shell in it, as a person has one: `plenara` is on its search path. */
+/** A terminal with a shell, as a user has it, with `plenara` in its search path. */
 export interface Person {
   /** Types a line and presses Enter. */
   enter(line: string): Promise<void>;
-  /** Presses keys by their tmux names, one after another: "C-b", "d". */
+  /** Presses keys by their tmux names, such as "C-b" and "d", one after another. */
   press(...keys: string[]): Promise<void>;
   resize(columns: number, rows: number): Promise<void>;
   screen(): Promise<string>;
-  /** Waits until the screen matches, and gives it. */
+  /** Waits until the screen matches, and returns its text. */
   sees(pattern: RegExp | string, timeoutMs?: number): Promise<string>;
-  /** Closes the window. */
+  /** Closes the terminal window. */
   leave(): Promise<void>;
 }
 
 let count = 0;
 
-/** Opens it in a tmux server of its own, which nothing in the terminal knows of. */
+/** Opens the terminal in its own tmux server. Programs in the terminal don't notice that server. */
 export async function openPerson(place: Place, options: PersonOptions = {}): Promise<Person> {
   const { cwd = place.home, columns = 100, rows = 30 } = options;
   const env: NodeJS.ProcessEnv = { ...place.env, PS1: "$ ", ...options.env };

@@ -6,14 +6,14 @@ import { describe, expect, it } from "vitest";
 import { assertIsolated, assertIsolatedLoginShell, filePlace, isAlive, openPlace } from "./index.js";
 
 describe("a place", () => {
-  it("is what the test file itself runs in", () => {
+  it("is the environment of the test file itself", () => {
     const place = filePlace();
     expect(homedir()).toBe(place.home);
     expect(homedir()).not.toBe(userInfo().homedir);
     expect(process.env).toMatchObject(place.env);
   });
 
-  it("gives back the environment when it closes, and leaves no folder", async () => {
+  it("restores the environment when it closes, and leaves no folder", async () => {
     const before = { ...process.env };
     const place = openPlace({ apply: true, env: { PLENARA_EXTRA: "1", LANG: undefined } });
     expect(process.env).toMatchObject({ HOME: place.home, PLENARA_EXTRA: "1" });
@@ -23,7 +23,7 @@ describe("a place", () => {
     expect(existsSync(place.root)).toBe(false);
   });
 
-  it("ends and names a process that is left over, even one that hides from its parent", async () => {
+  it("ends and reports a process that was left running, even one that is detached from its parent", async () => {
     const place = openPlace();
     const script = "setsid sleep 61 >/dev/null 2>&1 & echo $!";
     const pid = Number(execFileSync("/bin/sh", ["-c", script], { env: place.env, encoding: "utf8" }));
@@ -42,7 +42,7 @@ describe("a place", () => {
   });
 });
 
-describe("the refusal", () => {
+describe("the guard", () => {
   const foreignAgent = (folder: string) => {
     mkdirSync(folder, { recursive: true });
     writeFileSync(join(folder, "claude"), "#!/bin/sh\n", { mode: 0o755 });
@@ -67,13 +67,13 @@ describe("the refusal", () => {
       },
       /\.local\/bin\/claude is a real agent/,
     ],
-  ])("meets %s", (_, change, sentence) => {
+  ])("refuses %s", (_, change, sentence) => {
     const { env } = openPlace();
     expect(() => assertIsolated(env)).not.toThrow();
     expect(() => assertIsolated({ ...env, ...change(env) })).toThrow(sentence);
   });
 
-  it("meets a foreign agent that only a login shell finds", () => {
+  it("refuses a real agent that only a login shell finds", () => {
     const { env, home } = openPlace();
     expect(() => assertIsolatedLoginShell(env)).not.toThrow();
     const folder = foreignAgent(join(home, "tools"));

@@ -15,19 +15,22 @@ import { isAlive, killProcesses, processesOf, processesThatStay } from "./proces
 import { endContainers, installStandIns, type StandIn, standInsByDefault } from "./stand-ins.js";
 
 export interface PlaceOptions {
-  /** The tools that are replaced; `claude` and `cursor-agent` always are. Default: all but `npm` and `npx`. */
+  /**
+   * The tools to replace. `claude` and `cursor-agent` are always replaced. Defaults to all tools except `npm` and
+   * `npx`.
+   */
   standIns?: readonly StandIn[];
-  /** More variables for the programs of this place; `undefined` takes one away. */
+  /** More variables for the programs of this place. `undefined` removes one. */
   env?: Record<string, string | undefined>;
-  /** Also gives this environment to the test's own process, until the place is closed. */
+  /** Also uses this environment for the test's own process until the place closes. */
   apply?: boolean;
-  /** A place opened inside a test closes after that test, unless it is to serve the whole file. */
+  /** Keeps a place that a test opens until the end of the file. Otherwise it closes after that test. */
   forFile?: boolean;
 }
 
-/** A home, data directory and environment that belong to one test alone. */
+/** An isolated home folder, data directory and environment for one test. */
 export interface Place {
-  /** Short, since a socket's path ends at 108 bytes. */
+  /** Must be short, because the path of a socket can't be longer than 108 bytes. */
   root: string;
   home: string;
   dataDir: string;
@@ -36,32 +39,32 @@ export interface Place {
   tmuxDir: string;
   claudeConfigDir: string;
   tmpDir: string;
-  /** The stand-ins, first on `PATH`. */
+  /** Contains the stand-ins. It is the first folder in `PATH`. */
   binDir: string;
-  /** Where the stand-in agents read their orders and write their logs. */
+  /** Where the stand-in agents read their settings and write their logs. */
   agentDir: string;
-  /** The whole environment of programs that run here. */
+  /** The complete environment for programs in this place. */
   env: Record<string, string>;
   forFile: boolean;
-  /** What has to end before the place goes: called on close, the last one first. */
+  /** Registers what has to end before the place is deleted. Runs on close, the last one first. */
   onClose(end: () => Promise<unknown> | unknown): void;
-  /** Ends what the bench started, then fails when any other process is left. */
+  /** Ends everything that the bench started. Throws if any other process is still running. */
   close(): Promise<void>;
 }
 
 const PREFIX = "pl-";
 const PARENT = "/tmp";
-/** Stands for services that no test may reach; a test that needs one puts its own there. */
+/** The address for services that tests must not reach. A test that needs a service sets its own address. */
 const NOWHERE = "http://127.0.0.1:9";
 
 const openPlaces = new Set<Place>();
 
-/** The places that are open now, the newest last. */
+/** Returns the places that are open now, the newest last. */
 export function placesOpen(): readonly Place[] {
   return [...openPlaces];
 }
 
-/** The place that the running test file has by itself; its environment is that of the test's process. */
+/** Returns the place that every test file has. Its environment is that of the test's process. */
 export function filePlace(): Place {
   const [first] = openPlaces;
   if (!first) throw new Error("No place is open: test/setup.ts did not run.");
@@ -69,12 +72,12 @@ export function filePlace(): Place {
 }
 
 /**
- * Opens a place. Inside a test it is closed by itself after that test, outside after the test file; `close()`
- * may come earlier.
+ * Opens a place. Inside a test, it closes after that test, otherwise after the test file. Tests may also call `close()`
+ * earlier.
  */
 export function openPlace(options: PlaceOptions = {}): Place {
   const root = mkdtempSync(join(PARENT, PREFIX));
-  // Says whose place it is, so that a later run can clear away what a killed one left.
+  // Stores which process uses this place, so that a later run can delete it if that process was killed.
   writeFileSync(join(root, "owner"), String(process.pid));
   const folder = (name: string) => {
     mkdirSync(join(root, name), { mode: 0o700 });
@@ -118,10 +121,13 @@ export function openPlace(options: PlaceOptions = {}): Place {
   return place;
 }
 
-/** Below those that the system gives to connections: in the moment before a server binds it, no other gets it. */
+/**
+ * Lower than the ports that the system gives to outgoing connections. Otherwise one of those could take the port before
+ * the server does.
+ */
 const PORTS = { from: 12_000, count: 18_000 };
 
-/** A free port of the loopback address, which no other test of this run gets. */
+/** Returns a free port of the loopback address. No other test of this run gets the same one. */
 export async function freePort(): Promise<number> {
   const claims = runFolder("ports");
   for (;;) {
@@ -132,12 +138,15 @@ export async function freePort(): Promise<number> {
       writeFileSync(claim, "", { flag: "wx" });
       return port;
     } catch {
-      // Another test was quicker.
+      // Another test has taken the port in the meantime.
     }
   }
 }
 
-/** Belongs to all test files of a run, and is cleared away like an abandoned place once the test runner has ended. */
+/**
+ * Returns a folder that all test files of a run share. It is deleted like an abandoned place after the test runner has
+ * ended.
+ */
 function runFolder(name: string): string {
   const folder = join(PARENT, `${PREFIX}${name}-${process.ppid}`);
   mkdirSync(folder, { recursive: true });
@@ -145,14 +154,14 @@ function runFolder(name: string): string {
   return folder;
 }
 
-/** Does what is the same for all test files of a run in the first of them alone. */
+/** Only runs in the first test file of a run, for work that has the same result in all files. */
 export function oncePerRun(work: () => void): void {
   if (existsSync(join(PARENT, `${PREFIX}run-${process.ppid}`))) return;
   work();
   runFolder("run");
 }
 
-/** Takes away what is left of places whose test process is gone, as after a kill. */
+/** Deletes places whose test process no longer exists, for example because it was killed. */
 export function sweepAbandonedPlaces(): void {
   for (const name of readdirSync(PARENT)) {
     if (!name.startsWith(PREFIX)) continue;
@@ -162,7 +171,7 @@ export function sweepAbandonedPlaces(): void {
   }
 }
 
-/** The way out when there is no time to wait: ends all that runs in the place, and removes it. */
+/** Ends everything that runs in the place and deletes it, without waiting. */
 export function discardPlace(root: string): void {
   endTmuxServers(root);
   endContainers(root);
@@ -194,7 +203,7 @@ export function leftOverError(left: readonly { pid: number; command: string }[])
   return new Error(`Left running after the test:\n${lines.join("\n")}`);
 }
 
-/** Terminals outlive the program on purpose, so their servers are ended here, by their sockets. */
+/** Terminals continue after the program ends, so this ends their tmux servers, by their sockets. */
 export function endTmuxServers(root: string): void {
   const folder = join(root, "tmux");
   if (!existsSync(folder)) return;
@@ -214,14 +223,14 @@ function readOwner(root: string): number | undefined {
 }
 
 /**
- * A git identity, and shell profiles that put the stand-ins first again: the system's own profiles set `PATH`
- * anew in every login shell.
+ * Writes a git identity, and shell profiles that put the stand-ins first again. That is needed because the system's own
+ * profiles set `PATH` in every login shell.
  */
 function writeHome(home: string, binDir: string): void {
   writeFileSync(
     join(home, ".gitconfig"),
     "[user]\n\tname = Test Person\n\temail = person@example.test\n[init]\n\tdefaultBranch = main\n" +
-      // Housekeeping in the background would outlive the command that started it.
+      // Git's maintenance in the background would still run after the command has ended.
       '[gc]\n\tauto = 0\n[maintenance]\n\tauto = false\n[protocol "file"]\n\tallow = always\n',
   );
   const profile = `PATH="${binDir}:$PATH"\nexport PATH\n`;
@@ -230,7 +239,7 @@ function writeHome(home: string, binDir: string): void {
 
 type Paths = Omit<Place, "env" | "forFile" | "onClose" | "close">;
 
-/** Built from nothing, so that no token or setting of the person who runs the tests gets in. */
+/** Starts with an empty environment, so that it contains no tokens or settings of the user who runs the tests. */
 function environmentOf(paths: Paths, more: Record<string, string | undefined>): Record<string, string> {
   const { username } = userInfo();
   const env: Record<string, string | undefined> = {
@@ -245,7 +254,8 @@ function environmentOf(paths: Paths, more: Record<string, string | undefined>): 
     PLENARA_WORKTREE_DIR: paths.worktreeDir,
     PLENARA_RUN_DIR: paths.runDir,
     PLENARA_KEYCHAIN: "off",
-    // No test cuts the power, and each of thousands of commits would wait for the disk. The bench measures that.
+    // Tests don't lose power, and waiting for the disk would slow down thousands of commits. The benchmarks do wait for
+    // it.
     GIT_TEST_FSYNC: process.env.VITEST ? "false" : undefined,
     TMUX_TMPDIR: paths.tmuxDir,
     CLAUDE_CONFIG_DIR: paths.claudeConfigDir,
@@ -267,7 +277,10 @@ function environmentOf(paths: Paths, more: Record<string, string | undefined>): 
   );
 }
 
-/** The tester's own search path without other places and without folders that hold an agent of theirs. */
+/**
+ * Returns the search path of the user who runs the tests, without other places and without folders that contain a real
+ * agent.
+ */
 function searchPath(): string[] {
   const folders = (process.env.PATH ?? "").split(delimiter).filter((folder) => folder.startsWith("/"));
   return [...new Set(folders)].filter(
@@ -277,7 +290,7 @@ function searchPath(): string[] {
   );
 }
 
-/** What the test runner itself needs in its own process. */
+/** Variables that the test runner needs in its own process. */
 const RUNNER_VARIABLE =
   /^(VITEST|VITE_|NODE_|TEST$|MODE$|DEV$|PROD$|SSR$|BASE_URL$|CI$|FORCE_COLOR$|NO_COLOR$)/;
 

@@ -6,13 +6,13 @@ import { startProgram } from "./program.js";
 
 export interface PlainBrowser {
   page: Page;
-  /** Ends the browser, and tells the hosts whose names it looked up or that it connected to. */
+  /** Ends the browser. Returns the hosts that it looked up or connected to. */
   hostsAsked(): Promise<string[]>;
 }
 
 /**
- * A browser as people start it: that of `openPage` looks up no name ahead of time, so that a page which gives one away
- * would pass. Give hosts names that end in ".localhost": the browser resolves those by itself, and notes it all the same.
+ * Opens a browser as users start it. The browser of `openPage` never looks up a name in advance, so it would not notice
+ * a page that reveals one. Use hosts that end with ".localhost": the browser resolves them itself, but still logs them.
  */
 export async function openPlainBrowser(url: string): Promise<PlainBrowser> {
   const place = openPlace({ standIns: [] });
@@ -21,11 +21,11 @@ export async function openPlainBrowser(url: string): Promise<PlainBrowser> {
     place,
     [
       "--headless=new",
-      // Containers run the tests as root, where the sandbox can't start.
+      // Containers run the tests as root, where Chromium's sandbox can't start.
       "--no-sandbox",
       "--disable-gpu",
       "--no-first-run",
-      // It would ask its maker for news all the time.
+      // Otherwise the browser would keep contacting its vendor.
       "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE *.localhost, EXCLUDE 127.0.0.1",
       `--user-data-dir=${join(place.tmpDir, "profile")}`,
       `--log-net-log=${log}`,
@@ -47,7 +47,7 @@ export async function openPlainBrowser(url: string): Promise<PlainBrowser> {
     page,
     async hostsAsked() {
       const session = await browser.newBrowserCDPSession();
-      // It writes the end of its log only when it closes by itself.
+      // It only writes the end of its log when it closes normally.
       await session.send("Browser.close").catch(() => {});
       await program.ended;
       return hostsIn(readFileSync(log, "utf8"));

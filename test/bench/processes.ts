@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, readlinkSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
 
-/** A process that was started from a test's place. */
+/** A process that was started in a test's place. */
 export interface FoundProcess {
   pid: number;
   command: string;
@@ -10,7 +10,7 @@ export interface FoundProcess {
 /** How long a process may take to end by itself before it counts as left over. */
 const ENDING_GRACE_MS = 6_000;
 
-/** Every process id of this machine; none where there is no /proc. */
+/** Returns the ids of all processes on this machine. Empty on systems without `/proc`. */
 export function allProcessIds(): number[] {
   try {
     return readdirSync("/proc").map(Number).filter(Number.isInteger);
@@ -20,15 +20,15 @@ export function allProcessIds(): number[] {
 }
 
 /**
- * The processes that belong to a place. Its path is unique and stands in the environment of all that was
- * started there, so it also finds what left its process group or lost its parent.
+ * Returns the processes of a place. The place's path is unique, and everything that was started there has it in its
+ * environment. So this also finds processes that have left their process group or lost their parent.
  */
 export function processesOf(root: string, candidates = allProcessIds()): FoundProcess[] {
   const found: FoundProcess[] = [];
   for (const pid of candidates) {
     if (pid === process.pid) continue;
     const command = commandOf(pid);
-    // A process without a command line has ended and waits for its parent, or belongs to the kernel.
+    // A process without a command line belongs to the kernel, or has ended and waits for its parent.
     if (!command) continue;
     const belongs =
       readProc(pid, "environ").includes(root) ||
@@ -39,7 +39,7 @@ export function processesOf(root: string, candidates = allProcessIds()): FoundPr
   return found;
 }
 
-/** Waits for processes that are just ending, and gives those that stay. */
+/** Waits for processes that are just ending, and returns those that don't end. */
 export async function processesThatStay(look: () => FoundProcess[]): Promise<FoundProcess[]> {
   const deadline = Date.now() + ENDING_GRACE_MS;
   let left = look();
@@ -54,12 +54,12 @@ export function killProcesses(processes: readonly { pid: number }[]): void {
   for (const { pid } of processes) signalQuietly(pid, "SIGKILL");
 }
 
-/** A negative id reaches the whole process group. Someone who is gone already is no error. */
+/** Sends a signal. A negative id means the whole process group. Ignores processes that have already ended. */
 export function signalQuietly(pid: number, signal: NodeJS.Signals): void {
   try {
     process.kill(pid, signal);
   } catch {
-    // Ended in the meantime.
+    // It has ended in the meantime.
   }
 }
 
@@ -69,7 +69,7 @@ export function isAlive(pid: number): boolean {
   } catch {
     return false;
   }
-  // A zombie still takes signals, though nothing of it runs any more.
+  // A zombie still accepts signals, although it has ended.
   return !/^\d+ \(.*\) Z/s.test(readProc(pid, "stat"));
 }
 
@@ -78,12 +78,12 @@ export function parentOf(pid: number): number {
   return Number(afterName.split(" ")[1] ?? 0);
 }
 
-/** Program and arguments; empty once it has ended. */
+/** Returns the program and its arguments. Empty if the process has ended. */
 export function commandOf(pid: number): string {
   return readProc(pid, "cmdline").replaceAll("\0", " ").trim();
 }
 
-/** The name that the kernel shows, which a program can set: a terminal server is "tmux: server". */
+/** Returns the name that the kernel shows. A program can set it: that of a tmux server is "tmux: server". */
 export function nameOf(pid: number): string {
   return readProc(pid, "comm").trim();
 }

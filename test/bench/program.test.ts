@@ -9,7 +9,7 @@ function script(place: Place, text: string): string {
   return path;
 }
 
-it("runs a program to its end, with input and an environment of its own", async () => {
+it("runs a program to its end, with its own input and environment", async () => {
   const place = openPlace();
   const program = script(
     place,
@@ -20,7 +20,7 @@ it("runs a program to its end, with input and an environment of its own", async 
   expect(result).toEqual({ code: 3, signal: null, stdout: "abcundefined", stderr: place.home });
 });
 
-it("gives up on a program that does not end, and ends it with its children", async () => {
+it("kills a program that doesn't end in time, with its children", async () => {
   const place = openPlace();
   const program = script(
     place,
@@ -47,7 +47,7 @@ it("keeps a program running until it is stopped, or until its place closes", asy
   expect(isAlive(second.pid)).toBe(false);
 });
 
-it("waits for a server's health, on a port that the server was told", async () => {
+it("waits until a server is healthy, on the port from the server's configuration", async () => {
   const place = openPlace();
   const program = script(
     place,

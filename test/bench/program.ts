@@ -9,29 +9,29 @@ import { signalQuietly } from "./processes.js";
 const PROGRAM = resolve(import.meta.dirname, "../../dist/cli.js");
 
 export interface ProgramOptions {
-  /** Standard input. That of a kept program stays open for more. */
+  /** Standard input. `startProgram` keeps it open for more. */
   input?: string;
-  /** Added to the place's environment; `undefined` takes a variable away. */
+  /** Added to the place's environment. `undefined` removes a variable. */
   env?: Record<string, string | undefined>;
-  /** Default: the place's home. */
+  /** Defaults to the place's home folder. */
   cwd?: string;
-  /** After this long the program is killed and the call fails. */
+  /** After this time, the program is killed and the call fails. */
   timeoutMs?: number;
-  /** Another script for Node than the built program. */
+  /** A script for Node to run instead of the built program. */
   program?: string;
-  /** A program of its own, which gets the arguments alone. */
+  /** A program to run instead of Node. It gets only the arguments. */
   command?: string;
 }
 
 export interface ProgramResult {
-  /** Null when a signal ended it. */
+  /** Null if a signal ended the program. */
   code: number | null;
   signal: NodeJS.Signals | null;
   stdout: string;
   stderr: string;
 }
 
-/** A program that is kept running; the place ends it at the latest. */
+/** A program that keeps running. It ends with its place at the latest. */
 export interface RunningProgram {
   pid: number;
   child: ChildProcess;
@@ -39,20 +39,20 @@ export interface RunningProgram {
   stderr(): string;
   /** Writes to its standard input. */
   write(text: string): void;
-  /** Waits until both outputs together match, and fails when the program ends before. */
+  /** Waits until the combined output matches. Throws if the program ends first. */
   waitForOutput(pattern: RegExp | string, timeoutMs?: number): Promise<void>;
-  /** Settles when it has ended and all output is read. */
+  /** Resolves when the program has ended and all of its output has been read. */
   ended: Promise<ProgramResult>;
-  /** SIGTERM, as a user who ends it. */
+  /** Sends SIGTERM, as when a user ends the program. */
   stop(): Promise<ProgramResult>;
-  /** SIGKILL for its whole group, as a crash. */
+  /** Sends SIGKILL to the whole process group, as in a crash. */
   kill(): Promise<ProgramResult>;
 }
 
 const DEFAULT_TIMEOUT_MS = 60_000;
 const OUTPUT_GRACE_MS = 1_000;
 
-/** Runs the command line to its end. */
+/** Runs the command line program until it ends. */
 export async function runProgram(
   place: Place,
   args: readonly string[],
@@ -67,7 +67,7 @@ export async function runProgram(
   throw new Error(`"${args.join(" ")}" did not end within ${timeoutMs} ms.\n${stdout}${stderr}`);
 }
 
-/** Starts the command line and leaves it running. */
+/** Starts the command line program and keeps it running. */
 export function startProgram(
   place: Place,
   args: readonly string[],
@@ -82,7 +82,7 @@ export function startProgram(
   const child = spawn(command, options.command ? [...args] : [program, ...args], {
     cwd: options.cwd ?? place.home,
     env,
-    // A group of its own, so that its children can be ended with it.
+    // Its own process group, so that its children can be ended with it.
     detached: true,
     stdio: "pipe",
   });
@@ -99,7 +99,7 @@ export function startProgram(
   const ended = new Promise<ProgramResult>((settle, fail) => {
     child.once("error", fail);
     child.once("close", (code, signal) => settle({ code, signal, ...output }));
-    // Someone it left behind may hold its outputs open for ever.
+    // A process that it left behind may keep its outputs open forever.
     child.once("exit", (code, signal) => {
       setTimeout(() => settle({ code, signal, ...output }), OUTPUT_GRACE_MS).unref();
     });
@@ -157,7 +157,7 @@ export function mergeEnvironment(
   return merged;
 }
 
-/** Undefined when the time is over first. */
+/** Undefined if the time runs out first. */
 async function withTimeLimit<T>(work: Promise<T>, limitMs: number): Promise<T | undefined> {
   const timer = new AbortController();
   try {

@@ -7,19 +7,19 @@ import { promisify } from "node:util";
 const run = promisify(execFile);
 
 export interface RepoOptions {
-  /** Whether a bare repository stands beside it as `origin`, with `main` pushed. */
+  /** Adds a bare repository as `origin`, and pushes `main` to it. */
   origin?: boolean;
-  /** Texts by path, all in the first commit. */
+  /** The files of the first commit: texts by path. */
   files?: Record<string, string>;
-  /** Git command lines to run afterwards, words parted by blanks: `"branch draft"`. */
+  /** Git commands to run afterwards, such as "branch draft". Words are separated by spaces. */
   run?: readonly (string | readonly string[])[];
-  /** The environment of a place; else that of the test. */
+  /** The place whose environment to use. Defaults to that of the test. */
   place?: { env: Record<string, string>; tmpDir: string };
-  /** The repository's folder, which must not exist yet. */
+  /** The folder for the repository. It must not exist yet. */
   at?: string;
 }
 
-/** Makes a repository on `main` with one commit, and gives its folder. */
+/** Creates a repository with one commit on `main`, and returns its folder. */
 export async function makeRepo(options: RepoOptions = {}): Promise<string> {
   const env = options.place?.env ?? process.env;
   const parent = await mkdtemp(join(options.place?.tmpDir ?? tmpdir(), "r-"));
@@ -36,7 +36,7 @@ export async function makeRepo(options: RepoOptions = {}): Promise<string> {
   await git("commit", "--quiet", "--allow-empty", "--message=Start");
   if (options.origin) {
     const origin = join(parent, "origin.git");
-    // A copy of the whole folder is a complete clone, and needs no process.
+    // Copying the folder gives a complete clone, and needs no process.
     await cp(join(repo, ".git"), origin, { recursive: true });
     await run("git", ["--git-dir", origin, "config", "core.bare", "true"], { env });
     await git("remote", "add", "origin", origin);
@@ -49,7 +49,7 @@ export async function makeRepo(options: RepoOptions = {}): Promise<string> {
   return repo;
 }
 
-/** Runs git in a folder and gives its output without the last line end. */
+/** Runs git in a folder, and returns its output without the last line break. */
 export async function git(folder: string, ...args: string[]): Promise<string> {
   const { stdout } = await run("git", args, { cwd: folder, maxBuffer: 64 * 1024 * 1024 });
   return stdout.replace(/\n$/, "");

@@ -3,7 +3,7 @@ import { expect, it, vi } from "vitest";
 import { WebSocket } from "ws";
 import { servePage } from "./index.js";
 
-it("tells a page the events that the test has for it", async () => {
+it("sends the events of a test to the page", async () => {
   const page = await servePage({
     events: async function* (name) {
       yield `hello ${name}`;

@@ -7,21 +7,24 @@ import { RpcError } from "../../server/lib/rpc-error.js";
 import { closeServer } from "./cloud-http.js";
 import { filePlace } from "./place.js";
 
-/** Events are an async generator: `async function* () { yield { kind: "turns" }; }`. */
+/**
+ * Returns the answer of a procedure. For events, use an async generator: `async function* () { yield { kind: "turns" };
+ * }`.
+ */
 export type ProcedureAnswer = (input: unknown) => unknown;
 
 interface Frame {
   id: number;
   method: string;
-  /** Absent when the page stops listening to events. */
+  /** Undefined when the page stops listening to events. */
   params?: { path: string; input: unknown };
 }
 
 export interface ServedPage {
   url: string;
-  /** Answers by the procedure's full name ("project.list"); a test may change them at any time. */
+  /** Answers by the procedure's full name, such as "project.list". Tests may change them at any time. */
   procedures: Map<string, ProcedureAnswer>;
-  /** Calls so far, unknown procedures too. */
+  /** All calls so far, including those of unknown procedures. */
   calls: { procedure: string; input: unknown }[];
   close(): Promise<void>;
 }
@@ -38,7 +41,7 @@ const TYPES: Record<string, string> = {
   ".txt": "text/plain; charset=utf-8",
 };
 
-/** Serves the built page without the program's server, and answers its procedures in the server's place. */
+/** Serves the built page without the program's server. The test answers its procedures. */
 export async function servePage(
   answers: Record<string, ProcedureAnswer> = {},
   folder: string = BUILT_PAGE,
@@ -49,9 +52,9 @@ export async function servePage(
   const { nodeHTTPRequestHandler } = await import("@trpc/server/adapters/node-http");
   const { procedure, router } = initTRPC.create();
 
-  /** One router for each request, made of just the procedures that it names. */
+  /** Returns a router for one request, with only the procedures that the request names. */
   function routerFor(names: readonly string[]) {
-    // A query can be asked for by GET and POST, so it stands for mutations too.
+    // A query accepts GET and POST, so it also works for mutations.
     const entries = names.map((name) => [
       name,
       procedure
@@ -82,7 +85,7 @@ export async function servePage(
       return;
     }
     if (path === "/favicon.ico") {
-      // Browsers ask for it by themselves, and would report a missing one as the page's error.
+      // Browsers request this file by themselves, and would report an error if it were missing.
       response.writeHead(204).end();
       return;
     }
@@ -91,7 +94,7 @@ export async function servePage(
       () => response.writeHead(404).end(),
     );
   });
-  /** Calls that take long come by a socket of their own, and all events by another. */
+  /** Answers calls over a WebSocket. The page uses one for calls that take long, and another one for all events. */
   async function answerFrame(client: WebSocket, { id, method, params }: Frame) {
     const send = (message: object) => client.send(JSON.stringify({ id, ...message }));
     if (!params) return;
@@ -116,7 +119,7 @@ export async function servePage(
   server.on("upgrade", (request, socket, head) => {
     if (request.url !== "/trpc" && request.url !== "/ws/terminal") return socket.destroy();
     sockets.handleUpgrade(request, socket, head, (client) => {
-      // Terminals here have nothing to say.
+      // Terminals show nothing here.
       if (request.url !== "/trpc") return;
       client.on("message", (data) => {
         const frames: Frame[] = [JSON.parse(String(data))].flat();
@@ -139,7 +142,10 @@ function isEvents(value: unknown): value is AsyncIterable<unknown> {
   return typeof value === "object" && value !== null && Symbol.asyncIterator in value;
 }
 
-/** Every path without an ending is the page itself, which finds its screen by the address. */
+/**
+ * Returns a file of the page. A path without an extension returns the page itself, which chooses its screen by the
+ * address.
+ */
 async function readPageFile(folder: string, path: string) {
   const file = extname(path) ? path : "/index.html";
   const body = await readFile(join(folder, resolve("/", file)));

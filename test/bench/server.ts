@@ -2,20 +2,20 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { freePort, type Place } from "./place.js";
 import { type ProgramOptions, type RunningProgram, runProgram, startProgram } from "./program.js";
 
-/** The program's server: `stop()` ends it as a user does, `kill()` as a crash. */
+/** The program's server. `stop()` ends it as a user does, `kill()` as a crash does. */
 export interface RunningServer extends RunningProgram {
   port: number;
   url: string;
 }
 
 export interface ServerOptions extends Omit<ProgramOptions, "input"> {
-  /** Default: a free one; it goes into the place's configuration. */
+  /** Written to the place's configuration. Defaults to a free port. */
   port?: number;
 }
 
 const START_LIMIT_MS = 60_000;
 
-/** Starts the server of a place and waits until it answers. */
+/** Starts the server of a place, and waits until it responds. */
 export async function startServer(place: Place, options: ServerOptions = {}): Promise<RunningServer> {
   const port = options.port ?? (await freePort());
   const set = await runProgram(place, ["config", "set", "port", String(port)], options);
@@ -32,7 +32,7 @@ export async function startServer(place: Place, options: ServerOptions = {}): Pr
     }
     await sleep(25);
   }
-  // Another program may have taken the port and answer in its place.
+  // Another program may have taken the port and responded instead.
   await program.waitForOutput(url);
   return { ...program, port, url };
 }

@@ -8,15 +8,15 @@ import {
 } from "./cloud-http.js";
 import { filePlace } from "./place.js";
 
-/** A service of somebody else, on the loopback address. */
+/** A service that Plenara uses, on the loopback address. */
 export interface Service {
   url: string;
-  /** All requests, refused ones too, oldest first. */
+  /** All requests, including refused ones, the oldest first. */
   requests: CloudRequest[];
   requestsTo(route: Route): CloudRequest[];
   /**
-   * Answers a route otherwise. The newest holds; the result takes it back. With `isDone` the service first does what
-   * it was asked for, so that only its answer gets lost.
+   * Replaces the response of a route, and returns the function that restores it. The latest replacement applies. With
+   * `isDone`, the service first carries out the request, so that only its response gets lost.
    */
   replace(route: Route, reply: Replacement & { isDone?: boolean }): () => void;
   close(): Promise<void>;
@@ -27,7 +27,10 @@ export type ServiceRoute = [
   (request: CloudRequest, ...parts: string[]) => CloudReply | Promise<CloudReply>,
 ];
 
-/** Opens a service that closes with the test file at the latest. `refuse` is asked before any route. */
+/**
+ * Starts a service. It closes with the test file at the latest. `refuse` runs before any route, and may return a
+ * refusal.
+ */
 export async function openService(
   routes: readonly ServiceRoute[],
   refuse: (request: CloudRequest) => CloudReply | null = () => null,

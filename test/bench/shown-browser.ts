@@ -6,8 +6,8 @@ import { openPlace } from "./place.js";
 import { startProgram } from "./program.js";
 
 /**
- * A browser in a window on a screen, for what only real keys show: those that belong to the browser itself never reach
- * a page that is steered.
+ * Opens a browser window on a virtual screen, to test with real keys. The browser's own shortcuts don't work if
+ * Playwright sends the keys to a page.
  */
 export async function openShownBrowser(url: string): Promise<{ page: Page; screen: Screen }> {
   const place = openPlace({ standIns: [] });
@@ -15,7 +15,7 @@ export async function openShownBrowser(url: string): Promise<{ page: Page; scree
   const program = startProgram(
     place,
     [
-      // Containers run the tests as root, where the sandbox can't start.
+      // Containers run the tests as root, where Chromium's sandbox can't start.
       ...[
         "--no-sandbox",
         "--disable-gpu",

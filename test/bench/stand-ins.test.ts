@@ -28,7 +28,7 @@ function call(place: Place, tool: string, args: string[], input = ""): Promise<R
 }
 
 describe("a stand-in", () => {
-  it("answers from the table, logs each call, and fails on what it does not know", async () => {
+  it("returns the test's answers, logs each call, and fails if it has no answer", async () => {
     const place = openPlace();
     answerTool(place, { tool: "gh", args: ["pr"], stdout: "every time" });
     answerTool(place, {
@@ -62,7 +62,7 @@ describe("a stand-in", () => {
     expect(calls[0]).toMatchObject({ cwd: place.home, env: expect.arrayContaining(["HOME"]) });
   });
 
-  it("keeps secrets between calls of either keychain tool", async () => {
+  it("stores secrets between calls, for both keychain tools", async () => {
     const place = openPlace();
     const item = ["-s", "plenara", "-a", "token"];
     expect(await call(place, "security", ["find-generic-password", ...item, "-w"])).toMatchObject({
@@ -84,7 +84,7 @@ describe("a stand-in", () => {
     expect(await call(place, "secret-tool", ["lookup", ...attributes])).toMatchObject({ stdout: "key" });
   });
 
-  it("clones over ssh without a network, from the address that git keeps", async () => {
+  it("clones over ssh without a network, and keeps the original address", async () => {
     const place = openPlace();
     const shop = await makeRepo({ place, files: { "a.txt": "a" } });
     serveOverSsh(place, "host.test", "shop.git", shop);
@@ -96,7 +96,7 @@ describe("a stand-in", () => {
     });
   });
 
-  it("runs containers that answer on their port until they are removed", async () => {
+  it("runs containers that respond on their port until they are removed", async () => {
     const place = openPlace();
     const docker = (...args: string[]) => call(place, "docker", args);
     const port = await freePort();

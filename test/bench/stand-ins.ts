@@ -12,7 +12,7 @@ import { commandOf, signalQuietly } from "./processes.js";
 
 const STAND_INS = resolve(import.meta.dirname, "../stand-ins");
 
-/** Agents are replaced in every place, whatever a test asks for. */
+/** These agents are replaced in every place, whatever a test asks for. */
 export const agentStandIns = ["claude", "cursor-agent"] as const;
 
 const harmless = [
@@ -37,43 +37,43 @@ const harmless = [
 
 export type StandIn = (typeof harmless)[number] | "npm" | "npx";
 
-/** `npm` and `npx` only on request: a test that builds something needs the real ones. */
+/** `npm` and `npx` are only replaced on request, because tests that build something need the real ones. */
 export const standInsByDefault: readonly StandIn[] = harmless;
 
-/** One call that a tool got. */
+/** A call of a tool. */
 export interface ToolCall {
   tool: string;
   args: string[];
   cwd: string;
-  /** The names alone, so that no secret lands in a log. */
+  /** Only the names, so that no secret gets into a log. */
   env: string[];
-  /** Standard input, for answers that read it. */
+  /** Standard input, if the answer reads it. */
   input?: string;
   pid: number;
 }
 
-/** What a tool says to the calls that begin with `args`. */
+/** What a tool returns for calls that start with `args`. */
 export interface ToolAnswer {
   tool: StandIn;
-  /** The first words of the call; none fits every call. */
+  /** The first words of the call. Without them, the answer applies to every call. */
   args?: readonly string[];
-  /** Words that stand anywhere in the call. */
+  /** Words that the call must contain, at any position. */
   words?: readonly string[];
   stdout?: string;
   stderr?: string;
   exit?: number;
   delayMs?: number;
-  /** Never ends by itself: silent, or after its output, as a browser that stays open. */
+  /** Never ends by itself, like a browser that stays open. It may write its output first. */
   hang?: boolean;
-  /** Reads the standard input to its end first, and logs it. */
+  /** First reads standard input to its end, and logs it. */
   readInput?: boolean;
-  /** Answers this many calls, then the answers before it hold again. */
+  /** Only applies to this many calls. After that, earlier answers apply again. */
   times?: number;
 }
 
 type PlaceRoot = { root: string };
 
-/** The newest fitting answer holds. */
+/** Sets what tools return. The latest answer that fits a call applies. */
 export function answerTool(place: PlaceRoot, ...answers: ToolAnswer[]): void {
   const path = join(place.root, "answers.json");
   const before: unknown = existsSync(path) ? JSON.parse(readFileSync(path, "utf8")) : [];
@@ -83,7 +83,7 @@ export function answerTool(place: PlaceRoot, ...answers: ToolAnswer[]): void {
   renameSync(`${path}.new`, path);
 }
 
-/** The calls so far, oldest first; of one tool or of all. */
+/** Returns the calls so far, the oldest first. Without `tool`, those of all tools. */
 export function toolCalls(place: PlaceRoot, tool?: StandIn): ToolCall[] {
   const path = join(place.root, "calls.jsonl");
   if (!existsSync(path)) return [];
@@ -92,14 +92,14 @@ export function toolCalls(place: PlaceRoot, tool?: StandIn): ToolCall[] {
   return tool ? calls.filter((call) => call.tool === tool) : calls;
 }
 
-/** What `git clone git@<host>:<path>` and the like find, by the stand-in for `ssh`. */
+/** Makes `git clone git@<host>:<path>` and similar commands find this repository, through the stand-in for `ssh`. */
 export function serveOverSsh(place: PlaceRoot, host: string, path: string, repo: string): void {
   const served = join(place.root, "hosts", host, path);
   mkdirSync(dirname(served), { recursive: true });
   symlinkSync(repo, served);
 }
 
-/** The containers of the `docker` stand-in that still run. */
+/** Ends the containers that the `docker` stand-in still runs. */
 export function endContainers(root: string): void {
   const path = join(root, "docker.json");
   if (!existsSync(path)) return;
@@ -109,11 +109,11 @@ export function endContainers(root: string): void {
   }
 }
 
-/** Puts the stand-ins into a place's own folder, so that a test can also take single ones away. */
+/** Installs the stand-ins into the place's own folder, so that a test can remove some of them. */
 export function installStandIns(root: string, binDir: string, tools: readonly StandIn[]): void {
   for (const agent of agentStandIns) symlinkSync(join(STAND_INS, "bin", agent), join(binDir, agent));
   for (const tool of tools) {
-    // Full paths, since tests run these with a search path that lacks `node`.
+    // Full paths, because some tests run these tools with a search path without `node`.
     const words = [process.execPath, join(STAND_INS, "tool.mjs"), root, tool].map((word) => `'${word}'`);
     writeFileSync(join(binDir, tool), `#!/bin/sh\nexec ${words.join(" ")} "$@"\n`, { mode: 0o755 });
   }

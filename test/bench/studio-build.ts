@@ -2,10 +2,10 @@ import { join, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import { filePlace } from "./place.js";
 
-/** A build of the design studio, for PLENARA_STUDIO_DIR. Its editor page has a button for each message. */
+/** The value for `PLENARA_STUDIO_DIR`: a build of the design studio. Its editor page has a button for each message. */
 export const STUDIO_BUILD = resolve(import.meta.dirname, "../stand-ins/studio");
 
-/** Serves the studio without a server around it, and gives its address. */
+/** Serves the design studio without Plenara's server, and returns its address. */
 export async function openStudioBuild(): Promise<string> {
   const { startStudio } = await import(pathToFileURL(join(STUDIO_BUILD, "studio/embed.mjs")).href);
   const place = filePlace();

@@ -18,7 +18,7 @@ function request(
 }
 
 describe("the team cloud", () => {
-  it("keeps a board as rows, which the test sees and changes", async () => {
+  it("stores a board as rows, which tests can read and change", async () => {
     const cloud = await openTeamCloud();
     const project = cloud.addProject("site");
     await request(cloud, "POST", "/projects/site/cards", {
@@ -37,7 +37,7 @@ describe("the team cloud", () => {
     expect(cloud.requestsTo("PUT /api/projects/*/cards/*")).toMatchObject([{ body: { columnId: "done" } }]);
   });
 
-  it("accepts only its tokens, and keeps any other document", async () => {
+  it("accepts only its own tokens, and stores any other document", async () => {
     const cloud = await openTeamCloud();
     const refused = await request(cloud, "GET", "/org-connections", undefined, "old");
     expect([refused.status, await refused.json()]).toEqual([403, { error: "Invalid API token" }]);
@@ -53,7 +53,7 @@ describe("the team cloud", () => {
     ["a dropped connection", { drop: true }, /fetch failed/],
     ["no answer", { silent: true }, /Timeout/, 300],
     ["a late answer", { delayMs: 5_000, json: [] }, /Timeout/, 300],
-  ])("gives %s in place of one answer", async (_, reply, expected, limitMs) => {
+  ])("sends %s instead of one response", async (_, reply, expected, limitMs) => {
     const cloud = await openTeamCloud();
     cloud.replace("GET /api/projects", { ...reply, times: 1 });
     const read = (limit?: number) =>

@@ -21,9 +21,9 @@ import { type CloudScope, scopeRoutes } from "./cloud-scope.js";
 import { type CloudSites, newCloudSites, siteRoutes } from "./cloud-sites.js";
 import { filePlace } from "./place.js";
 
-/** A team cloud on the loopback address, whose whole state a test may read and change. */
+/** A team cloud on the loopback address. Tests may read and change its whole state. */
 export interface TeamCloud {
-  /** For `cloud.workersUrl`. */
+  /** The value for `cloud.workersUrl`. */
   url: string;
   /** A token that is accepted from the start. */
   token: string;
@@ -33,53 +33,54 @@ export interface TeamCloud {
   addProject(slug: string, more?: Partial<CloudProject>): CloudProject;
   /** The agreed scopes, by project. */
   scopes: Map<string, CloudScope>;
-  /** Client brains, the runs that fill them, and what the team remembers. */
+  /** Client brains, the runs that fill them, and the team's memory. */
   brains: CloudBrains;
-  /** Its skills, and the requests to its developers. */
+  /** The team's chips, and the requests to its developers. */
   registry: CloudRegistry;
   sites: CloudSites;
-  /** What can be switched off. */
+  /** The parts of the app that can be switched off. */
   features: CloudFeature[];
-  /** How the organization and its clients present themselves. */
+  /** The brands of the organization and its clients. */
   brand: CloudBrand;
-  /** The memory files of its projects. */
+  /** The memory files of the projects. */
   brain: CloudBrain;
-  /** What clients wrote on designs and live sites. */
+  /** What clients wrote about designs and live sites. */
   reviews: CloudReviews;
-  /** Client websites on their way live. */
+  /** Deploys of client websites. */
   deploys: CloudDeploys;
-  /** What waits to be sent to clients, and what was. */
+  /** Emails to clients, both waiting and sent. */
   clientEmails: CloudClientEmail[];
   /** Published marketing plans. */
   plans: CloudPlans;
-  /** The whole answer to `/api/org-connections`. */
+  /** The whole response to `/api/org-connections`. */
   orgConnections: Record<string, unknown>;
   auditEvents: unknown[];
-  /** What was put under any other path, by that path; a test may also put it there first. */
+  /** What was sent to any other path, by path. Tests may also add documents. */
   documents: Map<string, unknown>;
-  /** Answers to a project's link with the ticket service know no statuses, as those of an older cloud. */
+  /** Like an older cloud, returns no statuses when a project is linked to the ticket service. */
   forgetsStatusMap: boolean;
-  /** All requests, refused ones too, oldest first. */
+  /** All requests, including refused ones, the oldest first. */
   requests: CloudRequest[];
-  /** The requests to one route. */
+  /** Returns the requests to one route. */
   requestsTo(route: Route): CloudRequest[];
   /**
-   * Answers a route otherwise, before the token is looked at. The newest holds; the result takes it back. With `isDone`
-   * the cloud first does what it was asked for, so that only its answer gets lost.
+   * Replaces the response of a route, even for requests without a valid token. Returns the function that restores it.
+   * The latest replacement applies. With `isDone`, the cloud first carries out the request, so that only its response
+   * gets lost.
    */
   replace(route: Route, reply: CloudTrouble): () => void;
-  /** Adds a route. An undefined answer leaves the request to the routes before it. */
+  /** Adds a route. If the handler returns undefined, the routes that were added earlier handle the request. */
   handle(route: Route, handler: CloudHandler): void;
   close(): Promise<void>;
 }
 
 export interface CloudTrouble extends Replacement {
   isDone?: boolean;
-  /** Only for these requests to the route. */
+  /** Limits the replacement to these requests. */
   when?(request: CloudRequest): boolean;
 }
 
-/** Opens a team cloud, which closes with the test file at the latest. */
+/** Starts a team cloud. It closes with the test file at the latest. */
 export async function openTeamCloud(): Promise<TeamCloud> {
   const token = "brain-token";
   const tokens = new Set([token]);
@@ -124,7 +125,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
     ...boardRoutes(projects),
     ...brainRoutes(brains).map(([route, handler]): [Route, CloudHandler] => [
       route,
-      // What a test has put there itself holds.
+      // A document that the test itself has added takes precedence.
       (request, ...parts) => (documents.has(request.path) ? undefined : handler(request, ...parts)),
     ]),
     ...scopeRoutes(scopes),
@@ -203,7 +204,7 @@ export async function openTeamCloud(): Promise<TeamCloud> {
   return cloud;
 }
 
-/** Whatever has no route of its own is a document that can be put, read and deleted. */
+/** Stores, returns and deletes documents for all paths without a route. */
 function keepDocument(
   documents: Map<string, unknown>,
   { method, path, body }: CloudRequest,

@@ -4,14 +4,14 @@ import type { AdminUser } from "../../common/records/usage.js";
 import type { CloudReply } from "./cloud-http.js";
 import type { TeamCloud } from "./team-cloud.js";
 
-/** What a team that has worked for months has in its cloud; a test may change any of it. */
+/** What a team has in its cloud after months of work. Tests may change any of it. */
 export interface TeamData {
   entries: BrainLogEntry[];
   events: BrainLogEvent[];
   pending: MemorySubmission[];
   users: AdminUser[];
   suggestions: Record<string, unknown>[];
-  /** Removes what is asked for, then cuts the connection: nobody learns of it. */
+  /** Carries out the next removal, but closes the connection, so that the caller doesn't get the response. */
   losesNextAnswer: boolean;
 }
 

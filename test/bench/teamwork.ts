@@ -12,15 +12,15 @@ export interface TeamworkTaskState {
   createdOn?: string;
 }
 
-/** The project service in both of its forms. It knows two people, by their keys. */
+/** The project service, with both versions of its interface. It has two users, by key. */
 export interface TeamworkService extends Service {
   people: Map<string, { id: number; first: string; last: string }>;
   tasks: Map<number, TeamworkTaskState>;
-  /** As they came. */
+  /** Time entries exactly as they were sent. */
   entries: Record<string, unknown>[];
   comments: { taskId: number; body: string }[];
   tasklists: { id: number; name: string }[];
-  /** From the next one on, requests are refused until the second that the answer names. */
+  /** When none are left, requests are refused until the time that the response names. */
   requestsLeft: number;
   quotaPauseSeconds: number;
 }

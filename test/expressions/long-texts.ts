@@ -1,17 +1,20 @@
-/** A piece of a regular expression. `source` is how it is written, without what says how often it comes. */
+/** A part of a regular expression. `source` is its text without the quantifier. */
 interface Piece {
   source: string;
   min: number;
   max: number;
-  /** Of a group. */
+  /** Set for a group. */
   alternatives?: Piece[][];
 }
 
-/** What most expressions know, beside the characters that they name themselves. */
+/** Characters that most expressions treat differently, in addition to those that the expression contains. */
 const CHARACTERS = [..." \n\ta0/<\"'-_.:\u0000"];
 const UNITS_OF_EACH = 8;
 
-/** Texts of about the given length which make an expression look again and again, should it be one that does. */
+/**
+ * Returns functions that make texts of about the given length. If an expression can search the same text again and
+ * again, these texts make it do that.
+ */
 export function longTexts({ source, flags }: RegExp): ((length: number) => string)[] {
   const named = [...source.matchAll(/\\u\{([0-9a-f]+)\}|\\[ux]([0-9a-f]{2,4})|\\?([^\\])/gi)].map(
     ([, point, code, character = ""]) =>
@@ -24,11 +27,11 @@ export function longTexts({ source, flags }: RegExp): ((length: number) => strin
     try {
       return new RegExp(`^(?:${piece.source})$`, flags.replace(/[gy]/g, "")).test(text);
     } catch {
-      // It refers to a group outside.
+      // The part refers to a group outside of it.
       return false;
     }
   };
-  /** Texts that the piece takes, each once: with all that may be there, or with nothing but what has to. */
+  /** Returns texts that match the part, each once. If `isFull`, they contain the optional parts too. */
   const samples = (piece: Piece, isFull: boolean): string[] => {
     if (!piece.alternatives) return known.filter((character) => fits(piece, character));
     return piece.alternatives.map((pieces) => sampleOf(pieces, isFull));
@@ -50,17 +53,18 @@ export function longTexts({ source, flags }: RegExp): ((length: number) => strin
       const misfit = known.find((character) => !fits(piece, character)) ?? "";
       for (const unit of [...units].slice(0, UNITS_OF_EACH)) {
         const add = (begin: string, part: string, end: string) => {
-          // A long part has to come as often as a short one: what counts is how many places there are to begin at.
+          // What counts is at how many positions a match can start. So a long part must be repeated as often as a short
+          // one.
           const text = (length: number) =>
             begin + part.repeat(Math.ceil(length / Math.sqrt(part.length))) + end;
           texts.set(begin + part.repeat(3) + end, text);
         };
         add(start, unit, misfit);
         add("", start + unit, misfit);
-        // What doesn't fit here may be just what has to come next.
+        // The character that doesn't match here may match what comes next.
         add("", start + unit, "");
         add("", unit, misfit);
-        // Where one alternative takes the beginning, and another one the end.
+        // For expressions where one alternative matches at the start and another one at the end.
         add(misfit, unit, misfit);
       }
     });
@@ -69,7 +73,10 @@ export function longTexts({ source, flags }: RegExp): ((length: number) => strin
   return [...texts.values()];
 }
 
-/** The alternatives of an expression. Flags that change how it is written are none of this project's. */
+/**
+ * Returns the alternatives of an expression. Doesn't support flags that change the syntax, because this project uses
+ * none.
+ */
 function parseExpression(source: string): Piece[][] {
   let at = 0;
   const take = (pattern: RegExp): RegExpExecArray | null => {
@@ -99,7 +106,7 @@ function parseExpression(source: string): Piece[][] {
       : min
         ? [Number(min), max ? Number(max) : more ? Number.POSITIVE_INFINITY : Number(min)]
         : [1, 1];
-    // What must not be there is no part of a text; what is looked ahead for comes with the pieces behind it.
+    // A negative lookaround adds no text. The text for a lookahead comes with the parts that follow it.
     const isLook = opening !== undefined && /[=!]$/.test(opening) && opening !== "(?<=";
     return {
       source: written,

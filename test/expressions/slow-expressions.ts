@@ -10,7 +10,7 @@ export interface FoundExpression {
   expression: RegExp;
 }
 
-/** All regular expressions that are written out in the files below a folder, but for those of tests. */
+/** Returns all regular expression literals in the files of a folder, except in tests. */
 export function expressionsIn(folder: string): FoundExpression[] {
   return readdirSync(folder, { recursive: true, encoding: "utf8" })
     .filter((name) => /\.ts$/.test(name) && !/\.(?:test|fixture|d)\.ts$/.test(name))
@@ -34,23 +34,26 @@ function collect(node: unknown, found: Map<string, RegExp>): void {
 }
 
 const LENGTH = 8_000;
-/** Whoever takes less for a text of that length takes a second for one of several megabytes. */
+/** An expression that needs less time than this for a text of that length counts as fast. */
 const QUICK_MS = 2;
 const LIMIT_MS = 4_000;
 const TRIES = 2;
 const MEASURES = 3;
-/** Twice the text takes a sound expression twice as long, and one that begins anew at each character four times. */
+/**
+ * If the text is twice as long, a good expression takes twice as long. One that starts again at each character takes
+ * four times as long.
+ */
 const MAX_GROWTH = 3;
 
 const place = createContext({});
 const search = new Script('text.replace(expression, "")');
 
-/** Whether the time that an expression takes grows by the square of a text's length, or worse. */
+/** Whether the time that an expression takes grows with the square of the text's length, or worse. */
 export function isSlow(expression: RegExp): boolean {
   return longTexts(expression).some((text) => {
-    // Some take for ever already with a short text.
+    // Some take forever even with a short text.
     for (const length of [LENGTH / 100, LENGTH / 10]) if (timeOf(expression, text(length)) > 200) return true;
-    // The first time may have been that of something else in this process.
+    // The first measurement may include other work of this process.
     if (timeOf(expression, text(LENGTH)) < QUICK_MS) return false;
     if (leastTimeOf(expression, text(LENGTH)) < QUICK_MS) return false;
     return Array.from({ length: TRIES }).every(() => {
@@ -64,7 +67,7 @@ function leastTimeOf(expression: RegExp, text: string): number {
   return Math.min(...Array.from({ length: MEASURES }, () => timeOf(expression, text)));
 }
 
-/** By the processor's time: a busy machine is none of the expression's doing. */
+/** Measures processor time, because a busy machine doesn't make the expression slow. */
 function timeOf(expression: RegExp, text: string): number {
   Object.assign(place, { expression, text });
   const start = process.cpuUsage();

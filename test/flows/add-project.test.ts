@@ -16,13 +16,13 @@ import {
   steerAgent,
 } from "../bench/index.js";
 
-/** Else an agent is asked to write the new project's instructions. */
+/** Without a CLAUDE.md, an agent would be asked to write one. */
 const files = { "CLAUDE.md": "Be brief." };
 
 const wizard = (page: Page) => page.getByRole("dialog", { name: "Add a project", exact: true });
 const button = (page: Page, name: string | RegExp) => wizard(page).getByRole("button", { name, exact: true });
 const says = (page: Page, text: string) => wizard(page).getByText(text).waitFor();
-/** The first steps would lie over the page. */
+/** The first steps would cover the page. */
 const dismissFirstSteps = (place: Place) =>
   runProgram(place, ["config", "set", "getStartedDismissed", "true"]);
 const openWizard = (page: Page) => page.getByRole("button", { name: "+ Project", exact: true }).click();
@@ -38,7 +38,7 @@ async function pickFolder(page: Page, ...path: string[]): Promise<void> {
   await button(page, "Select").click();
 }
 
-/** From the third step of a project that stays on this machine. */
+/** Completes the wizard from its third step, for a project that stays on this machine. */
 async function finish(page: Page, name: string): Promise<void> {
   await says(page, "Scope needs the project to sync to Voxbury.");
   await button(page, "Next").click();
@@ -51,7 +51,7 @@ async function projectsOf(place: Place): Promise<string> {
   return (await runProgram(place, ["list"])).stdout;
 }
 
-/** Puts programs of this machine into a place whose search path has nothing else. */
+/** Links programs of this machine into a place whose `PATH` contains nothing else. */
 function provide(place: Place, ...programs: string[]): void {
   const folders = (process.env.PATH ?? "").split(delimiter).filter((folder) => folder !== place.binDir);
   for (const program of programs) {
@@ -60,7 +60,7 @@ function provide(place: Place, ...programs: string[]): void {
   }
 }
 
-it("adds the first project, and says what stands in the way of the next", async () => {
+it("adds projects, and explains why a folder can't be added", async () => {
   const place = openPlace();
   for (const at of ["code/shop", "old/shop"]) {
     await makeRepo({ place, at: join(place.home, at), files: { ...files, "site/a.txt": "a" } });
@@ -94,10 +94,10 @@ it("adds the first project, and says what stands in the way of the next", async 
   await button(page, "Next").click();
   await button(page, 'Create "shop"').click();
   await says(page, 'A project named "shop" is already on this machine. Choose another name.');
-  // The button was disabled meanwhile, and has the focus again.
+  // The button was disabled during the check, and gets the focus back.
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('Create "shop"');
   await wizard(page).getByLabel("Name").fill("Old shop");
-  // The list of projects is read again and again; what was typed stays.
+  // The page keeps polling the list of projects. That must not reset the name that the user typed.
   expect(await runProgram(place, ["add", await makeRepo({ place, files })])).toMatchObject({ code: 0 });
   await page
     .getByTitle("repo")
@@ -109,7 +109,7 @@ it("adds the first project, and says what stands in the way of the next", async 
   expect(await projectsOf(place)).toContain(join(place.home, "old/shop"));
 });
 
-it("makes a project of a new folder, by keyboard alone", async () => {
+it("creates a project in a new folder by keyboard alone", async () => {
   const place = openPlace();
   await dismissFirstSteps(place);
   const page = await openPage((await startServer(place)).url);
@@ -119,9 +119,9 @@ it("makes a project of a new folder, by keyboard alone", async () => {
   await page.getByRole("button", { name: "+ Project", exact: true }).focus();
   await keys("Enter");
   await wizard(page).waitFor();
-  // The close button comes first.
+  // The first Tab only reaches the close button.
   await keys("Tab", "Tab", "Space", "Tab");
-  // The button waits for the folders.
+  // "+ New Folder" is disabled until the folders are loaded.
   await button(page, "Parent folder").waitFor();
   await button(page, "+ New Folder").focus();
   await keys("Enter");
@@ -140,7 +140,7 @@ it("makes a project of a new folder, by keyboard alone", async () => {
   expect(await projectsOf(place)).toContain(join(place.home, "fresh"));
 });
 
-it("joins, clones and refuses projects of the team", async () => {
+it("joins and clones the team's projects, and explains why some can't be cloned", async () => {
   const place = openPlace();
   const cloud = await openTeamCloud();
   const share = async (slug: string, name: string) => {
@@ -215,7 +215,7 @@ it("joins, clones and refuses projects of the team", async () => {
   expect(await readdir(join(place.home, "blog"))).toContain("CLAUDE.md");
   expect(await readdir(place.home)).not.toContain("notes");
 
-  // Nobody has to wait for a clone, and its failure is told all the same.
+  // The user can close the wizard while Plenara clones, and still sees an error.
   answerTool(place, { tool: "ssh", delayMs: 1_000, exit: 1, stderr: "ERROR: the host is closed\n" });
   await openWizard(page);
   await choose(page, "Clone it for me");
@@ -232,7 +232,7 @@ it("joins, clones and refuses projects of the team", async () => {
   expect(await readdir(join(place.home, "mine"))).not.toContain("taken");
 });
 
-it("runs no hook of an added repository, and keeps what the user allows", async () => {
+it("runs no hook of a new project before the user allows its folder, and lets them undo that", async () => {
   const place = openPlace();
   const repo = await makeRepo({ place, at: join(place.home, "hooked"), files });
   const mark = join(place.home, "hook-ran");
@@ -245,7 +245,7 @@ it("runs no hook of an added repository, and keeps what the user allows", async 
   await dismissFirstSteps(place);
   const page = await openPage((await startServer(place)).url);
 
-  // Settings that can't be read in full could hold anything.
+  // Git settings that can't be parsed could contain anything, so the user has to review them.
   await pickFolder(page, "hooked");
   await button(page, "Review").click();
   await page.getByRole("dialog", { name: /^(Folder settings|Allow hooked)/ }).waitFor();

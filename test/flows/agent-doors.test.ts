@@ -3,8 +3,8 @@ import { type AgentSettings, agentEvent, agentLog, steerAgent } from "../bench/i
 import { hideTmux, openSite, reaches, type SessionServer, type Site } from "./session-server.js";
 
 /*
- * However an agent was stopped, and whoever brings it back: it has the same conversation, gets what it was not given yet,
- * and goes on. One that had finished is told nothing.
+ * However an agent was stopped and started again, it keeps its conversation, gets any prompt that it hasn't received
+ * yet, and continues. Resuming an agent that had finished sends it nothing.
  */
 
 const CONTINUE = "Continue with the task.";
@@ -73,11 +73,11 @@ async function bringBack({ api }: SessionServer, cardId: string, door: Door): Pr
   else expect((await api.session.startAll.mutate({ slug })).started).toContain(cardId);
 }
 
-/** What the agent is told then, and where card and session are. */
+/** The prompts that the agent then gets, the card's column and the session's state. */
 type After = [told: string[], columnId: string, state: string];
 const goesOn: After = [[CONTINUE], "in-progress", "running"];
 
-describe("an agent that was stopped", () => {
+describe("an agent", () => {
   it.each<[Work, [Stop, Door, After][]]>([
     [
       "at work",
@@ -105,11 +105,11 @@ describe("an agent that was stopped", () => {
         ["backlog", "start", [[PROMPTS["not told yet"]], "review", "review"]],
       ],
     ],
-  ])("%s goes on where it was", async (work, rows) => {
+  ])("continues its conversation after a stop (%s)", async (work, rows) => {
     const site = await openSite();
     const server = await site.serve();
     const steer = (settings: AgentSettings) => steerAgent(site.place.agentDir, settings);
-    // What goes on is still at work when it is looked at.
+    // Without the delay, the agents would finish before the test checks them.
     if (work === "at work") steer({ replyDelayMs: 600_000 });
     const cards: string[] = [];
     for (const [stop, door, [told]] of rows) {
@@ -135,7 +135,7 @@ describe("an agent that was stopped", () => {
     }
   });
 
-  it("by nobody, since its completion only asked something, works on", async () => {
+  it("keeps working if completing its card only led to a question", async () => {
     const site = await openSite();
     const server = await site.serve();
     const cardId = await begin(site, server, "at work");
@@ -146,9 +146,9 @@ describe("an agent that was stopped", () => {
     ]);
   });
 
-  it("by a power cut goes on by itself, and one that had finished stays as it was", async () => {
+  it("continues by itself after a power cut, unless it had finished", async () => {
     const site = await openSite();
-    // Its agents end with the server.
+    // Without tmux, the agents end with the server.
     hideTmux(site.place);
     const first = await site.serve();
     const working = await begin(site, first, "at work");
@@ -169,7 +169,7 @@ describe("an agent that was stopped", () => {
   });
 });
 
-it("a card that was changed while its agent was away gives the same one its new prompt", async () => {
+it("sends a changed prompt to the same conversation, or to a new one if the user starts over", async () => {
   const site = await openSite();
   const server = await site.serve();
   const cardId = await begin(site, server, "at work");

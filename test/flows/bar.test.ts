@@ -14,10 +14,13 @@ const entries = (page: Page) =>
         .map((entry) => entry.textContent),
     );
 
-/** Less than the narrowest entry takes. */
+/** Narrower than any entry of the bar. */
 const STEP_PX = 20;
 
-/** How wide the entries are depends on the fonts of this machine. Gives the width at which one has no room left. */
+/**
+ * Narrows the window until the bar has no room for an entry, and returns that width. It depends on this machine's
+ * fonts.
+ */
 async function narrowUntilHidden(page: Page, entry: string): Promise<number> {
   let width = page.viewportSize()?.width ?? 0;
   while ((await entries(page)).includes(entry)) {
@@ -32,7 +35,7 @@ async function narrowUntilHidden(page: Page, entry: string): Promise<number> {
 
 const checkout = z.object({ branch: z.string(), stashFirst: z.boolean().default(false) });
 
-/** A repository whose branches can be switched, unless something is in the way. */
+/** A repository whose branches can be switched, unless `refusal` is set. */
 function repository() {
   const repo = { current: "main", refusal: "" };
   const branches = ["main", "fix/login", "feature"].map((name) => ({ name, isRemote: false }));
@@ -71,7 +74,7 @@ async function chooseBranch(page: Page, filter: string) {
 }
 
 describe("the branch", () => {
-  it("is switched by keyboard, past local changes too", async () => {
+  it("can be switched by keyboard, even with local changes", async () => {
     const { repo, answers } = repository();
     const { url } = await serveFrame(answers);
     const page = await openPage(url);
@@ -96,7 +99,7 @@ describe("the branch", () => {
     await expect.poll(() => branch.innerText()).toBe("feature");
     expect(await hasFocus()).toBe(true);
 
-    // The notice stays until the next choice, which a short bar must still offer.
+    // The notice stays until the user chooses another branch, so a narrow bar must still have room for that choice.
     await page.setViewportSize({ width: 640, height: 400 });
     await page.evaluate(() => document.documentElement.style.setProperty("--ui-scale", "1.18"));
     expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(640);
@@ -104,7 +107,7 @@ describe("the branch", () => {
     await chooseBranch(page, "login");
     await expect.poll(() => branch.innerText()).toBe("fix/login");
 
-    // Somebody switches in a terminal, and nothing is in the way any more.
+    // The user switches branches in a terminal, and the notice disappears because nothing is in the way any more.
     repo.refusal = "error: Your local changes to the following files would be overwritten by checkout";
     const stash = page.getByRole("button", { name: "Stash + switch" });
     await chooseBranch(page, "feat");
@@ -119,14 +122,14 @@ describe("the branch", () => {
     await expect.poll(() => stash.count()).toBe(0);
   });
 
-  it("leads to the card whose worktree holds it", async () => {
+  it("links to the card whose worktree has it checked out", async () => {
     const { repo, answers } = repository();
     repo.refusal = "fatal: 'fix/login' is already used by worktree at '/trees/site/gh-12-abcde'";
     const { url } = await serveFrame(answers);
     const page = await openPage(url);
     await openProject(page);
     expectPageError(page, "500");
-    // The card's screen may get as far as asking for its terminal.
+    // The card's screen may already request its terminal, which this test doesn't serve.
     expectPageError(page, "session.terminalBuffer");
     await chooseBranch(page, "login");
     const screen = () => page.getByRole("main").textContent();
@@ -137,8 +140,8 @@ describe("the branch", () => {
   });
 });
 
-describe("the ways to the screens", () => {
-  it("are chosen in one window, and follow in the other", async () => {
+describe("the links to screens", () => {
+  it("follow the user's choice in all windows", async () => {
     const { url } = await serveFrame();
     const page = await openPage(url);
     const other = await openPage(url, { beside: page });
@@ -155,7 +158,7 @@ describe("the ways to the screens", () => {
     await bar(page).getByRole("heading", { name: "Plenara · Cowork" }).waitFor();
   });
 
-  it("wait under More while the window is narrow", async () => {
+  it("move into the More menu in a narrow window", async () => {
     const row = { key: "s", kind: "session", short: "5h", label: "5-hour", utilization: 30, severity: null };
     const rows = [{ ...row, resetsAt: null, active: true }];
     const { url } = await serveFrame({
@@ -178,8 +181,8 @@ describe("the ways to the screens", () => {
   });
 });
 
-describe("the tools of this machine", () => {
-  it("are asked about until the server has looked, and dismissed for good", async () => {
+describe("missing tools", () => {
+  it("are reported once the server has checked, and stay dismissed", async () => {
     const gh = {
       id: "gh",
       label: "GitHub CLI",
@@ -209,7 +212,7 @@ describe("the tools of this machine", () => {
   });
 });
 
-it("leaves room for every button beside the organizations, and tells why one can't be chosen", async () => {
+it("has room for every button next to the organizations, and explains why one can't be chosen", async () => {
   const { answers } = repository();
   const organizations = ["Mill", "Bakery"].map((name) => ({ uuid: name, name, active: false }));
   const { url } = await serveFrame({
@@ -225,7 +228,7 @@ it("leaves room for every button beside the organizations, and tells why one can
   await page.setViewportSize({ width: 390, height: 700 });
   await page.getByLabel("Organization the department features use").selectOption("Bakery");
   await page.getByText("That organization's workspace is suspended.").waitFor();
-  // A press on something that lies below another control fails.
+  // The click fails if another control covers the button.
   for (const name of ["More", "Choose what shows in the bar"]) {
     await bar(page).getByRole("button", { name }).click();
     await page.keyboard.press("Escape");

@@ -4,7 +4,7 @@ import { expect, it } from "vitest";
 import { runFixture } from "../bench/fixtures/run-fixture.js";
 import { expectPageError, filePlace, openPage, servePage } from "../bench/index.js";
 
-it("answers procedures in the server's place", async () => {
+it("answers the page's calls in place of a server", async () => {
   writeFileSync(join(filePlace().tmpDir, "index.html"), "<p>page</p>");
   const { url, procedures, calls } = await servePage({ "a.list": () => [1] }, filePlace().tmpDir);
   const page = await openPage(url);
@@ -29,7 +29,7 @@ it("answers procedures in the server's place", async () => {
   ]);
 });
 
-it("fails a flow whose page reports an error that nobody expected", async () => {
+it("fails a flow whose page reports an unexpected error", async () => {
   const tests = await runFixture("page-errors");
   expect(tests).toMatchObject([
     { title: "console", status: "failed", failure: expect.stringContaining("shown in the console") },

@@ -4,13 +4,13 @@ import type { ListedCard } from "../../server/api/board/card-view.js";
 import { openPage, type ProcedureAnswer, type ServedPage } from "../bench/index.js";
 import { serveFrame } from "./frame-page.js";
 
-/** What a served board has. Tests may change it like somebody in another window. */
+/** The data of a served board. A test may change it, as another window would. */
 export interface BoardState {
   cards: ListedCard[];
   dependencies: { from: string; to: string }[];
 }
 
-/** A card as the server lists it, older than every change of a test. */
+/** Returns a card as the server lists it, older than any change that a test makes. */
 export function listedCard(id: string, columnId = "backlog", part: Partial<ListedCard> = {}): ListedCard {
   const time = new Date(2026, 0, 1).toISOString();
   const work = { isolation: "worktree", baseRef: "main", autoReview: true, tags: [] } as const;
@@ -18,7 +18,7 @@ export function listedCard(id: string, columnId = "backlog", part: Partial<Liste
   return { id, columnId, ...texts, ...work, tags: [], createdAt: time, updatedAt: time, ...part };
 }
 
-/** The built page with a board in the server's place, which keeps what is done to it. */
+/** Serves the built page with a board, and stores the user's changes in `state`. */
 export function serveBoard(
   state: BoardState,
   changed: Record<string, ProcedureAnswer> = {},
@@ -59,7 +59,6 @@ export function serveBoard(
   });
 }
 
-/** Shows a project's board. */
 export async function openBoard(url: string, project = "Site", beside?: Page): Promise<Page> {
   const page = await openPage(url, beside ? { beside } : { viewport: { width: 1500, height: 1000 } });
   await page.getByRole("navigation", { name: "Projects" }).getByText(project, { exact: true }).click();
@@ -68,11 +67,11 @@ export async function openBoard(url: string, project = "Site", beside?: Page): P
 }
 
 export const columnOf = (page: Page, name: string) => page.getByRole("region", { name, exact: true });
-/** By its title; its state follows in its name. */
+/** Finds a card by its title. Its accessible name continues with its state. */
 export const cardOf = (page: Page, title: string) =>
   page.getByRole("group", { name: new RegExp(`^${title}(,|$)`) });
 
-/** The titles that a column shows, from top to bottom. */
+/** Returns the titles that a column shows, from top to bottom. */
 export async function titlesIn(page: Page, column: string): Promise<string[]> {
   const names = await columnOf(page, column)
     .getByRole("group")

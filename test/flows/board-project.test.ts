@@ -8,7 +8,7 @@ const textOf = (page: Page) => page.getByRole("textbox", { name: "CLAUDE.md" });
 const button = (page: Page, name: string) =>
   page.getByRole("dialog").getByRole("button", { name, exact: true });
 
-/** A call that is answered when the test says so. */
+/** A call that stays unanswered until the test calls `give`. */
 function held() {
   let give = () => {};
   const answer = new Promise<void>((resolve) => {
@@ -18,7 +18,7 @@ function held() {
 }
 
 describe("the CLAUDE.md editor", () => {
-  it("keeps what is typed from every answer, and what was typed during a save stays to be saved", async () => {
+  it("keeps the typed text during a save, after an error and after a reload", async () => {
     let content = "one\n";
     const site = await serveBoard(
       { cards: [], dependencies: [] },
@@ -60,7 +60,7 @@ describe("the CLAUDE.md editor", () => {
     await expect.poll(() => button(page, "Save").isDisabled()).toBe(true);
     expect(content).toBe("mine and more");
 
-    // Somebody else changes the file before it is opened again: typing begins with what is there now.
+    // A colleague changes the file before the user opens it again, so the editor must show the new text.
     await page.keyboard.press("Escape");
     content = "theirs";
     await page.getByRole("button", { name: "CLAUDE.md" }).click();
@@ -79,7 +79,7 @@ describe("the CLAUDE.md editor", () => {
     expect(saved?.input).toMatchObject({ began: "theirs" });
   });
 
-  it("begins a file only where there is none", async () => {
+  it("offers to create the file only if there is none", async () => {
     const site = await serveBoard(
       { cards: [], dependencies: [] },
       {
@@ -118,7 +118,7 @@ describe("the run panel", () => {
     startedAt: 1,
   };
 
-  it("opens each run once, and none that has ended", async () => {
+  it("opens the address of each run once, unless the run has ended", async () => {
     const ended = {
       ...run,
       status: "failed",
@@ -144,7 +144,7 @@ describe("the run panel", () => {
     await page.getByText("Server exited with code 1.").waitFor();
     await button(page, "Run").click();
     await page.getByText("Starting, waiting for a URL…").waitFor();
-    // The page says so before the server has begun.
+    // The page shows this before the server has started the run.
     await expect.poll(() => status.startedAt).toBe(2);
     expect(opened()).toBe(0);
     status = { ...status, url: "http://localhost:1" };
@@ -154,11 +154,11 @@ describe("the run panel", () => {
     await page.waitForTimeout(2000);
     expect(opened()).toBe(1);
     status = { ...status, startedAt: 3 };
-    // The panel looks every second and a half.
+    // The panel polls every 1.5 seconds.
     await expect.poll(opened, { timeout: 30_000 }).toBe(2);
   });
 
-  it("has nothing to run without a branch", async () => {
+  it("can't start a run without a branch", async () => {
     const site = await serveBoard(
       { cards: [], dependencies: [] },
       {
@@ -180,7 +180,7 @@ describe("the project's stats", () => {
   const times = { firstCommitAt: null, lastCommitAt: null };
   const stats = { ref: "main", headSha: "abcdef012345", ...nothing, ...figures, ...times };
 
-  it("are for admins, and read one repository after the other", async () => {
+  it("are only for admins, and show one repository at a time", async () => {
     const reading = held();
     const site = await serveBoard(
       { cards: [], dependencies: [] },

@@ -41,7 +41,7 @@ function refuse(code: TRPCError["code"], message: string): never {
 }
 
 describe("Build Tasks", () => {
-  it("reads a Word file, and holds the text of a failed run for its next opening", async () => {
+  it("reads a Word file, and still has its text after a failed run", async () => {
     let isBroken = true;
     const { site, page, dialog } = await openSource("Build Tasks", {
       "board.buildTasks": () =>
@@ -105,7 +105,7 @@ describe("Build Tasks", () => {
     expect(await transcript.inputValue()).toBe("");
   });
 
-  it("tells after a reload how the run ended, and gives the text back where nobody knows", async () => {
+  it("reports a failed or interrupted run after a reload, and restores the text", async () => {
     const ends = [{ status: "failed", error: "The answer was cut short." }, null];
     const { page, dialog } = await openSource("Build Tasks", {
       "board.buildTasks": () => new Promise(() => {}),
@@ -145,7 +145,7 @@ function mail(id: string, attachments?: { filename: string; mimeType: string }[]
 const unread = (...drafts: ReturnType<typeof mail>[]) => ({ count: drafts.length, drafts, importedAt: "" });
 
 describe("From Email", () => {
-  it("says what is missing, and starts the same card again after a refused start", async () => {
+  it("explains that Gmail isn't connected, and reuses the card if its agent couldn't start", async () => {
     let starts = 0;
     const { site, page, dialog } = await openSource("From Email", {
       "gmail.fetchUnread": () => refuse("UNAUTHORIZED", "Gmail is not connected."),
@@ -162,7 +162,7 @@ describe("From Email", () => {
     const respond = row.getByRole("button", { name: "Respond to Email" });
     await respond.click();
     await dialog.getByText("No agent here.", { exact: true }).waitFor();
-    // Read anew, the mail still belongs to its card.
+    // After a refresh, the mail still belongs to the same card.
     await dialog.getByRole("button", { name: "Refresh" }).click();
     await dialog.getByRole("button", { name: "api", exact: true }).click();
     await respond.click();
@@ -171,7 +171,7 @@ describe("From Email", () => {
     expect(await dialog.getByRole("listitem").count()).toBe(1);
     expect(inputsOf(site, "session.start")).toMatchObject([{ cardId: "c1" }, { cardId: "c1" }]);
     expect(inputsOf(site, "gmail.labelImported")).toEqual([{ threadIds: ["thread-a"] }]);
-    // Both presses ask for the same card.
+    // Both clicks send the same key, so the server creates only one card.
     const reply = {
       title: "Mail a",
       columnId: "backlog",
@@ -185,7 +185,7 @@ describe("From Email", () => {
     await dialog.waitFor({ state: "detached" });
   });
 
-  it("creates what is kept, marks only what is done, and keeps the rest for the next press", async () => {
+  it("creates cards for the chosen mails, and keeps those that failed for another try", async () => {
     let isSignedIn = false;
     let refusesB = true;
     const { site, page, dialog } = await openSource("From Email", {
@@ -241,7 +241,7 @@ describe("From Email", () => {
     ]);
   });
 
-  it("drops an answer that belongs to another sender or mode", async () => {
+  it("ignores a late result for another sender or mode", async () => {
     const answers: ((mails: object) => void)[] = [];
     const { page, dialog } = await openSource("From Email", {
       "gmail.fetchUnread": () => new Promise((resolve) => answers.push(resolve)),
@@ -271,7 +271,7 @@ const withGithub = {
 };
 
 describe("Import from GitHub", () => {
-  it("asks for a source, then imports what is ticked", async () => {
+  it("asks for a repository, then imports the selected issues", async () => {
     let source: unknown = null;
     const task = (id: string, title: string, state = "new") => ({ provider: "github", id, title, state });
     const { site, page, dialog } = await openSource("Import from GitHub", {
@@ -324,7 +324,7 @@ describe("Import from GitHub", () => {
     ]);
   });
 
-  it("stays as it is after a refusal", async () => {
+  it("keeps the selection if the import is refused", async () => {
     const { page, dialog } = await openSource("Import from GitHub", {
       ...withGithub,
       "integrations.listIssues": () => ({
@@ -341,7 +341,7 @@ describe("Import from GitHub", () => {
   });
 });
 
-it("a Teamwork ticket becomes a new task whose agent asks for permission", async () => {
+it("turns a Teamwork ticket into a new task whose agent asks for permission", async () => {
   const details: (() => void)[] = [];
   const { page, dialog } = await openSource("From Teamwork Ticket", {
     "teamwork.isConfigured": () => ({ configured: true, siteUrl: "" }),
@@ -379,7 +379,7 @@ it("a Teamwork ticket becomes a new task whose agent asks for permission", async
   details[0]?.();
   const form = page.getByRole("dialog", { name: "New Task" });
   expect(await form.getByLabel("Title").inputValue()).toBe("Login fails");
-  // Marked as somebody else's words.
+  // The ticket's text is marked as a quote, because it comes from outside the team.
   expect(await form.getByLabel("Prompt", { exact: true }).inputValue()).toMatch(/\n> Since Monday\.$/);
   const skips = form.getByRole("switch", { name: /Skip permission prompts/ });
   expect(await skips.getAttribute("aria-checked")).toBe("false");

@@ -5,11 +5,11 @@ import { expectPageError, git, releaseAgent, startServer } from "../bench/index.
 import { cardOf, columnOf, openBoard, titlesIn } from "./board-page.js";
 import { openSite, reaches } from "./session-server.js";
 
-// Each starts a server, agents and a browser.
+// Waits longer than usual, because each test starts a server, agents and a browser.
 const soon = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
 
 describe("a card", () => {
-  it("is written, started, finished and completed by keys alone, and a second window sees it", async () => {
+  it("is created, started and completed by keyboard alone, and a second window follows", async () => {
     const site = await openSite();
     await site.addCard({ title: "Choose", prompt: "ask: Which colour? | Red | Blue" });
     const server = await startServer(site.place);
@@ -42,7 +42,7 @@ describe("a card", () => {
     await soon(all).toEqual([[], ["Choose"], [], ["Add a file"], []]);
   });
 
-  it("waits for the disk with its worktree, or begins again from its branch", async () => {
+  it("can start over from its branch if the disk with its worktree isn't connected", async () => {
     const site = await openSite();
     const { worktreeDir } = site.place;
     const id = await site.addCard({ title: "Say two", prompt: "append: a.txt two\ncommit: Say two" });
@@ -61,7 +61,7 @@ describe("a card", () => {
     expect(await site.card(id)).toMatchObject({ columnId: "review" });
   });
 
-  it("tells what is in the way of its completion, and each button does what it says", async () => {
+  it("explains what prevents its completion, and completes once the user has resolved it", async () => {
     const site = await openSite();
     const { repo } = site;
     await writeFile(join(repo, "a.txt"), "one\n");
@@ -96,7 +96,7 @@ describe("a card", () => {
     expect(await readFile(join(repo, "left.txt"), "utf8")).toBe("new\n");
   });
 
-  it("is not merged by a move to Done, which says so and completes it when asked", async () => {
+  it("isn't merged by a move to Done, but can be completed from the notice", async () => {
     const site = await openSite();
     const id = await site.addCard({ title: "Add a file", prompt: "write: a.txt hello\ncommit: Add a" });
     const server = await startServer(site.place);
@@ -116,7 +116,7 @@ describe("a card", () => {
     expect(await site.card(id)).toMatchObject({ columnId: "done" });
   });
 
-  it("is told what its moves don't do, and keeps its work through all of them", async () => {
+  it("keeps its work through all moves, and explains what a move doesn't do", async () => {
     const site = await openSite();
     const id = await site.addCard({ title: "Add a file", prompt: "write: a.txt hello\ncommit: Add a" });
     const server = await startServer(site.place);
@@ -148,7 +148,7 @@ describe("a card", () => {
     await page.getByText(`Moved to Done without merging. Its work is on plenara/${id}.`).waitFor();
   });
 
-  it("says why it can't start, and is put back when the server stops while it is in the air", async () => {
+  it("explains why it can't start, and moves back if the server stops while the user drags it", async () => {
     const site = await openSite();
     await site.addCard({ title: "Nowhere", baseRef: "no-such-branch" });
     const server = await startServer(site.place);

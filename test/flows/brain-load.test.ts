@@ -65,7 +65,7 @@ function store(machine: Place, profile: BrainLoadProfile): void {
   writeFileSync(join(folder, "config.json"), JSON.stringify(profile));
 }
 
-/** Each fact is a word for word sentence of its source. */
+/** The sentence that a source contains. A fact must quote its source word for word. */
 const quoteOf = (name: string) => `The ${name} team works with nine brown warehouses.`;
 
 function answerWith(answers: { match: string; fail?: string; delayMs?: number }[], machine = place): void {
@@ -106,7 +106,7 @@ const load = (machine = place) =>
 const titles = () => cloud.brains.entries.map(({ title }) => title).toSorted();
 const modelCalls = () => agentLog(place.agentDir).filter(({ event }) => event === "print").length;
 
-it("reads every kind of source once, and later what a new folder holds", async () => {
+it("reads every kind of source once, and later only what a new folder adds", async () => {
   const headers = {
     From: "Bo <bo@acme.test>",
     To: "us@team.test",
@@ -170,7 +170,7 @@ it("reads every kind of source once, and later what a new folder holds", async (
   expect(titles()).toContain("Fact of the older");
 });
 
-it("gives up only what fails by its own fault, and only after three runs", async () => {
+it("gives up only on items that are faulty themselves, and only after three runs", async () => {
   const failing = ["first", "second"].map(quoteOf);
   answerWith(failing.map((match) => ({ match, fail: "Prompt is too long" })));
   addFile("bad-1", GOOGLE_DOCUMENT, quoteOf("first"));
@@ -196,7 +196,7 @@ async function serve(machine: Place, env: Record<string, string> = {}) {
   return { server, api };
 }
 
-it("tells the cloud later of a run that the server's end broke off, and goes on with it", async () => {
+it("reports an interrupted run to the cloud after a restart, and can then run again", async () => {
   const hang = { match: quoteOf("guide"), delayMs: 60_000 };
   answerWith([hang]);
   addFile("guide", GOOGLE_DOCUMENT, quoteOf("guide"));
@@ -225,7 +225,7 @@ it("tells the cloud later of a run that the server's end broke off, and goes on 
   await expect.poll(titles, { timeout: 30_000 }).toEqual(["Fact of the guide"]);
 });
 
-it("ends a run in the foreground like one of the server", async () => {
+it("marks a run as failed if the user interrupts it in the terminal", async () => {
   answerWith([{ match: quoteOf("guide"), delayMs: 60_000 }]);
   addFile("guide", GOOGLE_DOCUMENT, quoteOf("guide"));
   store(place, setup);
@@ -236,13 +236,13 @@ it("ends a run in the foreground like one of the server", async () => {
   expect(cloud.brains.runs[0]?.status).toBe("failed");
 });
 
-/** A time zone in which it is about noon. */
+/** Returns a time zone in which it is about noon. */
 function noon(): string {
   const ahead = 12 - new Date().getUTCHours();
   return ahead < 0 ? `Etc/GMT+${-ahead}` : `Etc/GMT-${ahead}`;
 }
 
-it("runs a daily setup on one of the user's machines, and names it on the other", async () => {
+it("runs a daily setup on only one of the user's machines, and reports that on the other", async () => {
   const other = await openMachine();
   answerWith([{ match: quoteOf("guide"), delayMs: 60_000 }]);
   addFile("guide", GOOGLE_DOCUMENT, quoteOf("guide"));
@@ -262,7 +262,7 @@ it("runs a daily setup on one of the user's machines, and names it on the other"
   await first.server.ended;
 });
 
-it("judges each entry of a project once, and moves the client's facts to the client", async () => {
+it("checks each entry of a project once, and moves facts about the client to the client", async () => {
   const ids = Array.from({ length: 120 }, (_, index) => `entry-${index}`);
   cloud.brains.memories.set(
     "shop",

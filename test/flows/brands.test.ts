@@ -27,7 +27,7 @@ async function openSettings(page: Page, section: string, tab: string): Promise<v
   await dialog(page).getByRole("button", { name: tab, exact: true }).click();
 }
 
-it("writes the organization's brand for the agents, and lets a team look after its clients' brands", async () => {
+it("writes the organization's brand to a file for agents, and lets the team edit its clients' brands", async () => {
   const { place, cloud, serve } = await openCowork();
   cloud.brand.row = {
     company_name: "Acme Tools Ltd",
@@ -62,7 +62,7 @@ it("writes the organization's brand for the agents, and lets a team look after i
     .getByText(/^Written to .* Your previous file was saved as branding\.yml\.before-voxbury\.$/)
     .waitFor();
 
-  // The next chip run has the voice beside it.
+  // The next chip run gets files with the brand and its voice.
   cloud.registry.chips = [{ id: "plan", family: "marketing", label: "Plan", version: 1, hasSkill: true }];
   cloud.registry.versions.set("plan@1", [{ path: "SKILL.md", content: "How to plan." }]);
   await api.coworker.runChip.mutate({ chipId: "plan", request: "A plan" });
@@ -74,7 +74,7 @@ it("writes the organization's brand for the agents, and lets a team look after i
   );
   expect(existsSync(join(runDir, "brand/branding.yml"))).toBe(true);
 
-  // Two people write about one client.
+  // Two people edit the same client.
   await button(page, "Client brands").click();
   await page.getByText("No brand profiles yet.").waitFor();
   await button(page, "+ New client").click();
@@ -107,13 +107,13 @@ async function openMember(cloud: TeamCloud, token: string): Promise<Page> {
   const place = openPlace();
   const settings = { enabled: true, workersUrl: cloud.url, apiToken: token };
   await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
-  // With a project, nobody is shown their first steps.
+  // Without a project, the page would open the first steps.
   await runProgram(place, ["add", await makeRepo({ place })]);
   const { url } = await startServer(place);
   return openPage(url);
 }
 
-it("turns a part of the app off for everyone, which no member can undo", async () => {
+it("turns a feature off for everyone, and no member can undo that", async () => {
   const cloud = await openTeamCloud();
   cloud.tokens.add("colleague");
   cloud.handle("GET /api/whoami", ({ token }) => ({
@@ -142,7 +142,7 @@ it("turns a part of the app off for everyone, which no member can undo", async (
   await button(admin, "Turn off for everyone: Lab").focus();
   await admin.keyboard.press("Enter");
   await admin.getByText("Off for the organization").waitFor();
-  // The button that was pressed still has the focus, and undoes it.
+  // The button that was pressed keeps the focus, and now undoes the change.
   expect(await admin.evaluate(() => document.activeElement?.textContent)).toBe("Turn on for everyone");
   expect(await entries(admin)).not.toContain("Lab");
 
@@ -158,6 +158,6 @@ it("turns a part of the app off for everyone, which no member can undo", async (
   await colleague.keyboard.press("Escape");
   await button(colleague, "Inbox").waitFor({ state: "detached" });
   expect(await entries(colleague)).not.toContain("Lab");
-  // Only for themselves.
+  // A member's own choice doesn't change the organization's.
   expect(cloud.features.map(({ orgEnabled }) => orgEnabled)).toEqual([false, true]);
 });

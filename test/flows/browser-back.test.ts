@@ -11,12 +11,13 @@ const dialog = (page: Page) => page.getByRole("dialog");
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).first();
 const title = (page: Page) => page.getByRole("textbox", { name: "Title" });
 
-/** The page in a shown window, and somebody who presses the browser's own key for Back. */
+/** Opens the page in a visible window, where tests can press the browser's own key for Back. */
 async function openWindow(site: Site, mode: string) {
   const { url } = await startServer(site.place);
   const before = `${url}/api/health`;
   const { page, screen } = await openShownBrowser(before);
-  // An address that is asked for before the first one is there takes its place, and Back would lead nowhere.
+  // If the next address is requested before the first one has loaded, it replaces the first in the history, and Back
+  // would lead nowhere.
   await page.waitForURL(before);
   await page.goto(url);
   await page.evaluate((shown) => {
@@ -28,8 +29,8 @@ async function openWindow(site: Site, mode: string) {
   const at = async () => (await browser.send("Page.getNavigationHistory")).currentIndex;
   const first = await at();
   const back = async () => {
-    // After each Back the page takes a moment to stand above its first entry again. The browser knows of that last, and
-    // passes over a key until then.
+    // After each Back, the page adds an entry to the history again. The browser ignores the key until it knows that
+    // entry.
     await expect.poll(at).toBe(first + 1);
     await screen.press("alt+Left");
   };
@@ -37,7 +38,7 @@ async function openWindow(site: Site, mode: string) {
     page,
     api: apiOf({ url }),
     back,
-    /** Each press closes one of them. */
+    /** Checks that each press closes one of these, in this order. */
     async closes(...shown: Locator[]) {
       for (const part of shown) {
         await part.waitFor();
@@ -45,7 +46,7 @@ async function openWindow(site: Site, mode: string) {
         await part.waitFor({ state: "detached" });
       }
     },
-    /** With nothing open, one press is enough. */
+    /** Checks that one press leaves the page while nothing is open. */
     async leaves() {
       await back();
       await expect.poll(() => page.url()).toContain("/api/health");
@@ -55,7 +56,7 @@ async function openWindow(site: Site, mode: string) {
   };
 }
 
-it("closes one thing with each press of the browser's Back, and leaves a board where nothing is open", async () => {
+it("closes one thing with each press of the browser's Back, and then leaves the page", async () => {
   const site = await openSite();
   await site.addCard({ title: "Round VAT" });
   const { page, closes, leaves } = await openWindow(site, "dev");
@@ -80,7 +81,7 @@ it("closes one thing with each press of the browser's Back, and leaves a board w
   }
 });
 
-it("goes the way of the screen's own button, with its questions", async () => {
+it("does the same as the screen's own back button, and asks the same questions", async () => {
   const site = await openSite();
   writeFileSync(join(site.repo, "notes.txt"), "one\n");
   const { page, api, back, closes, leaves } = await openWindow(site, "focus");
@@ -93,7 +94,7 @@ it("goes the way of the screen's own button, with its questions", async () => {
   await button(page, "Open Checkout").click();
   await button(page, "notes.txt").press("Enter");
   await page.getByRole("textbox", { name: "Code editor" }).pressSequentially("typed ");
-  // In the editor the same key moves the caret. Elsewhere it isn't that of an arrow.
+  // In the editor, Alt+Left moves the caret. Everywhere else it goes back, even on controls that use the arrow keys.
   const edge = page.getByRole("separator", { name: /resize/ }).first();
   for (const place of [button(page, "notes.txt"), edge, page.getByRole("tab", { name: /notes/ })]) {
     await place.focus();

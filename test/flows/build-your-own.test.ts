@@ -19,11 +19,11 @@ const MANIFEST = {
   tools: ["Read", "Write"],
 };
 
-/** What the stand-in agent is asked for when the chip is tried. */
+/** The request that the stand-in agent gets when the user tests the chip. */
 const requestFor = (client: string) =>
   `For ${client}\nwrite: output/result.md # Hello\nwrite: output/notes.docx x\nreply: Written.`;
 
-/** What the stand-in agent writes when it is asked for a package. */
+/** The instructions that make the stand-in agent write a chip package. */
 const packageOrders = (skill: string, more: Record<string, unknown> = {}) =>
   [
     `write: output/chip/chip.json ${JSON.stringify({ ...MANIFEST, ...more }).replaceAll("\\n", "\\\\n")}`,
@@ -31,7 +31,7 @@ const packageOrders = (skill: string, more: Record<string, unknown> = {}) =>
     "reply: Try it.",
   ].join("\n");
 
-it("makes a chip of a card's session, tries it, and hands it to the reviewers over a restart", async () => {
+it("turns a card's session into a chip, tests it, and submits it for review even after a crash", async () => {
   const site = await openSite();
   const cloud = await openTeamCloud();
   const { drafts } = cloud.registry;
@@ -80,7 +80,7 @@ it("makes a chip of a card's session, tries it, and hands it to the reviewers ov
     { current: true, leftOut: [{ path: "notes.docx", reason: "the reviewer can't open this type of file" }] },
   ]);
   await tell(packageOrders("Say hello twice."));
-  // Its files come one after the other, and the first is the same as before.
+  // The agent writes the files one after the other, and the first one hasn't changed.
   await eventually(state).toMatchObject({ pkg: { files: [{ content: "Say hello twice.\n" }] } });
   expect((await state()).testRuns).toMatchObject([{ current: false }]);
   expect(await submit()).toMatch(/^Run a test of the current version first/);
@@ -89,7 +89,7 @@ it("makes a chip of a card's session, tries it, and hands it to the reviewers ov
 
   await crash();
   ({ api } = await site.serve());
-  // The registry stores the draft, and then nothing comes back from it.
+  // The registry stores the draft, but then Plenara gets no answer from it.
   drafts.losesNextAnswer = true;
   let answerAgain: (() => void) | undefined;
   cloud.handle("PUT /api/capabilities/*/draft", () => {

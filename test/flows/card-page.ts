@@ -15,7 +15,7 @@ export const servedCard = {
 
 const other = { ...servedCard, id: "c2", title: "Write the manual" };
 
-/** What a card's screen asks, answered as by a server where nothing is set up. */
+/** The answers that a card's screen needs, as from a server on which nothing is set up. */
 export const cardAnswers: Record<string, ProcedureAnswer> = {
   "board.getCards": () => [servedCard, other],
   "board.getColumns": () => [{ id: "backlog", title: "Backlog", position: 0 }],
@@ -40,7 +40,7 @@ export const cardAnswers: Record<string, ProcedureAnswer> = {
   "time.cardDestinations": () => null,
 };
 
-/** Serves the built page with one open card, and another one beside it. */
+/** Serves the built page with two cards, and opens the first one. */
 export async function openServedCard(
   changed: Record<string, ProcedureAnswer> = {},
   { fields = {}, ...options }: PageOptions & { fields?: object } = {},

@@ -11,7 +11,7 @@ import { openBoard } from "./terminal-page.js";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
-it("sends a comment, and keeps what is typed meanwhile and what can't be sent", async () => {
+it("sends a comment, and keeps text that was typed meanwhile or couldn't be sent", async () => {
   let answer: () => unknown = () => {};
   const { site, page } = await openServedCard({
     "board.addComment": () => new Promise((done) => (answer = () => done({ id: 1 }))),
@@ -65,7 +65,7 @@ it("shows Hebrew titles and comments in the order in which they are read", async
   expect(await pricesAsRead(page.getByText(HEBREW_OFFER))).toEqual(["900", "1,500"]);
 });
 
-it("hands a client's threads to the agent", async () => {
+it("sends the selected threads of a client to the agent", async () => {
   const createdAt = new Date(Date.now() - 60_000).toISOString();
   const thread = (id: string, part = {}) => ({
     ...{ id, thread_root_id: null, status: "active", author_kind: "client", author_name: "Cleo" },
@@ -96,7 +96,7 @@ it("hands a client's threads to the agent", async () => {
   await page.getByText("2 threads selected").waitFor();
   const reply = page.getByPlaceholder("Reply as the team").first();
   await reply.fill("On ");
-  // A colleague resolves it in the middle of the answer.
+  // A colleague resolves the thread while the user writes a reply.
   comments[0] = thread("t1", { status: "resolved" });
   await page.clock.fastForward(11_000);
   await page.getByText("2 threads selected").waitFor({ state: "detached" });
@@ -112,14 +112,14 @@ it("hands a client's threads to the agent", async () => {
   await page.getByText("1 thread selected").waitFor();
   await button(page, "Apply with Claude").click();
   await page.getByText("Started a revision session for 1 thread.").waitFor();
-  // Back to where the agent works.
+  // The page returns to the tab where the agent works.
   await page.getByRole("textbox", { name: "Prompt" }).waitFor();
   const inputOf = (name: string) => site.calls.find(({ procedure }) => procedure === name)?.input;
   expect(inputOf("review.reply")).toMatchObject({ threadRootId: "t1", clientSlug: "acme", body: "On it" });
   expect(inputOf("review.applyThreads")).toMatchObject({ designCardId: "c1", version: 2, threadIds: ["t2"] });
 });
 
-it("shows what was written on the versions before, also what is closed", async () => {
+it("shows the comments on earlier versions, including resolved ones", async () => {
   const thread = (version: number, status: string, body: string) => ({
     ...{ id: `t${version}`, thread_root_id: null, status, author_kind: "client", author_name: "Cleo" },
     ...{ created_at: new Date().toISOString(), body, design_card_id: "c1", version, client_slug: "bolt" },
@@ -148,7 +148,7 @@ it("shows what was written on the versions before, also what is closed", async (
   await page.getByText("No client feedback threads yet on v3.").waitFor();
 });
 
-it("publishes a design, by keyboard, and without the shared repository when it may", async () => {
+it("publishes a design by keyboard, and keeps the typed fields if that is refused", async () => {
   const refusal =
     "This design did not reach the shared repo, so it was not published: you may not write to it.";
   const { site, page } = await openServedCard(
@@ -192,12 +192,12 @@ it("publishes a design, by keyboard, and without the shared repository when it m
     clientName: "Äcme",
     publishWithoutRepo: false,
   });
-  // The client keeps the password that others have set, unless somebody says otherwise.
+  // Without a choice, the client keeps the password that is already set.
   expect(sent[0]).not.toHaveProperty("reviewPassword");
-  // Blank would leave the client's password as it is.
+  // The dialog must still have the typed password, because an empty field would keep the client's old one.
   await button(page, "Republish").click();
   expect(await dialog.getByLabel("Review password").inputValue()).toBe("secret");
-  // It is the one of this client, also when it was typed anew and refused with the rest.
+  // The typed password is only for this client, even if publishing was refused. Another client's field is empty.
   await dialog.getByLabel("Review password").fill("sesame");
   await title.press("Enter");
   await expect.poll(() => published().length).toBe(3);
@@ -212,7 +212,7 @@ it("publishes a design, by keyboard, and without the shared repository when it m
   expect(await dialog.getByLabel("Review password").inputValue()).toBe("");
 });
 
-it("shows a design's pages, and gives the link on which its client comments", async () => {
+it("previews a design's pages, and copies the link where its client can comment", async () => {
   const { page } = await openServedCard(
     {
       "project.get": (input) => ({ ...Object(cardAnswers["project.get"]?.(input)), name: "Vediza DAV" }),
@@ -243,7 +243,7 @@ it("shows a design's pages, and gives the link on which its client comments", as
   expect((await pages).url()).toMatch(/\/c1\/output\/acme\/index\.html$/);
 });
 
-it("leads from a client's comment to the card that has the design, unless that is gone", async () => {
+it("links from a client's comment to the design's card, unless that was deleted", async () => {
   const notes = (designCardId: string) => JSON.stringify({ designLink: { designCardId, version: 1 } });
   const cards = new Map([
     ["c1", { ...servedCard, notes: notes("c2") }],
@@ -261,7 +261,7 @@ it("leads from a client's comment to the card that has the design, unless that i
     expect(await button(page, name).count()).toBe(0);
 });
 
-it("leaves the card its room in a narrow window", async () => {
+it("leaves enough room for the card in a narrow window", async () => {
   const { page } = await openServedCard({}, { viewport: { width: 700, height: 900 } });
   const title = (name: string) => page.getByRole("heading", { name, exact: true, level: 2 });
   const other = page.getByRole("navigation", { name: "Tasks" }).getByText("Write the manual");
@@ -276,7 +276,7 @@ it("leaves the card its room in a narrow window", async () => {
   await other.waitFor({ state: "detached" });
   await button(page, "Show Changes").click();
   await button(page, "Last Turn").waitFor();
-  // Nothing of the card lies under its changes.
+  // The click fails if the changes cover the card.
   await button(page, "Comments").click();
 });
 
@@ -299,7 +299,7 @@ it("shows a question together with its choices in a window of 720 by 450 pixels"
   await expect.poll(placeOf).toEqual({ isInSight: true, hasLines: true });
 });
 
-it("tells wherever it shows that its agent waits, and where its work is", async () => {
+it("shows everywhere that the card's agent needs input, and links to its branch", async () => {
   const now = new Date().toISOString();
   const [{ id: projectSlug = "" } = {}] = frameProjects;
   const state = { state: "running", needsInput: true, startedAt: now, updatedAt: now };
@@ -351,7 +351,7 @@ it("tells wherever it shows that its agent waits, and where its work is", async 
   expect(await row.textContent()).not.toMatch(/running/);
 });
 
-it("keeps what somebody reads of a card's changes in its place while the agent goes on", async () => {
+it("keeps the scroll position in a card's changes while the agent keeps working", async () => {
   const added = (path: string, lines: readonly string[]) =>
     [
       ...[`diff --git a/${path} b/${path}`, "new file mode 100644", "--- /dev/null", `+++ b/${path}`],
@@ -371,7 +371,7 @@ it("keeps what somebody reads of a card's changes in its place while the agent g
   const panel = page.getByRole("region", { name: "This card" });
   await panel.getByText("+131").waitFor();
   await panel.getByText("+hidden", { exact: true }).waitFor();
-  // The files are one stop for the keyboard, and arrows go from one to the next.
+  // Tab reaches the list of files, and the arrow keys move between them.
   await panel.focus();
   for (const key of ["Tab", "ArrowDown", "Enter"]) await page.keyboard.press(key);
   await panel.getByText("+hidden", { exact: true }).waitFor({ state: "detached" });
@@ -388,7 +388,7 @@ it("keeps what somebody reads of a card's changes in its place while the agent g
   await expect.poll(topOf).toBe(top);
   expect(await panel.getByText("hidden").count()).toBe(0);
 
-  // Only the first file goes on, far above.
+  // Only the first file keeps growing, far above the visible part.
   for (const count of [75, 80, 85]) {
     answer = work(linesOf("first", count), [...linesOf("new", 15), ...linesOf("second", 80)]);
     await page.clock.fastForward(6_000);
@@ -400,7 +400,7 @@ it("keeps what somebody reads of a card's changes in its place while the agent g
   }
 });
 
-it("marks no closing tag whose beginning a card's changes leave out", async () => {
+it("doesn't mark a closing tag as wrong if the card's changes leave out its opening tag", async () => {
   const lines = [" </section>", "-<p>189 €</p>", "+<p>199 €</p>", ""];
   const diff = ["diff --git a/a.html b/a.html", "--- a/a.html", "+++ b/a.html", "@@ -9,2 +9,2 @@", ...lines];
   const counts = { changedFiles: 1, insertions: 1, deletions: 1 };
@@ -413,7 +413,7 @@ it("marks no closing tag whose beginning a card's changes leave out", async () =
   expect(await tag.evaluate((one) => getComputedStyle(one).backgroundColor)).toBe("rgba(0, 0, 0, 0)");
 });
 
-it("tells why there are no commits to see", async () => {
+it("explains why no commits can be shown", async () => {
   const refuse = () => {
     throw new Error("The folder is away");
   };
@@ -428,7 +428,7 @@ it("tells why there are no commits to see", async () => {
   await commits.getByText("No commits found").waitFor();
 });
 
-it("leads from the comments of all projects to their cards", async () => {
+it("links the comments of all projects to their cards", async () => {
   const comment = (id: number, part = {}) => ({
     ...{ id, body: `Words ${id}`, created_at: new Date().toISOString(), author_name: "Cleo" },
     ...{ project_slug: "site", project_name: "Site", card_id: "c1", card_title: "Homepage", ...part },
@@ -453,14 +453,14 @@ it("leads from the comments of all projects to their cards", async () => {
   await expect
     .poll(() => site.calls.findLast(({ procedure }) => procedure === "board.getCard")?.input)
     .toMatchObject({ cardId: "c9" });
-  // Others in the team have projects that this machine has not.
+  // Colleagues may have projects that don't exist on this machine.
   await page
     .getByRole("region", { name: "Card", exact: true })
     .getByText(/not found/)
     .waitFor();
 });
 
-it("shows a card's files and neighbours, and what happened in the repository", async () => {
+it("shows a card's files, dependencies and changes, and the repository's commits", async () => {
   const site = await openSite();
   const id = await site.addCard();
   await site.addCard({ title: "Write the manual" });
@@ -509,7 +509,7 @@ it("shows a card's files and neighbours, and what happened in the repository", a
   await page.getByText("Write the manual").first().waitFor();
 });
 
-it("takes one name for each press of a key, however long it is held", async () => {
+it("adds or removes one assignee for each key press, even if the key is held", async () => {
   const stored = { assignee: "" };
   const names = ["Ann", "Ben", "Cleo"];
   const { page } = await openServedCard(
@@ -545,7 +545,7 @@ it("takes one name for each press of a key, however long it is held", async () =
   await expect.poll(() => stored.assignee).toBe("Ann");
 });
 
-it("says before a start that nothing can be undone in a folder without git", async () => {
+it("warns before a start that changes in a folder without git can't be undone", async () => {
   const shape = { kind: "none", withoutWorktrees: "This folder isn't kept with git" };
   const answers = { "project.repoShape": () => ({ ...shape, repos: [], branches: {}, defaults: {} }) };
   const { page } = await openServedCard(answers, { fields: { isolation: "direct" } });

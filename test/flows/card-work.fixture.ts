@@ -8,18 +8,18 @@ import { createServerContext, type OpenedContext } from "../../server/boot/creat
 import { auditSettled } from "../../server/store/cloud/audit.js";
 import { git, makeRepo, openPlace, type Place } from "../bench/index.js";
 
-/** A project in a place of its own, whose repositories have a remote, and which pushes what it completes. */
+/** A project in its own place. Its repositories have a remote, and completed work is pushed there. */
 export interface CardPlace {
   place: Place;
   ctx: OpenedContext;
   /** The project's folder. */
   folder: string;
   slug: string;
-  /** Adds a card in Review whose agent is gone, with its worktree or in the project's own folder. */
+  /** Adds a card in Review whose agent has exited. The card has a worktree or works in the project's own folder. */
   leave(isolation?: Isolation): Promise<{ id: string; workspace: string }>;
 }
 
-/** Inside the test's process, for functions that complete cards. */
+/** Opens the project in the test's own process, so that tests can call functions that complete cards. */
 export async function openCardPlace(repos: readonly string[] = []): Promise<CardPlace> {
   const place = openPlace({ apply: true });
   const folder = join(place.root, "shop");
@@ -54,14 +54,17 @@ export async function openCardPlace(repos: readonly string[] = []): Promise<Card
   };
 }
 
-/** Asked in the background after each completion: on a busy machine the stand-in would outlast the test. */
+/**
+ * Plenara runs docker in the background after each completion. On a busy machine, the usual stand-in would outlast the
+ * test.
+ */
 async function emptyDocker({ binDir }: Place): Promise<void> {
   const path = join(binDir, "docker");
   await rm(path, { force: true });
   await writeFile(path, "#!/bin/sh\n", { mode: 0o755 });
 }
 
-/** Another clone of a repository's remote, where somebody else works. */
+/** Creates another clone of a repository's remote, for a colleague. */
 export async function colleagueOf(place: Place, repo: string): Promise<string> {
   const clone = join(place.tmpDir, "colleague");
   await git(place.tmpDir, "clone", "--quiet", await git(repo, "remote", "get-url", "origin"), clone);

@@ -1,7 +1,7 @@
 import { createServerContext } from "../../server/boot/create-server-context.js";
 import { loadConfig } from "../../server/store/config.js";
 
-/** Adds cards as other programs do that work on a board, and tells the id of each once it is stored. */
+/** Adds cards to a board from a separate process, and prints each card's id once it is stored. */
 const [project = "", count = ""] = process.argv.slice(2);
 const board = await createServerContext(await loadConfig()).getBoardManager(project);
 for (let i = 0; i < Number(count); i++) {

@@ -6,7 +6,7 @@ import { agentEvent, apiOf, type PageOptions, releaseAgent, startServer } from "
 import { openSite, startsOf } from "./session-server.js";
 import { openBoard, openProject } from "./terminal-page.js";
 
-/** Opens the board of a project with two cards, and the first of them. */
+/** Opens the board of a project with two cards, and then the first card. */
 async function openCard(options: PageOptions = {}) {
   const site = await openSite();
   const id = await site.addCard();
@@ -30,7 +30,7 @@ async function terminalShows(page: Page, wanted: string | RegExp): Promise<void>
     .toEqual(expect.stringMatching(wanted));
 }
 
-it("goes from its prompt to a refused completion, which finds the user at the next card", async () => {
+it("runs a card from its prompt to a refused completion, and reports that while the user is on the next card", async () => {
   const { site, api, id, page } = await openCard();
   const prompt = "write: new.txt words\nask: Which one? | Red | Blue\nuntil: never";
   await promptField(page).fill(prompt);
@@ -56,7 +56,7 @@ it("goes from its prompt to a refused completion, which finds the user at the ne
   await button(page, "Resume").click();
   await button(page, "Pause").waitFor();
   expect(startsOf(site.place)).toHaveLength(2);
-  // While it works the page would ask first.
+  // If the agent were still working, the page would ask before completing the card.
   const isAtWork = async () =>
     (await site.record(id))?.turn === "open" ||
     (await api.session.isWorking.query({ slug: "site", taskId: id }));
@@ -70,7 +70,7 @@ it("goes from its prompt to a refused completion, which finds the user at the ne
   expect(await title(page, "Write the manual").isVisible()).toBe(true);
 });
 
-it("tells what it can't take, and keeps it until it can", async () => {
+it("explains what can't be uploaded or saved, and saves the prompt once that is possible", async () => {
   const { site, id, page } = await openCard({ expectErrors: ["500 (Internal Server Error)"] });
   await promptField(page).evaluate((field) => {
     const dataTransfer = new DataTransfer();
@@ -88,14 +88,14 @@ it("tells what it can't take, and keeps it until it can", async () => {
   await button(page, "← Back to board").click();
   await page.getByText(/The prompt of "Fix the login" could not be saved/).waitFor();
   writeFileSync(board, stored);
-  // The page's own next try, as the card is left, can be faster than the press.
+  // Leaving the card makes the page try again by itself, which can be faster than this click.
   await button(page, "Try again")
     .click({ timeout: 5_000 })
     .catch(() => {});
   await expect.poll(async () => (await site.card(id))?.prompt).toBe("Precious");
 });
 
-it("keeps the last of quick choices, and the last words of a page that closes", async () => {
+it("stores the last of several quick choices, and the prompt of a page that closes", async () => {
   const { site, id, page } = await openCard();
   const isOn = () => page.getByLabel("Move to Review when idle").isChecked();
   for (const name of ["Move to Review when idle", "Auto-commit progress", "Move to Review when idle"]) {
@@ -104,7 +104,7 @@ it("keeps the last of quick choices, and the last words of a page that closes", 
   await page.getByLabel("Move to Review when idle").click();
   await expect.poll(async () => site.card(id)).toMatchObject({ autoReview: false, autoCommit: true });
   expect(await isOn()).toBe(false);
-  // Far more than a browser lets outlive its page.
+  // Far more than a browser still sends after its page is closed.
   const prompt = "Last words. ".repeat(50_000);
   await promptField(page).evaluate((field: HTMLTextAreaElement, text) => {
     field.value = text;
@@ -114,7 +114,7 @@ it("keeps the last of quick choices, and the last words of a page that closes", 
   await expect.poll(async () => (await site.card(id))?.prompt, { timeout: 30_000 }).toBe(prompt);
 });
 
-it("leaves the keyboard to its place on the board, wherever its agent puts it, and not to the agent below", async () => {
+it("keeps the focus on the card when its agent moves it, and not in the terminal below", async () => {
   const { site, api, id, page } = await openCard();
   const isFocused = (card: Locator) => card.evaluate((element) => element === document.activeElement);
   const cardIn = (column: string) =>
@@ -135,10 +135,10 @@ it("leaves the keyboard to its place on the board, wherever its agent puts it, a
   await expect.poll(() => isFocused(cardIn("Backlog"))).toBe(true);
 });
 
-it("brings the texts of two windows together, and shows both where that can't be, also after a reload", async () => {
+it("merges the prompts of two windows, or shows both if it can't, even after a reload", async () => {
   const { site, api, id, page } = await openCard();
   const prompt = async () => (await site.card(id))?.prompt;
-  /** What is typed here reaches the server after what another window has sent. */
+  /** Makes the text of this page reach the server after the text of another window. */
   const typeBoth = async (mine: string, theirs: string) => {
     let release = () => {};
     const held = new Promise<void>((done) => {
@@ -172,7 +172,7 @@ it("brings the texts of two windows together, and shows both where that can't be
   await expect.poll(() => clash.count()).toBe(0);
 });
 
-it("leaves the caret where it is, and selects nothing, when others write before and behind it", async () => {
+it("keeps the caret in place when another window changes the text around it", async () => {
   const { site, api, id, page } = await openCard();
   const prompt = async () => (await site.card(id))?.prompt;
   await promptField(page).fill("First\nMine \nLast");

@@ -7,7 +7,7 @@ import { findChip } from "../../server/cowork/chips/run/chip.js";
 import { ensureCoworkerSkills } from "../../server/cowork/chips/skills/run-options.js";
 import { openPlace, openTeamCloud, runProgram } from "../bench/index.js";
 
-it("fills an empty registry with the skills that ship with the app, and only when told to", async () => {
+it("fills an empty registry with the app's own skills, but only with `--apply`", async () => {
   const place = openPlace({ apply: true });
   const cloud = await openTeamCloud();
   const { registry } = cloud;
@@ -23,7 +23,7 @@ it("fills an empty registry with the skills that ship with the app, and only whe
   const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
   await run("config", "set", "cloud", JSON.stringify(settings));
 
-  // On a machine where no agent has written anything yet, and where one has.
+  // The result is the same before and after the skills are copied to this machine.
   const both = /^marketing: 1 captured, 0.*\nproposals: 11 captured, 0/;
   expect(await run("capabilities-seed")).toEqual([0, expect.stringMatching(both), ""]);
   await ensureCoworkerSkills(defaultConfig());
@@ -36,7 +36,7 @@ it("fills an empty registry with the skills that ship with the app, and only whe
   ]);
   expect(registry.versions.get("project-architect@1")).toMatchObject([{ path: "SKILL.md" }]);
   expect(registry.chips).toHaveLength(12);
-  // A document has no skill of its own, and is written with the one of its family.
+  // The chip for a document has no skill of its own. It uses the skill of its family.
   const shared = [{ id: "project-architect", version: 1 }];
   expect(await findChip(new CapabilityClient(cloud.url, cloud.token), "sow")).toMatchObject({
     dependsOn: shared,

@@ -12,7 +12,7 @@ import {
   type TeamCloud,
 } from "../bench/index.js";
 
-/** Somebody of the team, with a machine and a token of their own. */
+/** A team member with their own machine and token. */
 export interface Member {
   place: Place;
   server: RunningServer;
@@ -24,7 +24,7 @@ export interface MemberRights {
   canPlatformChips?: boolean;
 }
 
-/** A cloud that knows each member's rights. */
+/** Opens a team cloud that knows each member's rights. */
 export async function openChipTeam() {
   const cloud = await openTeamCloud();
   const members = new Map<string, MemberRights>();
@@ -37,7 +37,7 @@ export async function openChipTeam() {
     const place = openPlace();
     const settings = { enabled: true, workersUrl: cloud.url, apiToken: name };
     await runProgram(place, ["config", "set", "cloud", JSON.stringify(settings)]);
-    // A page without any project opens with its own wizard.
+    // Without a project, the page would open the first steps.
     await runProgram(place, ["add", await makeRepo({ place, at: `${place.home}/shop` })]);
     const server = await startServer(place);
     const page = await openPage(server.url, options);
@@ -53,7 +53,7 @@ export async function openAdmin(page: Page): Promise<void> {
   await page.getByRole("button", { name: "Chips", exact: true }).click();
 }
 
-/** A published chip of the organization. */
+/** Adds a published chip of the organization. */
 export function addChip({ registry }: TeamCloud, id: string, more: Record<string, unknown> = {}): void {
   const label = `${id[0]?.toUpperCase()}${id.slice(1)}`;
   const facts = { groupId: "seo", version: 1, orgId: "org-1", enabled: true, hasSkill: true };

@@ -18,7 +18,7 @@ async function openWindow(url: string, beside?: Page): Promise<Page> {
   return page;
 }
 
-/** A chip that asks for dates and files, and can show a preview. */
+/** Publishes a chip that asks for dates and files, and can show a preview. */
 function publish({ registry }: CoworkSite["cloud"]): void {
   registry.chips = [
     {
@@ -35,7 +35,7 @@ function publish({ registry }: CoworkSite["cloud"]): void {
   registry.samples.set("report", { summary: "until: looked\nwrite: output/result.md # Bakery", input: {} });
 }
 
-it("runs a chip from its form while its preview is made, and brings the result as a PDF or a document", async () => {
+it("runs a chip from its form during its preview, and saves the result as a PDF or document", async () => {
   const site = await openCowork();
   const { place, cloud } = site;
   publish(cloud);
@@ -94,7 +94,7 @@ it("runs a chip from its form while its preview is made, and brings the result a
   expect(await docxText(readFileSync(await download.path()))).toContain("All good.");
 });
 
-it("takes a finished result into a Word file and a Google Doc, and keeps it whole", async () => {
+it("exports a finished result to Word and Google Docs without changing it", async () => {
   const { place, serve } = await openCowork();
   const at = "2026-11-30T10:00:00.000Z";
   const body = "One\n\n- two\n- three";
@@ -108,7 +108,7 @@ it("takes a finished result into a Word file and a Google Doc, and keeps it whol
   const first = await openWindow(url);
   const second = await openWindow(url, first);
   for (const page of [first, second]) {
-    // Among the active ones it would be gone once it is exported.
+    // The list of active work hides a result once it is exported.
     await button(page, "All 1").click();
     await work(page, "Plan").click();
   }

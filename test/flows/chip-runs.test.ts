@@ -53,7 +53,7 @@ const request = (client: string, format = "google-doc", destination = "google-dr
   result: { format, destination },
 });
 
-it("runs a chip in a folder of its own, shut in, and takes its result to Google or into a Word file", async () => {
+it("runs a chip isolated in its own folder, and saves its result to Google Drive or as a Word file", async () => {
   const site = await openCowork();
   publish(site);
   const { place, serve } = site;
@@ -99,10 +99,10 @@ it("runs a chip in a folder of its own, shut in, and takes its result to Google 
   const local = await api.coworker.deliverRunResult.mutate({ itemId });
   expect(local).toEqual({ kind: "docx", path: join(place.worktreeDir, first.cardId, "output/plan.docx") });
 
-  // The next client's run must begin with nothing of this one.
+  // The next client's run must not see anything of this one.
   const before = await api.coworker.sessionTranscript.query(first);
   await api.session.approve.mutate({ slug: first.slug, taskId: first.cardId });
-  // What it was given stays beside its result, for whoever goes on with it.
+  // The run's input stays next to its result, so that somebody can continue the work.
   expect(existsSync(runDir)).toBe(true);
   publish(site, { briefGuidance: "run: ls -R > listing.txt\nreply: Looked." });
   const second = await api.coworker.runChip.mutate(request("Bob"));
@@ -110,7 +110,8 @@ it("runs a chip in a folder of its own, shut in, and takes its result to Google 
   const listing = readFileSync(join(place.worktreeDir, second.cardId, "listing.txt"), "utf8");
   expect(listing).not.toContain("result.html");
 
-  // Upkeep and the command both remove worktrees of completed cards; these are all that is left of a run.
+  // The command removes the worktrees of completed cards, like the maintenance does. It must keep those that hold the
+  // only copy of a result.
   expect((await runProgram(place, ["worktrees", "--apply"])).stdout).toContain(
     "(is all there is of a result",
   );
@@ -123,7 +124,7 @@ it("runs a chip in a folder of its own, shut in, and takes its result to Google 
   expect(Buffer.from(bytes, "base64").toString()).toContain("<h1>Plan</h1>");
 });
 
-it("leaves nothing of a chip that can't run", async () => {
+it("leaves nothing behind if a chip can't run", async () => {
   const site = await openCowork();
   const { cloud, place } = site;
   const { api } = await site.serve();
@@ -150,7 +151,7 @@ it("leaves nothing of a chip that can't run", async () => {
   expect(existsSync(runs) ? readdirSync(runs) : []).toEqual([]);
 });
 
-it("makes a chip's preview on one machine, and leaves nothing of the run", async () => {
+it("makes a chip's preview on only one machine, and deletes the run afterwards", async () => {
   const site = await openCowork();
   publish(site);
   const { registry } = site.cloud;
@@ -171,7 +172,7 @@ it("makes a chip's preview on one machine, and leaves nothing of the run", async
     await eventually(() => readdirSync(join(place.dataDir, folder))).toEqual([]);
   }
 
-  // Stopped at it, the server gives the claim back: no other machine could ever make the preview.
+  // If the server stops meanwhile, it releases its claim. Otherwise no other machine could ever make the preview.
   publish(site, { briefGuidance: "until: never" });
   await api.capabilities.makePreview.mutate({ id: "plan" });
   await eventually(() => agentLog(place.agentDir).filter(({ verb }) => verb === "until")).toHaveLength(2);
@@ -179,7 +180,7 @@ it("makes a chip's preview on one machine, and leaves nothing of the run", async
   expect(registry.failedPreviews).toEqual(["plan"]);
   expect(readdirSync(join(place.dataDir, "chip-runs"))).toEqual([]);
 
-  // One that is killed can't, so the next one does.
+  // A killed server can't release its claim, so the next one does.
   const killed = await site.serve();
   await killed.api.capabilities.makePreview.mutate({ id: "plan" });
   await eventually(() => agentLog(place.agentDir).filter(({ verb }) => verb === "until")).toHaveLength(3);

@@ -10,7 +10,7 @@ const edit = async (page: Page, label: string) => {
   await skill(page).waitFor();
 };
 
-it("revises a chip, whose second reader sends it back before it is published", async () => {
+it("revises a chip that a reviewer sends back before publishing it", async () => {
   const { cloud, open } = await openChipTeam();
   addChip(cloud, "audit");
   const ana = await open("ana", { isAdmin: true });
@@ -67,7 +67,7 @@ it("revises a chip, whose second reader sends it back before it is published", a
   await button(ana.page, "Submit for review").click();
   await expect.poll(() => cloud.registry.drafts.open[0]?.status).toBe("submitted");
 
-  // The text that Bea has before her is not the one that would go out.
+  // Bea is still reading the older text, so she can't publish this one.
   await button(bea.page, "Audit").click();
   await button(bea.page, "Chips").click();
   await button(bea.page, "Read").click();
@@ -83,12 +83,12 @@ it("revises a chip, whose second reader sends it back before it is published", a
   await button(bea.page, "Publish").click();
   await bea.page.getByText("Nothing in flight.").waitFor();
 
-  // Ana's list is as old as her last look.
+  // Ana's page still has its old list.
   await edit(ana.page, "Audit");
   expect(await skill(ana.page).inputValue()).toBe("Later.");
 });
 
-it("leads its author to a new chip that waits for its review", async () => {
+it("reopens the draft of a new chip with all its fields", async () => {
   const { open } = await openChipTeam();
   const { page } = await open("ana", { isAdmin: true });
   await button(page, "New chip").click();
@@ -110,7 +110,7 @@ it("leads its author to a new chip that waits for its review", async () => {
   expect(await page.getByLabel("Description").inputValue()).toBe("All about bread.");
 });
 
-it("loses no text to a second window, a lost answer or a reload", async () => {
+it("keeps typed text despite a second window, a lost response and a reload", async () => {
   const { cloud, open } = await openChipTeam();
   addChip(cloud, "audit");
   const { page, server } = await open("ana", { isAdmin: true });
@@ -121,7 +121,7 @@ it("loses no text to a second window, a lost answer or a reload", async () => {
   await edit(second, "Audit");
   const saved = () => cloud.registry.drafts.open[0]?.files[0]?.content;
 
-  // The registry stores the draft, and then nobody hears of it for a while.
+  // The registry stores the draft, but Plenara gets no response and can't reach it for a while.
   const connect = cloud.replace("GET /api/capabilities/submissions", { drop: true });
   cloud.registry.drafts.losesNextAnswer = true;
   await skill(page).fill("First");
@@ -153,12 +153,12 @@ it("loses no text to a second window, a lost answer or a reload", async () => {
   await mine.waitFor({ state: "detached" });
 });
 
-it("moves, judges and publishes chips by keyboard alone", async () => {
+it("moves, rates and publishes chips by keyboard alone", async () => {
   const { cloud, open } = await openChipTeam();
   for (const id of ["a1", "b2", "c3", "d4", "e5", "f6", "g7"]) addChip(cloud, id);
   const rights = { isAdmin: true, canPlatformChips: false };
   const { page } = await open("ana", rights);
-  /** As somebody gets there who has no pointer. */
+  /** Presses a key until the target has the focus, like a user without a pointer. */
   const walkTo = async (target: Locator, key = "Tab") => {
     await target.waitFor();
     for (let steps = 0; steps < 90; steps += 1) {
@@ -187,14 +187,14 @@ it("moves, judges and publishes chips by keyboard alone", async () => {
   await page.getByText("Submitted for review.").waitFor();
   await walkTo(button(page, "Read"));
   await page.keyboard.press("Enter");
-  // Until the text is there it is no stop.
+  // Tab skips the button until the text is loaded.
   await expect.poll(() => button(page, "Publish").isEnabled()).toBe(true);
   await walkTo(button(page, "Publish"));
   await page.keyboard.press("Enter");
   await page.getByText("Published.").waitFor();
   expect(cloud.registry.versions.get("title-check@1")?.[0]?.content).toBe("Check titles.");
 
-  // Who only looks after the chips of every organization sees those, and moves them past the others.
+  // A user who only manages the chips of all organizations sees no others, and moves chips past the hidden ones.
   Object.assign(rights, { isAdmin: false, canPlatformChips: true });
   for (const chip of cloud.registry.chips) if (/a1|e5/.test(chip.id)) chip.orgId = null;
   await page.reload();

@@ -5,7 +5,7 @@ import { createServerContext } from "../../server/boot/create-server-context.js"
 import { updateConfig } from "../../server/store/config.js";
 import { freePort, isAlive, makeRepo, openPlace, type Place } from "../bench/index.js";
 
-/** A project "site" in a place where any command may start the server, which ends with the place. */
+/** Opens a place with a project "site". Any command may start the server there, which ends with the place. */
 export async function openDesk() {
   const place = openPlace({ apply: true });
   place.onClose(() => endServer(place));
@@ -20,7 +20,7 @@ export async function openDesk() {
   return { place, repo, port, stores, cards: () => board.getCards() };
 }
 
-/** Null when none has been started. */
+/** Returns the server's process id. Null if none was started. */
 export function serverPid(place: Place): number | null {
   try {
     return JSON.parse(readFileSync(join(place.dataDir, "owner.json"), "utf8")).pid;
@@ -29,7 +29,7 @@ export function serverPid(place: Place): number | null {
   }
 }
 
-/** Ends the server as a crash does. */
+/** Kills the server, like a crash. */
 export async function endServer(place: Place): Promise<void> {
   const pid = serverPid(place);
   if (pid === null || !isAlive(pid)) return;

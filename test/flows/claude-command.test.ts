@@ -23,12 +23,12 @@ const promptsIn = (place: Place) =>
 
 const detached = "Detached. The session keeps running. Reattach with the same command.\ncode 0";
 
-/** Runs the command, and shows its exit code in the end. */
+/** Enters the command, and prints its exit code at the end. */
 const claude = (person: Person, words: string) =>
   person.enter(`clear; plenara claude ${words}; echo "code $?"`);
 
 describe("plenara claude", () => {
-  it("shows a new card's agent at work, and leads back to it", async () => {
+  it("attaches to a new card's agent, and later to the same agent again", async () => {
     const { place, repo, cards } = await openDesk();
     const { agentDir } = place;
     const person = await openPerson(place, { cwd: repo });
@@ -56,14 +56,14 @@ describe("plenara claude", () => {
     const end = await person.sees(/code \d/);
     expect(end).toMatch(/Session ended\. Card \w+ is in Review\.\ncode 0/);
 
-    // The conversation goes on.
+    // The agent continues the same conversation.
     await claude(person, 'name="Fix tax" prompt="reply: Here again."');
     await person.sees("● Here again.");
     expect(startsIn(place).at(-1)?.args).toContain("--resume");
     expect(await cards()).toHaveLength(1);
   });
 
-  it("leaves the terminal to the agent when the server dies, and finds both again", async () => {
+  it("keeps the terminal attached if the server dies, and finds the agent again afterwards", async () => {
     const { place, repo } = await openDesk();
     writeFileSync(join(place.home, ".tmux.conf"), "set-option -g prefix C-a\n");
     const person = await openPerson(place, { cwd: repo, env: { LANG: undefined, LC_ALL: "C" } });
@@ -89,7 +89,7 @@ describe("plenara claude", () => {
     expect(second).not.toBe(first);
     expect(startsIn(place)).toHaveLength(1);
 
-    // Neither the server nor the agent lives in the person's window.
+    // Closing the user's terminal ends neither the server nor the agent.
     await person.leave();
     const other = await openPerson(place, { cwd: repo });
     await claude(other, 'name="Fix tax"');
@@ -100,7 +100,7 @@ describe("plenara claude", () => {
     expect(isAlive(second ?? 0)).toBe(true);
   });
 
-  it("asks before the folder's own programs run", async () => {
+  it("asks before running the folder's own programs", async () => {
     const { place, repo, cards } = await openDesk();
     await git(repo, "config", "alias.go", "!make");
     const person = await openPerson(place, { cwd: repo });
@@ -118,13 +118,13 @@ describe("plenara claude", () => {
     await claude(person, 'name="Fix tax" prompt="reply: Fixed."');
     await person.sees(question);
     await person.enter("y");
-    // The keys go to the agent alone.
+    // From now on, only the agent gets the keys.
     await person.sees("● Fixed.");
     await person.enter("reply: And more.");
     await person.sees("● And more.");
   });
 
-  it("works in some of a folder's repositories", async () => {
+  it("works in the repository where the user runs it", async () => {
     const { place, stores } = await openDesk();
     const folder = join(place.home, "shop");
     for (const name of ["api", "app"]) await makeRepo({ place, at: join(folder, name) });
@@ -145,7 +145,7 @@ describe("plenara claude", () => {
     );
   });
 
-  it("starts one server for two", async () => {
+  it("starts only one server for two commands at once", async () => {
     const { place, repo, cards } = await openDesk();
     const people = [await openPerson(place, { cwd: repo }), await openPerson(place, { cwd: repo })];
     await Promise.all(
@@ -156,8 +156,8 @@ describe("plenara claude", () => {
   });
 });
 
-describe("plenara claude refuses", () => {
-  it("without a terminal, and whatever it does not understand", async () => {
+describe("plenara claude fails with an explanation", () => {
+  it("without a terminal, with an unknown argument or outside of the project's folder", async () => {
     const { place, repo, stores } = await openDesk();
     const words = ["claude", "name=Fix"];
     expect(await runProgram(place, words, { cwd: repo })).toMatchObject({
@@ -183,7 +183,7 @@ describe("plenara claude refuses", () => {
     expect(await stores.registry.list()).toHaveLength(1);
   });
 
-  it("when its server can't start", async () => {
+  it("if its server can't start", async () => {
     const { place, repo, port } = await openDesk();
     const stranger = createServer((_, response) => response.end("Hello"));
     await new Promise<void>((resolve) => stranger.listen(port, "127.0.0.1", resolve));
@@ -196,7 +196,7 @@ describe("plenara claude refuses", () => {
     );
   });
 
-  it("when tmux can't use the terminal", async () => {
+  it("if tmux can't use the terminal", async () => {
     const { place, repo } = await openDesk();
     const person = await openPerson(place, { cwd: repo, columns: 200 });
     await person.enter("export TERM=nonsense");

@@ -15,7 +15,7 @@ beforeEach(() => {
 
 const plenara = (...words: string[]) => runProgram(place, words);
 
-/** Runs a command that has to succeed, and gives its answer. */
+/** Runs a command that must succeed, and returns its output. */
 async function answer(...words: string[]): Promise<string> {
   const { code, stdout, stderr } = await plenara(...words);
   expect({ code, stderr }).toEqual({ code: 0, stderr: "" });
@@ -28,7 +28,7 @@ function makeFolder(name: string): string {
   return folder;
 }
 
-/** All files of the data directory with their bytes. */
+/** Returns all files of the data directory with their contents. */
 function dataFiles(): Record<string, string> {
   const names = readdirSync(place.dataDir, { recursive: true, encoding: "utf8" });
   const files = names.filter((name) => statSync(join(place.dataDir, name)).isFile());
@@ -40,7 +40,7 @@ async function openBoard(project: string) {
 }
 
 describe("projects", () => {
-  it("starts with none and writes the default configuration", async () => {
+  it("starts without projects, and writes the default configuration", async () => {
     expect(await answer("list")).toBe("No projects registered.\n");
     expect(Object.keys(JSON.parse(dataFiles()["config.json"] ?? ""))).toEqual([
       "defaultAgent",
@@ -53,7 +53,7 @@ describe("projects", () => {
     ]);
   });
 
-  it("are added and removed, and a refusal changes no file", async () => {
+  it("can be added and removed, and a refused command changes no file", async () => {
     const site = makeFolder("site");
     const japanese = makeFolder("日本語");
     expect(await answer("add", site, "-n", "Client Site (2)")).toBe(
@@ -87,7 +87,7 @@ describe("projects", () => {
 });
 
 describe("sessions", () => {
-  it("are counted and shown on lines of their own, whatever the agents say", async () => {
+  it("are counted, and listed on one line each, whatever text an agent reports", async () => {
     await answer("add", makeFolder("site"));
     await answer("add", makeFolder("quiet"));
     const sessions = await createServerContext(await loadConfig()).getSessionManager("site");
@@ -106,7 +106,7 @@ describe("sessions", () => {
       "\nsite:\n  aaaaa [running] — Reading [2J the tests\n  bbbbb [paused] — no activity\n",
     );
 
-    // One damaged file does not hide the other projects, and never counts as "nothing".
+    // A damaged file doesn't hide the other projects, and never counts as empty.
     const path = join(place.dataDir, "projects/site/sessions.json");
     writeFileSync(path, "{");
     const stderr = `${path} exists but could not be read; refusing to overwrite it.\n`;
@@ -155,7 +155,7 @@ describe("cards", () => {
   });
   const idsIn = (output: string) => output.split("\n").slice(0, -1);
 
-  it("all arrive from twenty processes, while another moves one", async () => {
+  it("are all stored when twenty processes add some while another one moves a card", async () => {
     await answer("add", makeFolder("site"));
     await answer("task", "site", "Move me");
     const board = await openBoard("site");
@@ -185,7 +185,7 @@ describe("cards", () => {
     expect(cards.find(({ id }) => id === moving.id)?.columnId).toBe(column);
   });
 
-  it("stay when their writer is killed, and the next command works", async () => {
+  it("are kept if the process that adds them is killed, and the next command works", async () => {
     const projects = Array.from({ length: 20 }, (_, index) => `p${index}`);
     const { registry } = createServerContext(await loadConfig());
     for (const project of projects) await registry.add("", project);
@@ -222,7 +222,7 @@ describe("settings", () => {
       "Set models\n",
       '{\n  "providers": {\n    "openai": {}\n  }\n}\n',
     ],
-  ])("keep %s", async (_, [key = "", value = ""], said, shown) => {
+  ])("store %s, and never show a secret", async (_, [key = "", value = ""], said, shown) => {
     expect(await answer("config", "set", key, value)).toBe(said);
     expect(await answer("config", "get", key)).toBe(shown);
     expect(dataFiles()["config.json"]).toContain(value.includes("hidden") ? "hidden" : value);
@@ -277,7 +277,7 @@ describe("a damaged configuration", () => {
     [["add"], 1, /^$/, /missing required argument 'dir'\nUsage: plenara add \[options\] <dir>\n$/],
     [["doctor"], 1, /^ {2}\[ok {2}\] git/, /config\.json exists but could not be read/],
     [["task", "site", "Fix it", "--begin"], 1, /^$/, /unknown option '--begin'/],
-  ])("leaves %j its answer", async (words, code, stdout, stderr) => {
+  ])("doesn't affect %j", async (words, code, stdout, stderr) => {
     expect(await plenara(...words)).toMatchObject({
       code,
       stdout: expect.stringMatching(stdout),
@@ -286,7 +286,7 @@ describe("a damaged configuration", () => {
   });
 });
 
-it("ends quietly when its reader has left", async () => {
+it("exits quietly if the reader of its output is gone", async () => {
   const { registry } = createServerContext(await loadConfig());
   for (let i = 0; i < 3; i++) await registry.add("", `${i} ${"x".repeat(100_000)}`, null, `p${i}`);
   const program = resolve(import.meta.dirname, "../../dist/cli.js");
@@ -298,7 +298,7 @@ it("ends quietly when its reader has left", async () => {
   expect(shell).toMatchObject({ stdout: "  0 x 0\n", stderr: "" });
 });
 
-it("serves nothing from the terminal of one of its own cards, where it would end with that card", async () => {
+it("refuses to start the server in a card's terminal, because it would end with that card", async () => {
   const place = openPlace({ apply: true, env: { PLENARA_AGENT_CARD: "a1b2c" } });
   const ctx = createServerContext(await loadConfig());
   await ctx.registry.add("", "Shop");

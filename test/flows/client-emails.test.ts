@@ -5,7 +5,7 @@ import { openSite } from "./session-server.js";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
-it("sends a client's email once, from two windows", async () => {
+it("sends a client's email only once, even if two windows send it", async () => {
   const { place } = await openSite();
   const cloud = await openTeamCloud();
   const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };

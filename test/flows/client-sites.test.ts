@@ -22,7 +22,7 @@ function write(path: string, text: string): void {
   writeFileSync(path, text);
 }
 
-it("deploys an export through an agent's question and a completed card, and its update after it", async () => {
+it("deploys a design with an agent that asks a question first, and then updates the site", async () => {
   const site = await openSite();
   const { place } = site;
   const cloud = await openTeamCloud();
@@ -36,7 +36,7 @@ it("deploys an export through an agent's question and a completed card, and its 
     ...{ username: "deploy", password, wpUsername: "ann", wpAppPassword },
   });
 
-  /** A published export with these pages. */
+  /** Publishes an export with these pages. */
   async function publish(designId: string, day: number, pages: Record<string, string>): Promise<void> {
     const dir = join(place.dataDir, `studio/exports/${designId}-2026-01-0${day}T00-00-00-000Z`);
     for (const [name, text] of Object.entries({ ...pages, "studio-engine.js": "" }))
@@ -55,7 +55,7 @@ it("deploys an export through an agent's question and a completed card, and its 
   const sessions = async () =>
     (await api.session.get.query({ slug: first.slug, taskId: first.cardId }))?.state;
   await eventually(sessions).toBe("review");
-  // It has only asked something.
+  // The agent has only asked a question.
   expect(await latest("acme")).toMatchObject({ state: "waiting" });
   const record = {
     ...{ siteUrl: "https://www.acme.example", rirorazProfile: "acme-prod", designId: "acme" },
@@ -77,7 +77,7 @@ it("deploys an export through an agent's question and a completed card, and its 
   const update = await deploy("acme", "update");
   expect(await latest("acme")).toMatchObject({ changedPages: ["about.html", "team.html"] });
   await publish("bolt", 1, { "index.html": "1" });
-  // One agent at a time, until its user has paused it.
+  // Only one agent may deploy at a time, until the user pauses it.
   await expect(deploy("bolt", "deploy")).rejects.toThrow('"Update acme from the studio" has not ended');
   await api.session.stop.mutate({ slug: update.slug, taskId: update.cardId });
   const other = await deploy("bolt", "deploy");
@@ -93,7 +93,7 @@ it("deploys an export through an agent's question and a completed card, and its 
   expect(new Set(told)).toEqual(new Set([join(place.dataDir, "wp-deploy-creds")]));
 });
 
-it("updates a site with a repository of its own, and completes the card", async () => {
+it("updates a site that has its own repository, and completes the card", async () => {
   const site = await openSite();
   const { place } = site;
   const github = openGitHub(place);
@@ -146,7 +146,7 @@ it("updates a site with a repository of its own, and completes the card", async 
   });
 });
 
-it("lists the sites as a table, and takes it back edited", async () => {
+it("prints the sites as a table, and applies an edited copy of it", async () => {
   const place = openPlace({ apply: true });
   const cloud = await openTeamCloud();
   const run = async (...words: string[]) => {

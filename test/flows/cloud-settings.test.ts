@@ -16,7 +16,7 @@ import {
 const dialog = (page: Page, name = "Settings") => page.getByRole("dialog", { name, exact: true });
 const button = (page: Page, name: string) => dialog(page).getByRole("button", { name, exact: true });
 
-/** A machine with one project of its own, and a team cloud that it mostly doesn't know yet. */
+/** Opens a machine with one project, and a team cloud. They are only connected if `isConnected` is set. */
 async function openSite({ isConnected = false } = {}) {
   const place = openPlace();
   const repo = await makeRepo({ place, at: join(place.home, "shop"), files: { "CLAUDE.md": "Be brief." } });
@@ -47,7 +47,7 @@ async function openProject(page: Page): Promise<void> {
   await page.getByRole("toolbar", { name: "Board" }).getByRole("button", { name: "Settings" }).click();
 }
 
-it("takes a board to the team and back", async () => {
+it("syncs a board with the team cloud, disconnects it and syncs it again", async () => {
   const { url, api, cloud, stored } = await openSite();
   const page = await openPage(url);
   await openConnections(page, "Voxbury");
@@ -65,7 +65,7 @@ it("takes a board to the team and back", async () => {
   await token.press("Enter");
   await page.getByText("Voxbury sync configured").waitFor();
   await expect.poll(() => token.inputValue()).toBe("");
-  // The notice of missing tools no longer calls the cloud unreachable.
+  // The notice of missing tools no longer reports the cloud as unreachable.
   const missing = async () => (await api.dependencies.status.query()).problems.map(({ id }) => id);
   await expect.poll(missing, { timeout: 30_000 }).not.toContain("brain");
   await page.keyboard.press("Escape");
@@ -82,7 +82,7 @@ it("takes a board to the team and back", async () => {
   await press("Sync to Voxbury");
   await settings.getByText("on Voxbury").waitFor();
   expect(cloud.projects.has("shop")).toBe(true);
-  // Who they are to the cloud was asked before there was one.
+  // The page must ask for the user's rights again, because there was no cloud the first time.
   await settings.getByRole("button", { name: "Remove (team)" }).waitFor();
 
   await press("Disconnect locally");
@@ -92,7 +92,7 @@ it("takes a board to the team and back", async () => {
   await settings.getByText("on Voxbury").waitFor();
 });
 
-it("asks before it mixes two projects of the same name", async () => {
+it("asks before merging two projects with the same name", async () => {
   const { url, cloud } = await openSite();
   const theirs = { id: "other", title: "Theirs", column_id: "backlog" };
   cloud.addProject("shop", { name: "Shop", repo_url: "https://git.example/their/shop", cards: [theirs] });
@@ -114,7 +114,7 @@ it("asks before it mixes two projects of the same name", async () => {
   expect(cloud.projects.get("shop")?.cards).toEqual([theirs]);
 });
 
-it("keeps the keys that two windows type one right after the other", async () => {
+it("stores the API keys that two windows save at the same time", async () => {
   const { url, stored } = await openSite();
   const first = await openPage(url);
   const second = await openPage(url, { beside: first });
@@ -132,7 +132,7 @@ it("keeps the keys that two windows type one right after the other", async () =>
   await expect.poll(keys).toEqual({ ...both, openai: {} });
 });
 
-it("says why it knows nothing while the team cloud refuses, and takes no place away", async () => {
+it("explains why nothing can be shown while the team cloud refuses requests", async () => {
   const { url, cloud } = await openSite({ isConnected: true });
   cloud.replace("* /**", { status: 403, json: { error: "Come back on Monday" } });
   const page = await openPage(url);

@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { expectPageError, openPage } from "../bench/index.js";
 import { openMachineTeam } from "./team-machines.fixture.js";
 
-it("leads from a board whose token is refused to the settings, where a new one brings it back", async () => {
+it("links a board whose token is refused to the settings, where a new token restores it", async () => {
   const { ann, cloud } = await openMachineTeam();
   const card = { slug: "shop", title: "Tax", prompt: "Fix it", columnId: "backlog" };
   await ann.api.board.createCard.mutate({ ...card, isolation: "worktree", baseRef: "main" });

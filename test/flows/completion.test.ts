@@ -7,19 +7,17 @@ import { agentLog, git, isAlive, type PlaceOptions } from "../bench/index.js";
 import { colleagueOf, isThere } from "./card-work.fixture.js";
 import { hideTmux, openSite, promptsOf, type Site, startsOf } from "./session-server.js";
 
-// Each goes a long way, with dozens of git processes.
 const read = (...path: string[]) => readFile(join(...path), "utf8");
 const heads = (repo: string) => git(repo, "ls-remote", "--heads", "origin", "main");
 const headOfMain = async (repo: string) => `${await git(repo, "rev-parse", "main")}\trefs/heads/main`;
 
-/** Somebody commits in a checkout of their own. */
 async function commitIn(folder: string, files: Record<string, string>): Promise<void> {
   for (const [file, text] of Object.entries(files)) await writeFile(join(folder, file), text);
   await git(folder, "add", "--", ...Object.keys(files));
   await git(folder, "commit", "--quiet", "--message", `Change ${Object.keys(files).join(" and ")}`);
 }
 
-/** Serves a site whose agent has carried out its orders in a worktree. */
+/** Starts the server and a card, and waits until its agent has carried out the orders. */
 async function afterWork(site: Site, orders: string[], input: Partial<CardInput> = {}) {
   const id = await site.addCard({ prompt: orders.join("\n"), ...input });
   const { api } = await site.serve();
@@ -31,7 +29,7 @@ async function afterWork(site: Site, orders: string[], input: Partial<CardInput>
   return { id, api, approve, workspace: join(site.place.worktreeDir, id) };
 }
 
-/** Lets a repository's remote refuse every push, until the returned function is called. */
+/** Makes a repository's remote refuse every push until the returned function is called. */
 async function refusePushes(repo: string): Promise<() => Promise<void>> {
   const hook = join(await git(repo, "remote", "get-url", "origin"), "hooks/pre-receive");
   await writeFile(hook, "#!/bin/sh\necho not today >&2\nexit 1\n");
@@ -40,12 +38,12 @@ async function refusePushes(repo: string): Promise<() => Promise<void>> {
 }
 
 describe("completing a card", () => {
-  it("brings all of its work to the base and the remote, and leaves nothing on this machine", async () => {
+  it("merges and pushes all of its work, and deletes its worktree and branch", async () => {
     const site = await openSite();
     const { place, repo } = site;
     await commitIn(repo, { "a.txt": "one\n", "b.txt": "one\n" });
     await git(repo, "push", "--quiet");
-    // The agent is given its user's browser tools, in a file of its own.
+    // The agent gets the user's browser tools through a file of its own.
     const mcpServers = { "chrome-devtools": { command: "npx" } };
     await writeFile(join(place.home, ".claude.json"), JSON.stringify({ mcpServers }));
     const orders = ["append: a.txt two", "commit: Say two", "append: a.txt three"];
@@ -82,7 +80,7 @@ describe("completing a card", () => {
     ["in German", { LANGUAGE: "de", LC_ALL: "C.UTF-8" }, true],
     ["without tmux", {}, false],
   ])(
-    "asks about new files, lets the agent solve conflicts, keeps open edits and tells of a refused push, %s",
+    "asks about untracked files, lets the agent resolve conflicts, keeps uncommitted changes and reports a refused push, %s",
     async (_, env, tmux) => {
       const site = await openSite({ env });
       if (!tmux) hideTmux(site.place);
@@ -137,7 +135,7 @@ describe("completing a card", () => {
     const changes = ["append: api/a.txt mine", "append: api/b.txt mine", "append: page/a.txt mine"];
     const orders = [...changes, "write: page/new.txt new"];
     const { id, approve, workspace } = await afterWork(site, orders, { repos });
-    // The work belongs where it began, whatever its user looks at meanwhile.
+    // The work belongs to the branch where it started, whatever the user has checked out meanwhile.
     await git(page, "checkout", "--quiet", "-b", "elsewhere");
     expect(await approve()).toMatchObject({ blocked: "untrackedFiles", files: ["page/new.txt"] });
 
@@ -159,7 +157,7 @@ describe("completing a card", () => {
     expect(await read(api, "b.txt")).toBe("open edit\n");
     await git(api, "checkout", "--quiet", "b.txt");
 
-    // It was on its base here already, and waited for the other one to be sent up.
+    // The work in "page" was already merged, and only waited for the other repository before it was pushed.
     const merged = [
       { branch: "main", repo: "api" },
       { branch: "main", repo: "page", unmoved: "known" },

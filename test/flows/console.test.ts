@@ -11,13 +11,13 @@ const notesOf = (page: Page) => drawer(page, "Notes").getByRole("listitem");
 
 const permissions = ["clipboard-read", "clipboard-write"];
 
-it("keeps notes beside the board, which another window sees", async () => {
+it("keeps notes next to the board, and shows them in other windows", async () => {
   const site = await openSite();
   await site.addCard();
   const server = await startServer(site.place);
   const page = await openBoard(server.url, { permissions });
   const { keyboard } = page;
-  // The panel is folded, and opens with the drawer. Whoever asked for it can write at once.
+  // Opening the notes expands the panel, and the user can type at once.
   await button(page, "Notes").click();
   await expect.poll(() => composer(page).evaluate((field) => field === document.activeElement)).toBe(true);
   await keyboard.type("Buy **milk**, see www.example.test");
@@ -29,7 +29,7 @@ it("keeps notes beside the board, which another window sees", async () => {
   expect(await notesOf(page).getByRole("link").getAttribute("href")).toBe("https://www.example.test");
   await expect.poll(() => composer(page).textContent()).toContain("Write a note.");
 
-  // Another window opens with the same drawers.
+  // A new window opens with the same drawers.
   const other = await openBoard(server.url, { beside: page });
   await notesOf(other).getByText("and bread").click();
   await other.keyboard.press("Control+End");
@@ -38,7 +38,7 @@ it("keeps notes beside the board, which another window sees", async () => {
   await notesOf(other).getByText("(edited)").waitFor();
   await notesOf(page).getByText("and bread and salt").waitFor();
 
-  // What was not sent waits, wherever the user goes meanwhile.
+  // A note that wasn't sent is kept while the user visits a card.
   await composer(page).click();
   await keyboard.type("Half a th");
   await page.getByText("Fix the login").first().click();
@@ -46,7 +46,7 @@ it("keeps notes beside the board, which another window sees", async () => {
   await page.getByRole("button", { name: "Back to board" }).click();
   await composer(page).getByText("Half a th").waitFor();
 
-  // An emptied note asks before it goes.
+  // Saving an empty note asks before deleting it.
   await notesOf(page).getByRole("group").focus();
   await keyboard.press("Enter");
   await keyboard.press("Control+a");
@@ -76,21 +76,21 @@ it("keeps notes beside the board, which another window sees", async () => {
   expect(await drawer(page, "Notes").isVisible()).toBe(false);
 });
 
-it("lists what was copied in the terminals", async () => {
+it("lists texts that the user copied in terminals", async () => {
   const site = await openSite();
   const server = await startServer(site.place);
   const page = await openBoard(server.url, { permissions });
   const terminal = panelTerminal(page);
   await terminal.open("Terminal");
   await terminal.shows(/\$|#/);
-  // The strip of both buttons hides no line.
+  // The buttons for notes and clips must not cover a line of the terminal.
   const strip = await page.getByRole("group", { name: "Notes and clips" }).boundingBox();
   const lines = await terminal.panel.locator(".xterm-screen").boundingBox();
   expect(lines?.y).toBeGreaterThanOrEqual((strip?.y ?? 0) + (strip?.height ?? 0));
   await button(page, "Clip").click();
   await drawer(page, "Clip").getByText("Text you copy in this project's terminals appears here.").waitFor();
   await terminal.panel.locator("textarea").focus();
-  // Most browsers refuse a text that comes without a press.
+  // Most browsers refuse to copy a text if the user hasn't pressed anything.
   await page.evaluate(() => {
     const refuse = () => Promise.reject(new Error("no press")).finally(() => delete own.writeText);
     const own: Partial<Clipboard> = Object.assign(navigator.clipboard, { writeText: refuse });

@@ -34,14 +34,14 @@ async function say(page: Page, text: string): Promise<void> {
   await reply(page).press("Enter");
 }
 
-/** The conversation as it reads, without what the agent does at the moment. */
+/** Returns the texts of the conversation, without the agent's current activity. */
 const words = (page: Page) =>
   talk(page)
     .locator("p")
     .evaluateAll((all) =>
       all
         .filter((each) => !each.querySelector("[role=status]") && !each.matches(".sr-only"))
-        // Who speaks is told to screen readers alone.
+        // Only screen readers get the name of the speaker.
         .map((each) => each.textContent?.replace(/^You: /, "")),
     );
 
@@ -53,7 +53,7 @@ it("follows a conversation through questions, pauses and a restart of the server
   await page.keyboard.press("Enter");
   await talk(page).getByText("First answer", { exact: true }).waitFor(LIMIT);
 
-  // At once: the agent is there, and nobody has to resume it.
+  // The agent is still running, so the reply reaches it at once.
   await say(page, "until: go\nreply: Second answer");
   await agentEvent(place.agentDir, "order", ({ verb }) => verb === "until", AGENT_LIMIT);
   steerAgent(place.agentDir, { takesTextsIn: true });
@@ -70,11 +70,11 @@ it("follows a conversation through questions, pauses and a restart of the server
   const recent = page.getByRole("complementary", { name: "Recent work" });
   await recent.getByText("Needs you").last().waitFor(LIMIT);
   await recent.getByText("Asks: Which one?").waitFor(LIMIT);
-  // It would come to Claude as a request of its own, after the answer.
+  // Claude would get this text as a separate request after the question, so it is refused.
   await say(page, "Blue, please");
   await page.getByText("Claude waits for an answer to its question. Choose one above first.").waitFor(LIMIT);
   await expect.poll(() => reply(page).inputValue(), LIMIT).toBe("Blue, please");
-  // The notice lies above it, and not on it.
+  // The notice must not cover the "Send" button.
   await page.setViewportSize({ width: 1024, height: 768 });
   await button(page, "Send").click({ trial: true, timeout: 2_000 });
   await page.setViewportSize({ width: 1280, height: 720 });
@@ -84,7 +84,7 @@ it("follows a conversation through questions, pauses and a restart of the server
   const third = ["ask: Which one? | Red | Blue\nreply: Third answer", "Which one? → Blue", "Third answer"];
   const all = [...first, ...second, ...third];
   await expect.poll(() => words(page), LIMIT).toEqual(all);
-  // Whoever has answered goes on typing.
+  // After answering, the user can keep typing.
   expect(await reply(page).evaluate((field) => field === document.activeElement)).toBe(true);
 
   await server.stop();
@@ -96,7 +96,7 @@ it("follows a conversation through questions, pauses and a restart of the server
   await say(page, "Thanks");
   await agentEvent(place.agentDir, "prompt", ({ text }) => text === "Thanks", AGENT_LIMIT);
   await button(page, "Pause").click();
-  // The agent went before it came to that.
+  // The agent was stopped before it read this reply, so the text comes back.
   await expect.poll(() => reply(page).inputValue(), LIMIT).toBe("Thanks");
   await page.getByText("This chat is paused, so typing below will not reach Claude.").waitFor(LIMIT);
   await reply(page).press("Enter");
@@ -110,18 +110,18 @@ it("follows a conversation through questions, pauses and a restart of the server
     .toEqual([...all, "until: never", "Continue with the task.", "Done.", "Thanks", "Done."]);
 });
 
-it("starts a chat whose first start was refused, and says nothing of other machines", async () => {
+it("can start a chat whose first start failed", async () => {
   const place = openPlace();
   const { url } = await startServer(place);
   const page = await openCowork(url, { expectErrors: [/Failed to load/] });
-  // No folder can be made for the agent.
+  // No folder can be created for the agent.
   renameSync(place.worktreeDir, `${place.worktreeDir}-away`);
   writeFileSync(place.worktreeDir, "");
   const composer = page.getByPlaceholder("Ask your coworker");
   await composer.fill("reply: Here I am");
   await composer.press("Enter");
   await expect.poll(() => composer.inputValue(), LIMIT).toBe("reply: Here I am");
-  // The disk may only be away for a moment.
+  // Plenara asks what to do, because the disk may only be disconnected for a moment.
   await page.getByRole("dialog").waitFor(LIMIT);
   await page.keyboard.press("Escape");
 
@@ -137,7 +137,7 @@ it("starts a chat whose first start was refused, and says nothing of other machi
   ).toHaveLength(1);
 });
 
-it("offers nobody to resume a chat whose card was deleted for good", async () => {
+it("doesn't offer to resume a chat whose card was deleted", async () => {
   const place = openPlace();
   const server = await startServer(place);
   const { board, coworker } = apiOf(server);
@@ -146,7 +146,7 @@ it("offers nobody to resume a chat whose card was deleted for good", async () =>
   await board.trashCard.mutate({ slug, cardId });
   await board.emptyTrash.mutate({ slug });
   const page = await openCowork(server.url);
-  // It neither works nor waits.
+  // The chat counts neither as working nor as waiting for the user.
   await button(page, "Active 0").waitFor(LIMIT);
   await button(page, "All 1").click();
   await chat(page, "Bread").click();
@@ -155,7 +155,7 @@ it("offers nobody to resume a chat whose card was deleted for good", async () =>
   expect(await button(page, "Resume chat").count()).toBe(0);
 });
 
-it("is used by keys alone, at 200 % zoom, also when it has gone on for weeks", async () => {
+it("can be used by keyboard alone at 200 % zoom, even in a long conversation", async () => {
   const place = openPlace();
   const { url } = await startServer(place);
   const page = await openCowork(url, { viewport: { width: 1280, height: 800 } });
@@ -171,7 +171,7 @@ it("is used by keys alone, at 200 % zoom, also when it has gone on for weeks", a
   await talk(page).getByText("End of answer 300.").waitFor(LIMIT);
   await expect.poll(gapToEnd, LIMIT).toBe(0);
 
-  // As the same window at 200 % zoom: the rails make room for the conversation.
+  // As large as the same window at 200 % zoom, where the side panels make room for the conversation.
   await page.setViewportSize({ width: 640, height: 400 });
   await button(page, "Expand Session").press("Enter");
   await page.getByTitle("Rename", { exact: true }).press("Enter");
@@ -188,19 +188,19 @@ it("is used by keys alone, at 200 % zoom, also when it has gone on for weeks", a
 
   await reply(page).focus();
   await page.keyboard.type("reply: The new");
-  // Enter in the middle of a word of an input method belongs to that.
+  // While the user composes a character with an input method, Enter only confirms it.
   await reply(page).dispatchEvent("keydown", { key: "Enter", isComposing: true, bubbles: true });
   await page.keyboard.type(" answer");
   await page.keyboard.press("Enter");
   await talk(page).getByText("The new answer", { exact: true }).waitFor(LIMIT);
   await expect.poll(gapToEnd, LIMIT).toBe(0);
 
-  // Whoever reads further up stays there.
+  // A user who has scrolled up stays there when new answers arrive.
   await talk(page).focus();
   await page.keyboard.press("PageUp");
   await page.keyboard.press("PageUp");
   await expect.poll(gapToEnd, LIMIT).toBeGreaterThan(100);
-  // It glides there.
+  // The conversation scrolls smoothly, so wait until it stops.
   const moved = async () => (await gapToEnd()) - (await page.waitForTimeout(200).then(gapToEnd));
   await expect.poll(moved, LIMIT).toBe(0);
   const inSight = await talk(page).evaluateHandle((pane) => {

@@ -15,16 +15,19 @@ import {
 
 export interface CoworkSite {
   place: Place;
-  /** A repository of the user's own. */
+  /** The path of a repository that belongs to the user. */
   own: string;
   cloud: TeamCloud;
   serve(): Promise<{ api: Api; url: string; stop(): Promise<unknown>; kill(): Promise<unknown> }>;
 }
 
-/** A machine of a team, whose user lets git sign each commit, and refuse it by a hook of theirs. */
+/**
+ * Opens a team member's machine. Its git settings would break commits by Plenara: they require a signature, and a hook
+ * refuses every commit.
+ */
 export async function openCowork(options?: PlaceOptions): Promise<CoworkSite> {
   const place = openPlace(options);
-  // As somebody who has worked here before the rules came.
+  // Created before those git settings exist, because they would refuse its first commit.
   const own = await makeRepo({ place, at: `${place.home}/own` });
   const cloud = await openTeamCloud();
   const hooks = join(place.home, "hooks");

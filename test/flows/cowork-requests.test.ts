@@ -9,7 +9,7 @@ import { openCoworkPage } from "./design-page.js";
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const LIMIT = { timeout: 30_000 };
 
-it("brings a request to the developers' board once, and follows it from there", async () => {
+it("sends a request to the developers' board only once, and shows its progress", async () => {
   const { place, own, cloud, serve } = await openCowork();
   await runProgram(place, ["add", own]);
   const path = `${place.dataDir}/projects/own/meta.json`;
@@ -31,7 +31,7 @@ it("brings a request to the developers' board once, and follows it from there", 
   await row.getByTitle("Working…").waitFor(LIMIT);
   await row.getByRole("button", { name: /^Bigger prices/ }).click();
   await page.getByText("Nobody can read them.").waitFor();
-  // The card is the developers': nobody resumes their agent from here.
+  // The card belongs to the developers, so its agent can't be resumed here.
   expect(await button(page, "Resume chat").count()).toBe(0);
   for (const request of cloud.registry.requests) request.status = "in review";
   for (const card of project.cards) card.column_id = "review";
@@ -42,7 +42,7 @@ it("brings a request to the developers' board once, and follows it from there", 
   await page.getByText("Bigger prices", { exact: true }).waitFor();
 });
 
-it("takes an organization's chip to every other one, by way of those who look after them", async () => {
+it("offers an organization's chip to all others, once a platform reviewer accepts it", async () => {
   const { cloud, open } = await openChipTeam();
   addChip(cloud, "audit");
   const { page } = await open("ana", { isAdmin: true });

@@ -11,7 +11,7 @@ interface Work {
 
 const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
 
-/** What an agent commits, and what it leaves lying. */
+/** The prompt that makes an agent write two files and commit them. */
 const orders = (folder: string) =>
   [
     "Please",
@@ -33,34 +33,41 @@ const STARTS: Record<string, (api: Api) => Promise<Work>> = {
   },
 };
 
-it.each(Object.entries(STARTS))("keeps what %s has made in reach, whatever comes after", async (_, start) => {
-  const { api, cloud } = await openDesignTeam();
-  cloud.registry.chips.push({ id: "plan", family: "marketing", label: "Plan", version: 1, hasSkill: true });
-  cloud.registry.versions.set("plan@1", [{ path: "SKILL.md", content: "How to plan." }]);
-  const work = await start(api);
-  const { slug, cardId } = work;
-  const status = () => api.coworker.sessionStatus.query({ slug, cardId });
-  const files = async () => (await status()).files.map(({ name }) => name).sort();
-  const made = ["notes.md", "result.html"];
-  await eventually(files).toEqual(expect.arrayContaining(made));
-  await eventually(async () => (await status()).status).toBe("review");
+it.each(Object.entries(STARTS))(
+  "keeps the files of %s available after it is completed and resumed",
+  async (_, start) => {
+    const { api, cloud } = await openDesignTeam();
+    cloud.registry.chips.push({ id: "plan", family: "marketing", label: "Plan", version: 1, hasSkill: true });
+    cloud.registry.versions.set("plan@1", [{ path: "SKILL.md", content: "How to plan." }]);
+    const work = await start(api);
+    const { slug, cardId } = work;
+    const status = () => api.coworker.sessionStatus.query({ slug, cardId });
+    const files = async () => (await status()).files.map(({ name }) => name).sort();
+    const made = ["notes.md", "result.html"];
+    await eventually(files).toEqual(expect.arrayContaining(made));
+    await eventually(async () => (await status()).status).toBe("review");
 
-  await api.session.approve.mutate({ slug, taskId: cardId });
-  expect(await files()).toEqual(expect.arrayContaining(made));
-  const page = (await status()).files.find(({ name }) => name === "result.html");
-  const { base64 } = await api.coworker.downloadSessionFile.query({ slug, cardId, path: page?.path ?? "" });
-  expect(Buffer.from(base64, "base64").toString()).toContain("<h1>Done</h1>");
-  await expect(api.project.remove.mutate({ slug })).rejects.toThrow(/holds 1 piece of work of Cowork/);
+    await api.session.approve.mutate({ slug, taskId: cardId });
+    expect(await files()).toEqual(expect.arrayContaining(made));
+    const page = (await status()).files.find(({ name }) => name === "result.html");
+    const { base64 } = await api.coworker.downloadSessionFile.query({ slug, cardId, path: page?.path ?? "" });
+    expect(Buffer.from(base64, "base64").toString()).toContain("<h1>Done</h1>");
+    await expect(api.project.remove.mutate({ slug })).rejects.toThrow(/holds 1 piece of work of Cowork/);
 
-  await api.session.resume.mutate({ slug, taskId: cardId });
-  await eventually(async () => (await status()).alive).toBe(true);
-  const cards = await api.coworker.linkedCardStatus.query({ cards: [{ slug, cardId }] });
-  expect(cards[cardId]).toMatchObject({ columnId: "done", isResumed: true });
-  await api.coworker.sendReply.mutate({ slug, cardId, text: "write: output/more.md More\nreply: And more." });
-  await eventually(files).toEqual(expect.arrayContaining([...made, "more.md"]));
-});
+    await api.session.resume.mutate({ slug, taskId: cardId });
+    await eventually(async () => (await status()).alive).toBe(true);
+    const cards = await api.coworker.linkedCardStatus.query({ cards: [{ slug, cardId }] });
+    expect(cards[cardId]).toMatchObject({ columnId: "done", isResumed: true });
+    await api.coworker.sendReply.mutate({
+      slug,
+      cardId,
+      text: "write: output/more.md More\nreply: And more.",
+    });
+    await eventually(files).toEqual(expect.arrayContaining([...made, "more.md"]));
+  },
+);
 
-it("leads from a chat to the result that it went on from, and back", async () => {
+it("links a chat to the result that it continues, and back", async () => {
   const place = openPlace();
   const at = "2026-11-30T10:00:00.000Z";
   const items = ["research", "marketing"].map((type) => ({

@@ -14,7 +14,7 @@ const focused = (page: Page) =>
 
 async function openCowork(url: string, options?: PageOptions): Promise<Page> {
   const page = await openPage(url, options);
-  // As somebody who was here last time.
+  // Cowork opens by itself for a user who used it last.
   await page.evaluate(() => localStorage.setItem("voxbury:appMode", "coworker"));
   await page.reload();
   await rail(page).waitFor();
@@ -27,7 +27,7 @@ const item = (id: string, title: string, more: object = {}) => ({
   ...more,
 });
 
-/** An answer that the test gives when it is time. */
+/** A response that the test sends later, by calling `resolve` or `reject`. */
 function held() {
   let resolve: (answer: object) => void = () => {};
   let reject: (error: Error) => void = () => {};
@@ -37,7 +37,7 @@ function held() {
   return { promise, resolve, reject };
 }
 
-it("lets people type on and go elsewhere while a chat starts, and gives back what could not", async () => {
+it("lets the user type and go elsewhere while a chat starts, and restores a text that couldn't be sent", async () => {
   const items = [item("old", "Rivals of the bakery")];
   const { url, procedures, calls } = await serveFrame({
     "coworker.listItems": () => items,
@@ -70,7 +70,7 @@ it("lets people type on and go elsewhere while a chat starts, and gives back wha
   start = held();
   await field.press("Enter");
   await field.fill("More of it");
-  // Enter in the middle of a word of an input method belongs to that.
+  // While the user composes a character with an input method, Enter only confirms it.
   await field.dispatchEvent("keydown", { key: "Enter", isComposing: true, bubbles: true });
   start.reject(new Error("The disk is full."));
   await page.getByText("The disk is full.").waitFor();
@@ -83,14 +83,14 @@ it("lets people type on and go elsewhere while a chat starts, and gives back wha
   expect(await field.inputValue()).toBe("And a budget\n\nMore of it");
   await page.reload();
   expect(await field.inputValue()).toBe("And a budget\n\nMore of it");
-  // A reload before the start has been heard of.
+  // The user reloads the page before the chat has started.
   start = held();
   await field.press("Enter");
   await page.reload();
   await expect.poll(() => field.inputValue()).toBe("And a budget\n\nMore of it");
 });
 
-it("shows how each of hundreds fares, and finds them by title, result and project", async () => {
+it("shows the status of hundreds of items, and finds them by title, result and project", async () => {
   const place = openPlace();
   const { items, projects } = fillCowork(place.dataDir);
   const { url } = await startServer(place);
@@ -131,7 +131,7 @@ it("shows how each of hundreds fares, and finds them by title, result and projec
   await button(page, `All ${own}`).waitFor();
 });
 
-it("draws nothing while nothing changes, with 500 items", async () => {
+it("redraws nothing while nothing changes, with 500 items", async () => {
   const { items, projects } = fillCowork(openPlace().dataDir);
   const { url, calls } = await serveFrame({
     "coworker.listItems": () => items,
@@ -150,11 +150,11 @@ it("draws nothing while nothing changes, with 500 items", async () => {
   expect(drawn).toEqual([]);
 });
 
-it("works by keys alone in a narrow window, one layer at a time", async () => {
+it("can be used by keyboard alone in a narrow window, where Escape closes one layer at a time", async () => {
   const place = openPlace();
   fillCowork(place.dataDir, { items: 3, linked: 0, plans: 0, projects: 2 });
   const { url } = await startServer(place);
-  // As a window of 1280 × 800 at 200 % zoom.
+  // As large as a window of 1280 × 800 pixels at 200 % zoom.
   const page = await openCowork(url, { viewport: { width: 640, height: 400 }, deviceScaleFactor: 2 });
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
@@ -188,7 +188,7 @@ it("works by keys alone in a narrow window, one layer at a time", async () => {
   await renamed.waitFor({ state: "detached" });
   await expect.poll(() => focused(page)).not.toBe("");
 
-  // The rail lies over the middle, and Escape closes it and nothing else.
+  // The list covers the main area. Escape closes only the list.
   await press("Escape");
   await button(page, "Expand Recent work").waitFor();
   await composer(page).waitFor();
@@ -196,7 +196,7 @@ it("works by keys alone in a narrow window, one layer at a time", async () => {
   await button(page, "Collapse Recent work").waitFor();
 });
 
-it("bothers nobody who has no team cloud", async () => {
+it("shows no errors without a team cloud", async () => {
   const place = openPlace();
   const { url } = await startServer(place);
   const page = await openCowork(url);
@@ -211,7 +211,7 @@ it("bothers nobody who has no team cloud", async () => {
   expect(await page.locator("[aria-live=polite]").last().textContent()).toBe("");
 });
 
-it("works in all windows while the team cloud is silent", async () => {
+it("works in several windows while the team cloud doesn't respond", async () => {
   const silent = () => new Promise<never>(() => {});
   const { url } = await serveFrame({
     "coworker.listItems": () => [item("a", "Rivals of the bakery")],
@@ -223,7 +223,7 @@ it("works in all windows while the team cloud is silent", async () => {
     "review.inbox": silent,
   });
   const first = await openCowork(url);
-  // A browser grants one address six connections.
+  // A browser opens at most six connections to one address.
   for (let count = 0; count < 6; count++) {
     const page = await openPage(url, { beside: first });
     await button(page, /^Rivals of the bakery/).waitFor({ timeout: 30_000 });

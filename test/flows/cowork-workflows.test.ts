@@ -15,7 +15,7 @@ const WORKFLOWS = [
 ];
 
 interface Cloud {
-  /** What stands in place of the ten documents; null where the button is missing. */
+  /** What the list of proposals shows. Null if its button is missing. */
   documents: RegExp | null;
   prepare?: "seed" | "silence";
 }
@@ -27,7 +27,7 @@ const CLOUDS: Record<string, Cloud | { documents: RegExp; isMissing: true }> = {
   "while the team cloud is silent": { documents: /chip catalog/, prepare: "silence" },
 };
 
-it.each(Object.entries(CLOUDS))("opens what comes with the app %s, on a new machine", async (_, cloud) => {
+it.each(Object.entries(CLOUDS))("opens the app's own screens on a new machine %s", async (_, cloud) => {
   const place = openPlace();
   const prepare = "isMissing" in cloud ? undefined : cloud.prepare;
   if (!("isMissing" in cloud)) {
@@ -41,7 +41,7 @@ it.each(Object.entries(CLOUDS))("opens what comes with the app %s, on a new mach
   const page = await openCoworkPage(url);
   for (const name of WORKFLOWS) {
     await button(page, "Marketing").click();
-    // The only one that the first filling lists opens from its own group, at once.
+    // After the first filling, the registry lists only this one, in its own group. The group opens it directly.
     const isListed = prepare === "seed" && name === "Marketing plan";
     await button(page, isListed ? /^Strategy/ : /^Built in/).click();
     if (!isListed) await button(page, new RegExp(`^${name}`)).click();
@@ -69,7 +69,7 @@ it.each(Object.entries(CLOUDS))("opens what comes with the app %s, on a new mach
 
 interface Form {
   open: readonly RegExp[];
-  /** The procedure that it begins with. */
+  /** The procedure that starts the work. */
   begin: string;
   item: object;
   hasAccount?: true;
@@ -99,7 +99,7 @@ const FORMS: Record<string, Form> = {
   },
 };
 
-it("brings back every word of a form whose work has failed, and leaves the next one alone", async () => {
+it("restores all texts of a form whose work has failed, and opens the next form empty", async () => {
   const items: object[] = [];
   const requests = new Map<string, unknown>();
   const { url, procedures } = await serveFrame({
@@ -156,7 +156,7 @@ it("brings back every word of a form whose work has failed, and leaves the next 
     await button(page, "Try again").click();
     expect([title, await words()]).toEqual([title, typed]);
     await page.keyboard.press("Escape");
-    // The next one begins empty.
+    // The next form must be empty.
     await openForm();
     expect((await words()).join()).not.toContain("Words");
     await page.keyboard.press("Escape");
@@ -190,7 +190,7 @@ it("resets a form together with the file that was read into it", async () => {
   }
 });
 
-it("keeps a department's answer below its own question, also after the next has failed", async () => {
+it("keeps a department's answer below its own question, even if the next question fails", async () => {
   const tables = "How many tables did we sell?";
   let leave = () => {};
   const hasLeft = new Promise<void>((resolve) => {
@@ -244,6 +244,6 @@ it("keeps a department's answer below its own question, also after the next has 
   leave();
   await button(page, "Open it").click();
   expect(await dialog.innerText()).toMatch(told);
-  // A notice behind the dialog could not be read.
+  // The error must not appear a second time behind the dialog, where the user can't read it.
   expect(await page.getByText("The books are closed.").count()).toBe(1);
 });

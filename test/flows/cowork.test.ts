@@ -7,7 +7,7 @@ import { openCowork } from "./cowork-page.js";
 
 const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
 
-/** Follows a conversation as the page does, and gives what it shows. */
+/** Returns a function that reads a conversation step by step, like the page does, and returns its texts. */
 function follow(card: { slug: string; cardId: string }) {
   let at = { offset: 0, file: "" };
   let texts: string[] = [];
@@ -22,7 +22,7 @@ function follow(card: { slug: string; cardId: string }) {
   };
 }
 
-it("hands chats to agents of their own and shows what they say, once", async () => {
+it("gives each chat its own agent, and shows each answer once", async () => {
   const { place, own, serve } = await openCowork();
   const server = await serve();
   const { api } = server;
@@ -45,7 +45,7 @@ it("hands chats to agents of their own and shows what they say, once", async () 
   const again = await serve();
   expect(await look(again.api)).toEqual(["reply: One is done.", "One is done."]);
   const { slug, cardId: taskId } = first;
-  // The server has yet to find the agents that outlived the last one.
+  // The new server hasn't found the agents yet that the old one left running.
   expect(await again.api.session.sendText.mutate({ slug, taskId, text: "/clear" })).toEqual({
     delivered: true,
   });
@@ -57,7 +57,7 @@ it("hands chats to agents of their own and shows what they say, once", async () 
   ).toHaveLength(2);
 });
 
-it("lets an item be exported again after the server was killed at it", async () => {
+it("can export an item again after the server was killed during an export", async () => {
   const { place, serve } = await openCowork();
   const server = await serve();
   const { itemId: id } = await server.api.coworker.continueWithClaude.mutate({ title: "Plan", prompt: "x" });

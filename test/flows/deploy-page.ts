@@ -8,7 +8,7 @@ const SITE = {
   ...{ repoPath: "clients/acme/site", liveUrl: "https://www.acme.example/start" },
 };
 
-/** A team that takes a website live, from a design in the repository that all share. */
+/** Opens a team with a website whose design is in the shared repository, so that it can go live. */
 export async function openDeployTeam(pages: Record<string, string> = { "index.html": "<h1>Acme</h1>" }) {
   const { cloud, github, openMachine } = await openDesignTeam();
   const files = Object.entries(pages).map(([path, text]) => [join(SITE.repoPath, "output", path), text]);
@@ -18,7 +18,7 @@ export async function openDeployTeam(pages: Record<string, string> = { "index.ht
   cloud.deploys.looksToPass = 1;
   return {
     ...{ cloud, deploys: cloud.deploys },
-    /** Pat's machine, with the Sites screen open. */
+    /** Opens the Sites screen on Pat's machine. */
     async openSites(options?: PageOptions): Promise<Page> {
       const { server } = await (await openMachine()).serve();
       return openSitesAt(server.url, options);
@@ -28,7 +28,7 @@ export async function openDeployTeam(pages: Record<string, string> = { "index.ht
 
 export async function openSitesAt(url: string, options?: PageOptions): Promise<Page> {
   const page = await openPage(url, options);
-  // As somebody who was here last time.
+  // Sites opens by itself for a user who used it last.
   await page.evaluate(() => localStorage.setItem("voxbury:appMode", "sites"));
   await page.reload();
   await page.getByText("Status decides whether").waitFor();
@@ -36,5 +36,5 @@ export async function openSitesAt(url: string, options?: PageOptions): Promise<P
   return page;
 }
 
-/** As if the next poll of an open run were due. */
+/** Advances the page's clock until it polls an open run again. */
 export const lookAgain = (page: Page) => page.clock.fastForward(5_000);

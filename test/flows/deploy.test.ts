@@ -12,7 +12,7 @@ const focused = (page: Page) =>
 
 const ORDER = '<form name="Order" data-endpoint="https://formsubmit.co/ajax/1a2b"></form>';
 
-it("takes a site to staging by keyboard alone", async () => {
+it("deploys a site to staging by keyboard alone", async () => {
   const { deploys, openSites } = await openDeployTeam({
     "index.html": `<h1>Acme</h1><a href="prices.docx">Prices</a>${ORDER}`,
     "prices.docx": "1",
@@ -42,14 +42,14 @@ it("takes a site to staging by keyboard alone", async () => {
   }
   await row(page, "Stage the site files").getByText("prices.docx").waitFor();
 
-  // What is half typed survives what a poll brings, and so does the place of the next key.
+  // A poll must change neither the half-typed recipient nor the focus.
   await eventually(() => focused(page)).toBe("Recipient for Order on index.html");
   await page.keyboard.type("ann@");
   Object.assign(deploys.step("run-1", "smoke"), { status: "skipped", skipReason: "Mia has looked" });
   await lookAgain(page);
   await row(page, "Smoke test").getByText("Mia has looked").waitFor();
   await page.keyboard.type("acme.example");
-  // One that is filled in counts, also when nobody has pressed its own button.
+  // A new form counts once it is filled in, even if the user doesn't press its own button.
   await tabTo("Add a form");
   await press("Enter");
   for (const text of ["visit.html", "Visit", "eve@acme.example"]) {
@@ -77,7 +77,7 @@ it("takes a site to staging by keyboard alone", async () => {
   await page.getByRole("dialog").waitFor({ state: "detached" });
 });
 
-it("shows whose machine is at work, and takes over when that is gone", async () => {
+it("shows whose machine runs a step, and can take over once that machine is gone", async () => {
   const { deploys, openSites } = await openDeployTeam();
   const run = deploys.start({ siteId: "7" }, "Mia");
   deploys.skipTo(run.id, "fetch");
@@ -114,7 +114,7 @@ it("shows whose machine is at work, and takes over when that is gone", async () 
   await button(page, "Deploy Acme").waitFor();
 });
 
-it("keeps a redirect map through a refusal and a reload, and says who was faster", async () => {
+it("keeps a redirect map after a refusal and a reload, and reports when a colleague was faster", async () => {
   const { cloud, deploys, openSites } = await openDeployTeam();
   deploys.targets.push({ id: "wp", label: "WordPress", kind: "wordpress" });
   cloud.sites.wordpress.push({ id: "0f3a-77", name: "Acme shop", siteUrl: "https://acme.example" });
@@ -148,7 +148,7 @@ it("keeps a redirect map through a refusal and a reload, and says who was faster
   await page.getByText("Mia has done this step meanwhile.").waitFor();
 });
 
-it("leads from the cloud's last step to what a person has to do", async () => {
+it("moves the focus from the cloud's last step to what the user has to confirm", async () => {
   const { deploys, openSites } = await openDeployTeam();
   const run = deploys.start({ siteId: "7", environment: "production", domain: "www.acme.example" });
   deploys.skipTo(run.id, "form-test");
@@ -166,7 +166,7 @@ it("leads from the cloud's last step to what a person has to do", async () => {
   expect(await next.boundingBox()).toEqual(place);
 });
 
-it("says what stands in the way of a deploy, and begins none twice", async () => {
+it("explains what prevents a deploy, and never starts one twice", async () => {
   const { cloud, deploys, openSites } = await openDeployTeam();
   cloud.documents.set("/api/whoami", { name: "Pat", canDeploySites: false });
   const page = await openSites({ expectErrors: [/./] });
@@ -187,7 +187,7 @@ it("says what stands in the way of a deploy, and begins none twice", async () =>
   await button(page, "Check again").click();
   await dialog.getByText("Repository access").waitFor();
 
-  // An address counts as its host name. The cloud begins the run, and its answer gets lost.
+  // The page reduces addresses to their host names. The cloud starts the run, but its response gets lost.
   await page.getByLabel("Environment").selectOption("production");
   await page.getByLabel("Hostname").fill("https://shop.acme.example/menu");
   await dialog.getByText("shop.acme.example is available").waitFor();
@@ -210,7 +210,7 @@ it("says what stands in the way of a deploy, and begins none twice", async () =>
   ]);
 });
 
-it("waits with a step by itself while somebody adds a form to it", async () => {
+it("doesn't pass a step by itself while the user adds a form to it", async () => {
   const { cloud, deploys, openSites } = await openDeployTeam();
   const run = deploys.start({ siteId: "7" }, "Pat");
   deploys.skipTo(run.id, "confirm-forms");
@@ -224,7 +224,7 @@ it("waits with a step by itself while somebody adds a form to it", async () => {
   const before = polls();
   await page.clock.fastForward(20_000);
   await eventually(polls).toBeGreaterThan(before);
-  // A closed dialog costs nobody what they have typed, and a press too many doesn't pass the step.
+  // Closing the dialog loses nothing that the user typed, and the step can't run yet.
   await page.keyboard.press("Escape");
   await button(page, /^Deploying/).click();
   expect(await page.getByLabel("New form page").inputValue()).toBe("order.html");
@@ -237,7 +237,7 @@ it("waits with a step by itself while somebody adds a form to it", async () => {
   expect(deploys.step(run.id, "confirm-forms").output).toBe("No forms found.");
 });
 
-it("takes no site offline on which a colleague has begun to work", async () => {
+it("doesn't take a site offline while a colleague works on it", async () => {
   const { cloud, deploys, openSites } = await openDeployTeam();
   const production = { siteId: "7", environment: "production", domain: "acme.example" };
   deploys.start(production).status = "succeeded";

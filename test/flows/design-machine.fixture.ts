@@ -26,18 +26,18 @@ export interface DesignTeam {
   cloud: TeamCloud;
   host: DesignHost;
   github: ReturnType<typeof openGitHub> & { repo: string; name: string };
-  /** With another token it is a colleague's. */
+  /** Opens a machine. With another token, it belongs to a colleague. */
   openMachine(token?: string): Promise<DesignMachine>;
 }
 
 export interface DesignMachine {
   place: Place;
   serve(): Promise<{ api: Api; server: RunningServer }>;
-  /** A card whose agent has built these files. */
+  /** Adds a card whose agent has written these files. */
   addDesign(title: string, files: Record<string, string>, more?: Partial<Card>): Promise<string>;
 }
 
-/** An organization that publishes designs, and keeps them in a repository of its own. */
+/** Opens an organization that publishes designs, and keeps them in its own repository. */
 export async function openDesignTeam(): Promise<DesignTeam> {
   const cloud = await openTeamCloud();
   const host = await openDesignHost(cloud);

@@ -15,7 +15,10 @@ import {
 
 const REPO = "acme/designs";
 
-/** A machine of a team that designs for its clients: a shared repository, a public host, Fennick and a design skill. */
+/**
+ * Opens a machine of a team that designs for clients. It has a shared repository, a public host, Fennick and a design
+ * skill.
+ */
 export async function openDesignTeam() {
   const place = openPlace({ env: { PLENARA_HARNESS_DIR: SHIPPED_SKILLS } });
   const github = openGitHub(place);
@@ -48,7 +51,7 @@ export async function openDesignTeam() {
 
 export async function openCoworkPage(url: string, options?: PageOptions): Promise<Page> {
   const page = await openPage(url, options);
-  // As somebody who was here last time.
+  // Cowork opens by itself for a user who used it last.
   await page.evaluate(() => localStorage.setItem("voxbury:appMode", "coworker"));
   await page.reload();
   await page.getByRole("complementary", { name: "Recent work" }).waitFor();

@@ -12,7 +12,7 @@ const designOf = (name: string) => ({
   "site.css": `/* ${name} */`,
 });
 
-it("two machines publish for one client, and each goes on with what the other has made", async () => {
+it("lets two machines publish for one client, and continue each other's designs", async () => {
   const { host, github, openMachine } = await openDesignTeam();
   const [one, two] = [await openMachine(), await openMachine()];
   const [first, second] = [
@@ -34,7 +34,7 @@ it("two machines publish for one client, and each goes on with what the other ha
     expect(await host.read(`acme/v${version}/site.css`)).toBe(`/* ${name} */`);
   }
 
-  // The other machine starts the card, whose worktree it has never seen.
+  // The other machine continues the design, although it never had its worktree.
   const { dnaRepoPath } = (await here.board.getCard.query({ slug, cardId: first })) ?? {};
   const start = async () => {
     const card = await two.addDesign("Go on", {}, { dnaRepoPath });
@@ -45,7 +45,7 @@ it("two machines publish for one client, and each goes on with what the other ha
   github.removeRepo(github.name);
   expect((await start())()).toContain("<h1>One</h1>");
 
-  // What one hides and removes stays away when the other publishes.
+  // An entry that one machine has removed stays removed when the other one publishes.
   await here.board.removeShowcaseEntries.mutate({ urls: [published[0]?.url ?? ""] });
   await there.board.regenerateShowcase.mutate();
   const page = await host.read("");
@@ -53,7 +53,7 @@ it("two machines publish for one client, and each goes on with what the other ha
   expect(page).not.toContain(published[0]?.url);
 });
 
-it("brings a design into the repository by itself once there is access, and then lets its card be closed", async () => {
+it("pushes a design by itself once it has access to the repository, and only then lets its card be closed", async () => {
   const { github, openMachine } = await openDesignTeam();
   const machine = await openMachine();
   const cardId = await machine.addDesign("One", designOf("One"));
@@ -77,7 +77,7 @@ it("brings a design into the repository by itself once there is access, and then
   expect(await git(github.repo, "log", "--format=%s", "main")).toMatch(/^publish acme\/one-\w+ v1$/);
 });
 
-it("publishes after its server was killed in the middle, over and over, and keeps a page's open edits", async () => {
+it("publishes after its server was killed in the middle, and keeps a page's uncommitted changes", async () => {
   const { host, github, openMachine } = await openDesignTeam();
   const machine = await openMachine();
   const cards = [

@@ -13,14 +13,14 @@ const button = (page: Page, name: string | RegExp) => page.getByRole("button", {
 const dialog = (page: Page, name: string | RegExp) => page.getByRole("dialog", { name });
 const preview = (page: Page) => page.frameLocator('iframe[title="Design preview"]');
 
-/** What a page of strangers can do to the one around it, and to its server. */
+/** A script in a design that tries to reach the page around it, and the server. */
 const PRYING = `<script>
 let told = "shut out";
 try { if (parent.document.title) told = "reached the page"; } catch {}
 fetch(location.ancestorOrigins[0] + "/trpc/project.list").then(() => "reached the server", () => told).then((text) => document.body.append(text));
 </script>`.replaceAll("\n", " ");
 
-it("designs from a client's brief, and shows the pages as they are written", async () => {
+it("creates a design from a client's brief, and shows its pages while the agent writes them", async () => {
   const { place, url, api } = await openDesignTeam();
   const page = await openCoworkPage(url, { expectErrors: [/CORS|ERR_FAILED|trpc/] });
   await button(page, "Vediza DAV").click();
@@ -39,13 +39,13 @@ it("designs from a client's brief, and shows the pages as they are written", asy
     `write: ${out}/about.html <h1>Us</h1><a href="index.html">Home</a>`,
   ];
   await form.getByLabel("Brand description", { exact: true }).fill(orders.join("\n"));
-  // A key too many costs nobody their brief, and no reload either.
+  // The brief must survive a pressed Escape and a reload.
   await page.keyboard.press("Escape");
   await page.reload();
   await button(page, "Vediza DAV").click();
   await form.getByText("Brief.docx").waitFor();
   expect(await form.getByLabel("Brand description", { exact: true }).inputValue()).toBe(orders.join("\n"));
-  // What came from the client's profile goes with the client.
+  // Texts from the client's profile disappear when the user deselects the client.
   const vision = form.getByLabel("Brand vision and future");
   const client = form.getByRole("combobox", { name: "Client" });
   await client.selectOption("");
@@ -81,7 +81,7 @@ it("designs from a client's brief, and shows the pages as they are written", asy
   releaseAgent(place.agentDir, "seen");
   await button(page, "About").click();
   await preview(page).getByRole("heading", { name: "Us" }).waitFor();
-  // A link in the page leads elsewhere, and the button back.
+  // After the user follows a link in the preview, the button leads back.
   const isMarked = () => button(page, "About").getAttribute("aria-pressed");
   expect(await isMarked()).toBe("true");
   await preview(page).getByRole("link", { name: "Home" }).click();
@@ -90,7 +90,7 @@ it("designs from a client's brief, and shows the pages as they are written", asy
   await button(page, "About").click();
   await preview(page).getByRole("heading", { name: "Us" }).waitFor();
   expect(await isMarked()).toBe("true");
-  // The page scrolls, and the dialog around it does not.
+  // Only the page scrolls, not the dialog around it.
   const beyond = await page.locator('iframe[title="Design preview"]').evaluate((frame) => {
     const body = frame.closest(".overflow-y-auto");
     return body && [body.scrollHeight - body.clientHeight, frame.clientHeight > 300];
@@ -98,7 +98,7 @@ it("designs from a client's brief, and shows the pages as they are written", asy
   expect(beyond).toEqual([0, true]);
 });
 
-it("starts without an example that leads out of its folder, and says so on the card", async () => {
+it("ignores an example with paths outside of its folder, and notes that on the card", async () => {
   const { url, api } = await openDesignTeam();
   const body = Buffer.from(zipSync({ "index.html": strToU8("<p>"), "../x": strToU8("x") }));
   const upload = await fetch(`${url}/api/upload-design?filename=site.zip`, { method: "POST", body });
@@ -111,7 +111,7 @@ it("starts without an example that leads out of its folder, and says so on the c
   );
 });
 
-it("publishes a design with a password, and without the repository when nobody may write there", async () => {
+it("publishes a design with a password, and can publish it without access to the repository", async () => {
   const { github, origin, cloud, host, url, api } = await openDesignTeam();
   cloud.clientEmails.push(newClientEmail("e1", { client_slug: "joes", to_version: 2 }));
   const out = "output/bakery";
@@ -184,7 +184,7 @@ it("publishes a design with a password, and without the repository when nobody m
   expect(await host.read("/")).not.toContain("/joes/");
 });
 
-it("leads from a finished design to where it was published, and to its pages", async () => {
+it("links a finished design to its published version, and can restore its pages", async () => {
   const { place, url, api } = await openDesignTeam();
   const brandDescription = "Bread\nwrite: output/bakery/index.html <h1>Bread</h1>\ncommit: A design";
   const { links } = await api.coworker.runDna.mutate({ projectName: "Bakery", brandDescription });
@@ -204,7 +204,7 @@ it("leads from a finished design to where it was published, and to its pages", a
   await preview(page).getByRole("heading", { name: "Bread" }).waitFor();
 });
 
-it("finishes a design with its pages, and asks about the rest in its maker's words", async () => {
+it("saves a finished design with its pages, and asks about other files in plain words", async () => {
   const { place, url, api } = await openDesignTeam();
   const brandDescription = "Bread\nwrite: output/bakery/index.html <h1>Bread</h1>\nwrite: wishes.md Warm";
   const body = "A logo";
@@ -228,7 +228,7 @@ it("finishes a design with its pages, and asks about the rest in its maker's wor
   expect(saved.split("\n")).toEqual(expect.arrayContaining(files));
 });
 
-it("brings an update of a live site to its client, and asks before it is finished without that", async () => {
+it("publishes an update of a live site for its client, and asks before finishing it unpublished", async () => {
   const { place, url, api, cloud, host } = await openDesignTeam();
   // A design that has gone live.
   const brandDescription = "Bread\nwrite: output/bakery/index.html <h1>Bread</h1>";
@@ -261,7 +261,7 @@ it("brings an update of a live site to its client, and asks before it is finishe
   await question.getByRole("button", { name: "Look and publish" }).click();
   await preview(page).getByRole("heading", { name: "Cake" }).waitFor();
   await button(page, "Publish").click();
-  // The client is known from the site.
+  // The site determines the client.
   await dialog(page, /^Publish/)
     .getByRole("button", { name: "Publish v2" })
     .click();
@@ -281,7 +281,7 @@ it("brings an update of a live site to its client, and asks before it is finishe
   await page.getByText("card moved to Done.").waitFor();
 });
 
-it("makes a picture from a design's words, and pays for it once", async () => {
+it("generates a picture from a design's description, and only once", async () => {
   const asset = (id: string, more: object) => ({
     ...{ id, type: "studio", kind: "tracked-run", title: id, status: "working" },
     ...{ createdAt: new Date().toISOString(), updatedAt: new Date().toISOString() },
@@ -331,7 +331,7 @@ it("makes a picture from a design's words, and pays for it once", async () => {
 
   await button(page, "Generate").click();
   await page.getByText("Generating… painting").waitFor();
-  // Whoever looks elsewhere meanwhile finds it again, and so does the next page.
+  // The user finds the picture after closing the dialog, and after a reload.
   await page.keyboard.press("Escape");
   paint("Warm bread and calm", { status: "done", output: { assetUrl: "/picture.png" } });
   await button(page, "Studio").click();
@@ -343,7 +343,7 @@ it("makes a picture from a design's words, and pays for it once", async () => {
   expect(requests).toHaveLength(1);
   await page.keyboard.press("Escape");
 
-  // Words that wait in the studio come back when others take their place, and those of a failed job too.
+  // A prompt that another one replaced comes back with "Undo". The prompt of a failed job comes back with "Try again".
   await button(page, "Studio").click();
   await page.getByLabel("Cartridge").selectOption("image");
   expect(await prompt.inputValue()).toBe("");
@@ -375,7 +375,7 @@ it("makes a picture from a design's words, and pays for it once", async () => {
   await page.getByText("No studio.").waitFor();
 });
 
-it("waits for the designs, and takes back the way to WordPress once its connector is known to be missing", async () => {
+it("shows that designs are loading, and hides the WordPress button once its connector is missing", async () => {
   let isPending = true;
   let answer = (_designs: object[]) => {};
   const gallery = new Promise<object[]>((resolve) => {
@@ -393,7 +393,7 @@ it("waits for the designs, and takes back the way to WordPress once its connecto
   });
   const page = await openCoworkPage(url);
   await button(page, "Deploy to WordPress").click();
-  // An empty list would say that there are none.
+  // An empty list would mean that there are no designs.
   const designs = page.getByLabel("Vediza DAV", { exact: true });
   await expect.poll(() => designs.textContent()).toBe("Loading designs...");
   answer([]);
@@ -403,7 +403,7 @@ it("waits for the designs, and takes back the way to WordPress once its connecto
   await button(page, "Deploy to WordPress").waitFor({ state: "detached" });
 });
 
-it("shows a page of the organization's own, in the user's colours", async () => {
+it("shows the organization's own page in the user's theme", async () => {
   const asked: string[] = [];
   const { url, procedures } = await serveFrame({
     "capabilities.features": () => ({

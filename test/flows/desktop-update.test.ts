@@ -37,7 +37,7 @@ const { privateKey, publicKey } = generateKeyPairSync("ed25519");
 const feed = join(filePlace().root, "feed");
 let first = "";
 
-/** The same build under another version. */
+/** Copies the build, and gives the copy another version. */
 function copyBuild(folder: string, version: string): string {
   execFileSync("cp", ["-al", first, folder]);
   const path = join(folder, "package.json");
@@ -57,7 +57,7 @@ function publish(version: string, { isBroken = false } = {}): void {
   writeFeed(folder, { version, key: privateKey });
 }
 
-/** What the window says when a newer version could not take over. */
+/** Checks and closes the message that a newer version did not start. */
 async function readFailure(desktop: Desktop, screen: Screen, version: string): Promise<void> {
   const box = await desktop.page("Update failed");
   await box.getByText(`Plenara ${version} did not start, so 1.0.0 runs again.`).waitFor();
@@ -75,7 +75,9 @@ async function answerOffer(desktop: Desktop, version: string, answer: string): P
     .click();
 }
 
-/** Somebody who is looking at the keyboard and sees no question. Gives what their field has then. */
+/**
+ * Types like a user who looks at the keyboard and doesn't see the offer. Returns the text in their field afterwards.
+ */
 async function typeOverOffer(
   desktop: Desktop,
   screen: Screen,
@@ -121,7 +123,7 @@ beforeAll(async () => {
   await stop();
 });
 
-it("takes an update at the next start, while an agent works on", async () => {
+it("installs an update at the next start, while an agent keeps working", async () => {
   const site = await openSite();
   const screen = await openScreen(site.place);
   const home = join(site.place.root, "app");
@@ -143,7 +145,7 @@ it("takes an update at the next start, while an agent works on", async () => {
 
   for (const next of ["9.9.9", "10.0.0"]) {
     if (next === "9.9.9") expect(await typeOverOffer(desktop, screen, next, "Return")).toBe(" that goes on");
-    // An arrow for the caret chooses a button.
+    // The arrow was meant for the caret, but moves to a button of the offer.
     else expect(await typeOverOffer(desktop, screen, next, "Left")).toBe("and so on");
     if (next === "9.9.9") publish("10.0.0");
     await screen.closeWindow(TITLE);
@@ -162,13 +164,13 @@ it("takes an update at the next start, while an agent works on", async () => {
   await reaches(site, cardId, "review");
   const oldNames = readdirSync(home).filter((name) => /^plenara-/.test(name));
   expect(oldNames.sort()).toEqual(["plenara-1.0.0", "plenara-10.0.0"]);
-  // The version before, which has started this one, passes it on.
+  // This process is the older version. It has started the new one, and passes the signal on to it.
   desktop.child.kill("SIGTERM");
   expect(await desktop.ended).toMatchObject({ code: 0 });
   expect(existsSync(join(site.place.dataDir, "owner.json"))).toBe(false);
 });
 
-it("restarts at once for who wants that, while an agent works on", async () => {
+it("restarts at once if the user chooses that, while an agent keeps working", async () => {
   const site = await openSite();
   const { place } = site;
   const cardId = await site.addCard({ prompt: "until: go\nreply: Fixed." });
@@ -202,7 +204,7 @@ it("restarts at once for who wants that, while an agent works on", async () => {
   await expect.poll(() => isAlive(pid), LOOK).toBe(false);
 });
 
-it("installs nothing of a download that was changed", async () => {
+it("doesn't install a damaged download", async () => {
   publish("9.9.8");
   const { file } = JSON.parse(readFileSync(join(feed, "latest.json"), "utf8"));
   const archive = readFileSync(join(feed, file));

@@ -31,7 +31,7 @@ import { typedTo } from "./terminal-agent.js";
 const TITLE = "Plenara";
 const LOOK = { timeout: 30_000 };
 
-it("opens one window, and a second start only brings it back", async () => {
+it("opens one window, which a second start brings to the front", async () => {
   const place = openPlace();
   const screen = await openScreen(place);
   const desktop = await startDesktop(place, screen);
@@ -59,7 +59,7 @@ it("opens one window, and a second start only brings it back", async () => {
   expect(await desktop.ended).toMatchObject({ code: 0 });
 });
 
-it("fits the screen at first, and later comes back as it was left", async () => {
+it("fits the screen at the first start, and later restores its last size and position", async () => {
   const place = openPlace();
   const screen = await openScreen(place, "1366x768");
   const start = async () => {
@@ -68,7 +68,7 @@ it("fits the screen at first, and later comes back as it was left", async () => 
     await page.getByText("Add your first project").waitFor();
     const bounds = () =>
       page.evaluate(async () => {
-        // Only then the application has heard of a new size, which counts when the window closes.
+        // After two frames, the application knows the new size. It stores that size when the window closes.
         await new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)));
         const isWhole = screenY > 0 && screenY + outerHeight <= window.screen.height;
         return [screenX, screenY, outerWidth, outerHeight, isWhole];
@@ -79,7 +79,7 @@ it("fits the screen at first, and later comes back as it was left", async () => 
     await screen.closeWindow(TITLE);
     expect(await desktop.ended).toMatchObject({ code: 0 });
   };
-  // Below the title bar, which is not the browser's.
+  // The window starts below the title bar, which isn't part of the browser.
   const whole = [0, expect.any(Number), 1366, expect.any(Number), true];
   const first = await start();
   await expect.poll(first.bounds, LOOK).toEqual(whole);
@@ -100,7 +100,7 @@ it("fits the screen at first, and later comes back as it was left", async () => 
   await leave(third);
 });
 
-it("joins the server of the command line, and leaves it alone when it ends", async () => {
+it("uses a server that the command line has started, and leaves it running", async () => {
   const place = openPlace();
   const screen = await openScreen(place);
   const server = await startServer(place);
@@ -113,7 +113,7 @@ it("joins the server of the command line, and leaves it alone when it ends", asy
   expect((await fetch(`${server.url}/api/health`)).status).toBe(200);
 });
 
-it("becomes the server when the joined one has ended and somebody starts it again", async () => {
+it("becomes the server if the one that it used has stopped and the user starts it again", async () => {
   const { place } = await openSite();
   const screen = await openScreen(place);
   const server = await startServer(place);
@@ -135,7 +135,7 @@ it("becomes the server when the joined one has ended and somebody starts it agai
   expect(await desktop.ended).toMatchObject({ code: 0 });
 });
 
-it("opens its own board where the server of other data has the port", async () => {
+it("opens its own board if a server with other data uses the port", async () => {
   const other = await openSite();
   const server = await startServer(other.place);
   const place = openPlace();
@@ -147,7 +147,7 @@ it("opens its own board where the server of other data has the port", async () =
   expect(await desktop.ended).toMatchObject({ code: 0 });
 });
 
-it("keeps what was typed last and the agents at work, however it ends", async () => {
+it("keeps the last typed text and running agents, however it ends", async () => {
   const site = await openSite();
   const prompt = "write: new.txt words\nuntil: go";
   const ids = [await site.addCard({ prompt }), await site.addCard({ title: "Write the manual", prompt })];
@@ -175,7 +175,7 @@ it("keeps what was typed last and the agents at work, however it ends", async ()
   await typeNotes(page, "By the cross");
   await screen.closeWindow(`Site – ${TITLE}`);
 
-  // At once: the first server is still on its way out.
+  // Starts again at once, while the first server is still shutting down.
   await expect.poll(() => screen.windows(), LOOK).toEqual([]);
   const second = await startDesktop(site.place, screen, { port });
   const again = await second.page(TITLE);
@@ -191,7 +191,7 @@ it("keeps what was typed last and the agents at work, however it ends", async ()
   releaseAgent(site.place.agentDir, "go");
 });
 
-it("tells who holds the port in silence, and ends", async () => {
+it("reports that an unresponsive process uses the port, and exits", async () => {
   const place = openPlace();
   const screen = await openScreen(place);
   const silent = createServer(() => undefined);
@@ -208,12 +208,12 @@ it("tells who holds the port in silence, and ends", async () => {
 it.each([
   ["a display", { DISPLAY: undefined }, "Plenara could not open its window: there is no display."],
   [
-    // Another browser can still say so to who sees no terminal.
+    // Another browser can still show this to a user who sees no terminal.
     "a browser",
     { PLENARA_BROWSER: "/nowhere/chromium" },
     "Plenara could not open its window: /nowhere/chromium did not start. PLENARA_BROWSER can name another browser.",
   ],
-])("says that it lacks %s, and leaves no server behind", async (_, env, sentence) => {
+])("reports that it can't run without %s, and leaves no server running", async (_, env, sentence) => {
   const place = openPlace();
   const desktop = await startDesktop(place, { display: ":0" }, { env });
   const { code, stderr } = await desktop.ended;
@@ -224,7 +224,7 @@ it.each([
   expect(shown).toEqual("DISPLAY" in env ? [] : [expect.stringContaining(escapeHtml(sentence))]);
 });
 
-it("signs in through the browser, and out by keyboard alone", async () => {
+it("signs in through the browser, and signs out by keyboard alone", async () => {
   const cloud = await openTeamCloud();
   const identity = await openIdentityService(cloud);
   const site = await openSite({
@@ -234,7 +234,7 @@ it("signs in through the browser, and out by keyboard alone", async () => {
   const cardId = await site.addCard({ prompt: "until: go\nreply: Fixed." });
   const screen = await openScreen(place);
   const desktop = await startDesktop(place, screen);
-  /** What the person's browser does with the address that it gets. */
+  /** Waits until the user's browser gets an address, and opens it. */
   const browse = async (count: number) => {
     await expect.poll(() => toolCalls(place, "xdg-open").length, LOOK).toBe(count);
     await (await fetch(toolCalls(place, "xdg-open").at(-1)?.args[0] ?? "")).text();
@@ -246,7 +246,7 @@ it("signs in through the browser, and out by keyboard alone", async () => {
   identity.consent = "denied";
   await button.click();
   await signIn.getByRole("button", { name: "Waiting for your browser..." }).waitFor();
-  // The browser's tab was closed by mistake.
+  // The user has closed the browser's tab by mistake.
   await signIn.getByRole("button", { name: "Open the browser again" }).click();
   await browse(2);
   const [first, second] = toolCalls(place, "xdg-open");
@@ -297,7 +297,7 @@ it("signs in through the browser, and out by keyboard alone", async () => {
   expect(await desktop.ended).toMatchObject({ code: 0 });
 });
 
-it("takes no letter for a touched Alt key, and chooses nothing for anybody", async () => {
+it("loses no letters if the user touches the Alt key, and chooses no menu item for them", async () => {
   const site = await openSite();
   const cardId = await site.addCard({ title: "Write the report", prompt: "until: go" });
   const screen = await openScreen(site.place);
@@ -308,7 +308,7 @@ it("takes no letter for a touched Alt key, and chooses nothing for anybody", asy
     await screen.type("Ask them, then");
     await screen.press("alt");
     await quit.waitFor();
-    // In a terminal, it could answer an agent's question.
+    // Enter must not reach the page, because it could answer an agent's question in a terminal.
     await screen.press("Return");
     expect(await quit.isVisible()).toBe(true);
     await screen.type(" go on at once");
@@ -338,7 +338,7 @@ it("takes no letter for a touched Alt key, and chooses nothing for anybody", asy
   await screen.press("ctrl+w");
   await expect.poll(() => typedTo(site), LOOK).toBe("Ask them, then go on at once\x17");
 
-  // To many it deletes a word. In a terminal it does.
+  // Many users press Ctrl+W to delete a word, as in a terminal. It must not close the window.
   await page.getByRole("button", { name: "Back to All Projects" }).click();
   await search.click();
   await screen.press("ctrl+w");
@@ -360,7 +360,7 @@ it("takes no letter for a touched Alt key, and chooses nothing for anybody", asy
   expect(await desktop.ended).toMatchObject({ code: 0 });
 });
 
-it("stays with its page, and asks before unsaved text is lost", async () => {
+it("blocks links to other pages, and asks before unsaved text is lost", async () => {
   const place = openPlace();
   await runProgram(place, ["config", "set", "getStartedDismissed", "true"]);
   const screen = await openScreen(place);
@@ -391,7 +391,7 @@ it("stays with its page, and asks before unsaved text is lost", async () => {
   await expect.poll(() => screen.windows(), LOOK).toEqual([TITLE]);
   expect(page.url()).toBe(address);
 
-  // The person answers the browser's question, not the test's connection.
+  // Prevents that Playwright answers the browser's question, because the user does.
   page.on("dialog", () => undefined);
   await page.evaluate(() => addEventListener("beforeunload", (event) => event.preventDefault()));
   await page.mouse.click(700, 600);
@@ -406,7 +406,7 @@ it("stays with its page, and asks before unsaved text is lost", async () => {
     await question;
     await expect.poll(() => screen.activeWindow(), LOOK).toBe(TITLE);
     await screen.press("Escape");
-    // Hangs while the question is open.
+    // This call would hang while the question is open.
     expect(await page.evaluate(() => document.title)).toBe(TITLE);
   }
   expect(isAlive(desktop.pid)).toBe(true);

@@ -21,7 +21,7 @@ async function openDocs() {
 const question = { id: "npm/next@15.1.0", topic: "middleware" };
 const said = (text: string) => ({ text, isError: false });
 
-it("looks a library up, waits for its documentation and reads it, also after the token was replaced", async () => {
+it("finds a library, waits for its documentation and reads it, even after the token was replaced", async () => {
   const { cloud, store, agent } = await openDocs();
   expect(await agent.callTool("resolve_library_id", { name: "next v15.1" })).toEqual(
     said("Candidates (pass an id to get_library_docs):\nnpm/next@15.1.0 — npm — https://git.example/next"),
@@ -53,7 +53,7 @@ it("looks a library up, waits for its documentation and reads it, also after the
   await agent.end();
 });
 
-it("asks a cloud that has its documentation behind a tool server, and tells what went wrong", async () => {
+it("reads documentation from a cloud that has it behind a tool server, and reports errors", async () => {
   const { cloud, agent } = await openDocs();
   const content = [{ type: "text", text: "# From the tools" }];
   cloud.handle("POST /mcp/docs", () => ({ json: { jsonrpc: "2.0", id: 1, result: { content } } }));

@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 
 const AT_REST_MS = 2_000;
 
-/** Waits until the page draws nothing more, then for what `happens`, and tells what was drawn meanwhile. */
+/** Waits until the page stops changing, then runs `happens`, and returns what the page redrew meanwhile. */
 export async function drawnWhile(page: Page, happens: () => Promise<unknown>): Promise<string[]> {
   const seen = await page.evaluateHandle(async (atRestMs) => {
     const seen: string[] = [];
@@ -17,7 +17,7 @@ export async function drawnWhile(page: Page, happens: () => Promise<unknown>): P
     return seen;
   }, AT_REST_MS);
   await happens();
-  // An answer that has just come is drawn in a moment.
+  // The page may take a moment to draw a new response.
   await page.waitForTimeout(500);
   return seen.jsonValue();
 }

@@ -5,7 +5,10 @@ import { expect, it } from "vitest";
 import { git, openPlace, type Place, startServer, steerAgent } from "../bench/index.js";
 import { openReadable, terminalText } from "./terminal-page.js";
 
-/** As the vendor's download: without network at first, then it brings the agent. */
+/**
+ * Replaces the vendor's installer. It fails without network until the returned function is called, and then installs
+ * the stand-in agent.
+ */
 function serveInstaller(place: Place): () => void {
   const away = join(place.root, "claude-to-install");
   renameSync(join(place.binDir, "claude"), away);
@@ -27,7 +30,7 @@ async function startTask(page: Page, title: string, prompt: string): Promise<voi
   await page.keyboard.press("Control+Enter");
 }
 
-it("leads from an empty data directory to a merged card, past what is usually in the way", async () => {
+it("takes a new user from an empty data directory to a merged card, past the usual obstacles", async () => {
   const place = openPlace();
   const connect = serveInstaller(place);
   steerAgent(place.agentDir, { printAnswers: [{ match: "CLAUDE.md", answer: "# Drafted" }] });
@@ -39,7 +42,7 @@ it("leads from an empty data directory to a merged card, past what is usually in
   await page.getByRole("button", { name: "Do later" }).waitFor();
   await page.keyboard.press("Escape");
 
-  // The installer's reason can still be read when it has long ended.
+  // The installer's error can still be read after it has ended.
   const setUp = page.getByRole("dialog", { name: "Set up Claude Code" });
   await press(page, "Install Claude Code");
   const screen = terminalText(setUp);
@@ -52,7 +55,7 @@ it("leads from an empty data directory to a merged card, past what is usually in
   await press(page, "Install Claude Code");
   await setUp.waitFor({ state: "detached" });
 
-  // The folder that was opened last is the one that is meant.
+  // "Select" takes the folder that the user opened last.
   await page.reload();
   await press(page, "Configure: Add a project");
   await press(page, "+ Add project");
@@ -87,7 +90,7 @@ it("leads from an empty data directory to a merged card, past what is usually in
   await startTask(page, "Say how to work", prompt);
   const commits = () => git(shop, "log", "--all", "--format=%s");
   await expect.poll(commits, { timeout: 30_000 }).toContain("Say how to work");
-  // Before its agent is done, a completion asks.
+  // Completing the card earlier would ask first, because its agent is still working.
   await page.getByRole("navigation", { name: "Projects" }).getByText("2 review").waitFor();
   await page.getByRole("group", { name: /^Say how to work/ }).click();
   await page.getByRole("button", { name: "Complete", exact: true }).first().click();

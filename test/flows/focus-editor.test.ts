@@ -9,9 +9,9 @@ import { openFocusPage } from "./focus-page.js";
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const textOf = (lines: readonly string[]) => `${lines.join("\n")}\n`;
 
-/** Each line's text says which it was. */
+/** Each line contains its number. */
 const OLD = Array.from({ length: 90 }, (_, index) => `line ${index + 1}`);
-/** Some are gone, also the first ones, some are new, and some were changed, also the last. */
+/** Some lines are deleted, including the first ones. Others are new or changed, including the last one. */
 const NEW = [
   ...OLD.slice(2, 20),
   ...OLD.slice(24, 40),
@@ -23,12 +23,12 @@ const NEW = [
 ];
 
 interface SessionOptions {
-  /** What the file `a.txt` holds in the last commit, and by now. */
+  /** The lines of `a.txt` in the last commit. `now` has the current ones. */
   committed?: readonly string[];
   now?: readonly string[];
   width?: number;
   height?: number;
-  /** What `gh pr view` says; without it there is none. */
+  /** The answer of `gh pr view`. Without it, there is no pull request. */
   pullRequest?: object;
 }
 
@@ -62,7 +62,7 @@ async function openSession(options: SessionOptions = {}) {
   return { place, page, folder: repo, file, comment };
 }
 
-/** Presses each line in sight. Gives those where the caret went elsewhere, or another number stands beside it. */
+/** Clicks each visible line. Returns those where the caret went into another line, or the line number is wrong. */
 function misplacedLines(editor: Locator, lines: readonly string[]): Promise<unknown[]> {
   return editor.evaluate(
     (content, texts) => {
@@ -70,7 +70,7 @@ function misplacedLines(editor: Locator, lines: readonly string[]): Promise<unkn
         const { top, height } = element.getBoundingClientRect();
         return top + height / 2;
       };
-      // A changed line begins with its sign.
+      // In a diff, a changed line starts with + or -.
       const textOfLine = (line: Element | null | undefined) => line?.textContent?.replace(/^[+-]/, "");
       const lineAround = (node: Node | null) =>
         textOfLine((node instanceof Element ? node : node?.parentElement)?.closest(".cm-line"));
@@ -96,7 +96,7 @@ function misplacedLines(editor: Locator, lines: readonly string[]): Promise<unkn
   );
 }
 
-/** Lines that both texts have, but not at the same height. */
+/** Returns the lines that both texts contain, but at different heights. */
 function slantedLines(view: Locator): Promise<unknown[]> {
   return view.evaluate((merge) => {
     const topsOf = (side: string) =>
@@ -113,7 +113,7 @@ function slantedLines(view: Locator): Promise<unknown[]> {
   });
 }
 
-it("puts the caret into the pressed line, and equal lines side by side, whatever stands between them", async () => {
+it("puts the caret into the clicked line, and aligns equal lines, whatever is between them", async () => {
   const { page, file, comment } = await openSession();
   const editor = page.getByRole("textbox", { name: "Code editor" });
   const sideBySide = page.locator(".cm-mergeView");
@@ -152,7 +152,7 @@ it("puts the caret into the pressed line, and equal lines side by side, whatever
   expect(await misplacedLines(editor, shorter)).toEqual([]);
 });
 
-it("has what was typed again after Escape, a reload of the page, and the file's own Reload", async () => {
+it("restores typed text after Escape, after a page reload and after reloading the file", async () => {
   const { page, file } = await openSession();
   const editor = page.getByRole("textbox", { name: "Code editor" });
   const openComment = async () => {
@@ -195,7 +195,7 @@ it("has what was typed again after Escape, a reload of the page, and the file's 
   await editor.getByText("line 4 of mine").waitFor();
 });
 
-it("takes the keys of Emacs", async () => {
+it("supports the keys of Emacs", async () => {
   const { page } = await openSession();
   const editor = page.getByRole("textbox", { name: "Code editor" });
   await button(page, "a.txt").click();
@@ -212,7 +212,7 @@ it("takes the keys of Emacs", async () => {
   await editor.getByText("my line 4").waitFor();
 });
 
-it("leaves room for files to be committed and chosen, whatever else is open", async () => {
+it("leaves room for the changed files and the tabs, whatever else is open", async () => {
   const { page, comment } = await openSession({
     ...{ width: 1366, height: 768 },
     pullRequest: {
@@ -243,7 +243,7 @@ it("leaves room for files to be committed and chosen, whatever else is open", as
   }
 });
 
-it("leads from a new session to a working agent on a small screen, and gives it the keyboard", async () => {
+it("starts an agent in a new session on a small screen, and moves the focus to it", async () => {
   const { place, page, folder } = await openSession({ width: 1024, height: 768 });
   await button(page, "← Sessions").click();
   await button(page, "New session").click();

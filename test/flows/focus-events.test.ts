@@ -7,7 +7,7 @@ import type { FocusLiveEvent } from "../../common/focus/live-events.js";
 import { type PageRouter, rpcLinks } from "../../web-ui/kit/rpc-links.js";
 import { agentEvent, openPlace, releaseAgent, startServer } from "../bench/index.js";
 
-/** Browsers say no more about a failed socket than that it closed. */
+/** Ignores errors, because browsers only report that a failed socket has closed. */
 class BrowserSocket extends WebSocket {
   constructor(url: string) {
     super(url);
@@ -20,7 +20,7 @@ const PATIENCE = { timeout: 30_000 };
 it.each([
   ["crashed", "kill"],
   ["was stopped", "stop"],
-] as const)("windows are told of an agent's turns, also by the server after one that %s", async (_, end) => {
+] as const)("informs all windows about an agent's turns, even after the server %s", async (_, end) => {
   vi.stubGlobal("WebSocket", BrowserSocket);
   onTestFinished(() => void vi.unstubAllGlobals());
   const place = openPlace();
@@ -39,7 +39,7 @@ it.each([
     onTestFinished(() => events.unsubscribe());
     return told;
   });
-  /** What each window has been told, without what depends on the moment. */
+  /** Checks all events of one kind that each window has received. */
   const expectBoth = (kind: FocusLiveEvent["kind"], expected: unknown[]) =>
     vi.waitFor(() => {
       for (const told of windows) expect(told.filter((event) => event.kind === kind)).toMatchObject(expected);
@@ -61,7 +61,7 @@ it.each([
   await agentEvent(place.agentDir, "ready");
   await page.focus.sendCommand.mutate({ sessionId, text: "until: go" });
   await expectBoth("turn", [{ state: "working", turnId: 1 }]);
-  // Answered when the folder is recorded as it was.
+  // The server answers once it has recorded the folder's state before the turn.
   const turns = () => page.focus.turns.list.query({ sessionId });
   expect(await turns()).toMatchObject([{ start: true, endedAt: null }]);
   appendFileSync(join(folder, "a.txt"), "a");

@@ -6,7 +6,7 @@ import { mutate } from "../../server/lib/loopback-rpc.js";
 import { git, makeRepo, openPlace, type Place, startServer } from "../bench/index.js";
 import { openFocusPage } from "./focus-page.js";
 
-/** A session in a folder of its own, on the page. */
+/** Starts the server, and opens a session for the folder on the page. */
 async function openSession(place: Place, folder: string): Promise<Page> {
   const server = await startServer(place);
   const { id: sessionId } = await mutate<{ id: string }>(server.url, "focus.create", {});
@@ -18,7 +18,7 @@ async function openSession(place: Place, folder: string): Promise<Page> {
   return page;
 }
 
-it("commits past a slow hook while another panel is open, pushes and switches the branch", async () => {
+it("commits despite a slow hook while another panel is open, pushes and switches the branch", async () => {
   const place = openPlace();
   const repo = await makeRepo({
     place,
@@ -38,7 +38,7 @@ it("commits past a slow hook while another panel is open, pushes and switches th
   const commit = page.getByRole("button", { name: "Commit", exact: true });
   expect(await commit.getAttribute("title")).toBe("Stage changes first");
   const stage = page.getByRole("group", { name: "a.txt" }).getByRole("button", { name: "Stage" });
-  // The folder brings a program, which the user allows first.
+  // The repository has a hook, so the user must allow the folder first.
   await stage.click();
   await open("Allow");
   await stage.click();
@@ -67,7 +67,7 @@ it("commits past a slow hook while another panel is open, pushes and switches th
   expect(await git(repo, "branch", "--show-current")).toBe("draft");
 });
 
-it("stages one file after the other by Enter alone, beginning at the second", async () => {
+it("stages one file after the other with Enter alone, starting at the second one", async () => {
   const place = openPlace();
   const names = ["a.txt", "b.txt", "c.txt", "d.txt", "e.txt"];
   const repo = await makeRepo({ place, files: Object.fromEntries(names.map((name) => [name, "old\n"])) });
@@ -91,7 +91,7 @@ it("stages one file after the other by Enter alone, beginning at the second", as
   expect(await page.getByRole("tab", { selected: true }).count()).toBe(0);
 });
 
-it("renames a file in the tree by keyboard, and its unsaved text goes along", async () => {
+it("renames a file in the tree by keyboard, and keeps its unsaved text", async () => {
   const place = openPlace();
   const repo = await makeRepo({ place, files: { "src/a.txt": "one\n" } });
   const page = await openSession(place, repo);
@@ -110,7 +110,7 @@ it("renames a file in the tree by keyboard, and its unsaved text goes along", as
   await page.getByRole("menuitem", { name: "Rename" }).focus();
   await page.keyboard.press("Enter");
   await page.getByRole("dialog").getByRole("textbox").and(page.locator(":focus")).waitFor();
-  // The ending stays.
+  // Typing replaces only the name, not the file's extension.
   await page.keyboard.type("b");
   await page.keyboard.press("Enter");
   await row("src/b.txt").and(page.locator(":focus")).waitFor();
@@ -120,7 +120,7 @@ it("renames a file in the tree by keyboard, and its unsaved text goes along", as
   expect(await git(repo, "status", "--porcelain")).toBe(" D src/a.txt\n?? src/b.txt");
 });
 
-it("leads to the shell when others have pushed first, and ends no program there without a question", async () => {
+it("offers the shell if a colleague has pushed first, and asks before ending a program there", async () => {
   const place = openPlace();
   const repo = await makeRepo({ place, origin: true });
   const other = await makeRepo({ place });

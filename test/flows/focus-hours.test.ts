@@ -9,7 +9,7 @@ import { openSite } from "./session-server.js";
 const HOUR_MS = 3_600_000;
 const DAY = "2026-03-10";
 
-/** A session in the site's folder, with an hour that was worked and not logged. */
+/** Opens a session in the site's folder with one hour of work that isn't logged yet. */
 async function openSession({ hasTeamwork = true, env = {} } = {}) {
   const site = await openSite();
   const teamwork = await openTeamwork();
@@ -42,7 +42,7 @@ async function chooseProject(page: Page): Promise<void> {
 const logged = ({ entries }: TeamworkService) => entries.map(({ hours, minutes }) => `${hours}:${minutes}`);
 const log = (page: Page) => page.getByRole("button", { name: "Log time", exact: true }).click();
 
-it("logs each hour once, whatever happens to it while the dialog is open", async () => {
+it("logs each hour only once, even if the hours change while the dialog is open", async () => {
   const { teamwork, url, api, sessionId, entries } = await openSession();
   const [first, second] = [await openLogDialog(url), await openLogDialog(url)];
   await api.focus.addTimeEntry.mutate({ sessionId, date: DAY, durationMs: 2 * HOUR_MS });
@@ -59,7 +59,7 @@ it("logs each hour once, whatever happens to it while the dialog is open", async
   expect((await entries()).every(({ loggedAt }) => loggedAt !== null)).toBe(true);
 });
 
-it("logs each month's hours on a day of that month, also where the server is in another time zone", async () => {
+it("logs each month's hours on a day of that month, even if the server is in another time zone", async () => {
   const { teamwork, url } = await openSession({ env: { TZ: "Pacific/Auckland" } });
   const page = await openFocusPage(url);
   await page.getByRole("button", { name: "Open Research" }).click();
@@ -100,7 +100,7 @@ it.each([
   await page.getByRole("button", { name: "Open Research" }).hover();
   await page.getByRole("button", { name: "End & delete session" }).click();
   const question = page.getByRole("dialog", { name: "This session tracks a card" });
-  // Less than 5 s would be no work, and not be logged.
+  // Work of less than 5 seconds isn't logged, so wait for more.
   const worked = tracker === "takes them" ? /^1h 0m (?:0[6-9]|[1-5]\d)s$/ : /^1h 0m \d\ds$/;
   await question.getByText(worked).waitFor();
   if (tracker === "is not set up") {
@@ -117,20 +117,20 @@ it.each([
       return;
     }
     comeBack();
-    // Somebody has corrected the key in a window beside this one.
+    // The user has corrected the key in another window.
     await page.evaluate(() => window.dispatchEvent(new Event("focus")));
     await chooseProject(page);
     await log(page);
     await page.getByText("Logged 1h 0m to Teamwork").waitFor();
-    // Its agent ran in another month.
+    // The agent ran in another month, so its time is logged separately.
     await log(page);
   }
   await expect.poll(async () => (await api.focus.list.query()).length, { timeout: 20_000 }).toBe(0);
-  // The seconds that its agent ran are rounded up.
+  // The few seconds that the agent ran are rounded up to 5 minutes.
   expect(logged(teamwork)).toEqual(tracker === "takes them" ? ["1:0", "0:5"] : []);
 });
 
-it("counts a running session's work, and not the night after it", async () => {
+it("counts a running session's work, but not the night after it", async () => {
   const { site, url, api, sessionId, entries } = await openSession();
   const [added] = await entries();
   if (added) await api.focus.deleteTimeEntry.mutate({ sessionId, entryId: added.id });
@@ -150,7 +150,7 @@ it("counts a running session's work, and not the night after it", async () => {
   Object.assign(record.timeEntries[0], { start, end });
   writeFileSync(path, JSON.stringify(record));
   await page.getByText("10m 00s").first().waitFor();
-  // The next thing that somebody does there is work again.
+  // The user's next key press counts as work again.
   await page.reload();
   await page.getByText("10m 00s").first().waitFor();
   await page.keyboard.press("Shift");

@@ -5,11 +5,11 @@ const MODE_KEY = "voxbury:appMode";
 const TOUR_SEEN_KEY = "focus:tourSeen";
 
 interface FocusPageOptions extends PageOptions {
-  /** Somebody who has never seen Focus is welcomed first. */
+  /** Shows the welcome for users who have never seen Focus. */
   isFirstVisit?: boolean;
 }
 
-/** The program's Focus screen in a window of its own. */
+/** Opens the Focus screen in a new window. */
 export async function openFocusPage(url: string, options: FocusPageOptions = {}): Promise<Page> {
   const { isFirstVisit = false, ...pageOptions } = options;
   const page = await openPage(url, { viewport: { width: 1440, height: 900 }, ...pageOptions });

@@ -9,7 +9,7 @@ import { mutate, query } from "../../server/lib/loopback-rpc.js";
 import { agentEvent, isAlive, openPlace, releaseAgent, startServer } from "../bench/index.js";
 import { processesOf } from "../bench/processes.js";
 
-/** A place with a folder for sessions, and the server's procedures for them. */
+/** Opens a place with a folder for sessions. */
 async function openFocusPlace() {
   const place = openPlace({ apply: true });
   const folder = join(place.home, "notes");
@@ -34,30 +34,33 @@ async function openFocusPlace() {
   };
 }
 
-it.each(["crash", "stop"])("an unsaved agent outlives the %s of its server, a shell doesn't", async (end) => {
-  const { place, store, serve, addSession } = await openFocusPlace();
-  const blank = await addSession({ workingProjectDir: "" });
-  const first = await serve();
-  expect(await store.get(blank)).toBeNull();
-  const id = await addSession({ frontloadedContext: "until: go" });
-  await mutate(first.server.url, "focus.spawnShell", { sessionId: id });
-  const shells = () => processesOf(place.root).filter(({ command }) => command.trim() === place.env.SHELL);
-  expect(shells()).toHaveLength(1);
-  await first.spawn(id);
-  const { pid } = await agentEvent(place.agentDir, "turn");
-  await (end === "crash" ? first.server.kill() : first.server.stop());
-  await expect.poll(shells).toEqual([]);
+it.each(["crash", "stop"])(
+  "keeps the agent of an unsaved session after a %s of its server, but not the shell",
+  async (end) => {
+    const { place, store, serve, addSession } = await openFocusPlace();
+    const blank = await addSession({ workingProjectDir: "" });
+    const first = await serve();
+    expect(await store.get(blank)).toBeNull();
+    const id = await addSession({ frontloadedContext: "until: go" });
+    await mutate(first.server.url, "focus.spawnShell", { sessionId: id });
+    const shells = () => processesOf(place.root).filter(({ command }) => command.trim() === place.env.SHELL);
+    expect(shells()).toHaveLength(1);
+    await first.spawn(id);
+    const { pid } = await agentEvent(place.agentDir, "turn");
+    await (end === "crash" ? first.server.kill() : first.server.stop());
+    await expect.poll(shells).toEqual([]);
 
-  const next = await serve();
-  expect(await next.get(id)).toMatchObject({ running: true, session: { saved: false } });
-  releaseAgent(place.agentDir, "go");
-  expect(await agentEvent(place.agentDir, "turn-end")).toMatchObject({ pid });
-  await next.kill(id);
-  expect(isAlive(pid)).toBe(false);
-  expect(await next.get(id)).toMatchObject({ running: false, session: { activeTimeEntryId: null } });
-});
+    const next = await serve();
+    expect(await next.get(id)).toMatchObject({ running: true, session: { saved: false } });
+    releaseAgent(place.agentDir, "go");
+    expect(await agentEvent(place.agentDir, "turn-end")).toMatchObject({ pid });
+    await next.kill(id);
+    expect(isAlive(pid)).toBe(false);
+    expect(await next.get(id)).toMatchObject({ running: false, session: { activeTimeEntryId: null } });
+  },
+);
 
-it("a session whose agent was lost with the computer is kept", async () => {
+it("keeps a session whose agent ended together with the computer", async () => {
   const { place, serve, addSession } = await openFocusPlace();
   const first = await serve();
   const id = await addSession({ frontloadedContext: "until: go" });

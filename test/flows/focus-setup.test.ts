@@ -32,7 +32,7 @@ async function startFocus() {
   };
 }
 
-it("gives the agent all that is typed, although the setup goes under the typing hand", async () => {
+it("gives the agent everything that the user typed, even if the setup closes before it is saved", async () => {
   const { place, url, create } = await startFocus();
   await runProgram(place, ["add", await makeRepo({ place })]);
   await create({ name: "Taken" });
@@ -42,7 +42,7 @@ it("gives the agent all that is typed, although the setup goes under the typing 
   await page.getByLabel("Project", { exact: true }).selectOption("repo");
   const context = page.getByLabel("Front-loaded context");
   await context.fill("Never push.");
-  // A reload leaves no field.
+  // A reload doesn't blur the field, but its text must be stored anyway.
   await page.reload();
   await button(page, "Edit setup").click();
   expect(await context.inputValue()).toBe("Never push.");
@@ -64,7 +64,7 @@ it("gives the agent all that is typed, although the setup goes under the typing 
   expect(await name.inputValue()).toBe("taken");
   await name.fill("Checkout");
   await page.keyboard.press("Escape");
-  // Also where the terminal is low.
+  // The button must also be visible in a low window.
   const height = 400;
   await page.setViewportSize({ width: 1280, height });
   const isInSight = (element: Locator) =>
@@ -81,7 +81,7 @@ it("gives the agent all that is typed, although the setup goes under the typing 
   expect(rename).toMatchObject({ name: "rename", words: "Checkout" });
 });
 
-it("gives the agent no sentence that is being written into the setup when another window starts it", async () => {
+it("lets the user finish a sentence in the setup when another window starts the agent", async () => {
   const { place, url, create } = await startFocus();
   const sessionId = await create({ name: "Checkout", workingProjectDir: await makeRepo({ place }) });
   await mutate(url, "focus.save", { sessionId });
@@ -100,7 +100,7 @@ it("gives the agent no sentence that is being written into the setup when anothe
   await expect.poll(async () => (await stored()).session.frontloadedContext).toBe("Never push.");
 });
 
-it("shows every word that Claude will be told, and lets go of a skill that is not here", async () => {
+it("shows everything that Claude gets at first, and lets the user remove a skill that doesn't exist here", async () => {
   const { place, url, create } = await startFocus();
   mkdirSync(join(place.claudeConfigDir, "skills/review"), { recursive: true });
   writeFileSync(join(place.claudeConfigDir, "skills/review/SKILL.md"), "");
@@ -121,7 +121,7 @@ it("shows every word that Claude will be told, and lets go of a skill that is no
   await expect.poll(async () => (await stored()).session.skills).toEqual(["review"]);
 });
 
-it("keeps what two windows change in one session", async () => {
+it("keeps the changes that two windows make to one session", async () => {
   const { place, url, create } = await startFocus();
   for (const name of ["deploy", "review", "test"]) {
     const folder = join(place.claudeConfigDir, "skills", name);
@@ -131,7 +131,7 @@ it("keeps what two windows change in one session", async () => {
   const sessionId = await create();
   const openSession = async () => {
     const page = await openFocusPage(url);
-    // Each window keeps its own, from the moment in which it shows its screen.
+    // Each window has its own value, and writes it when its screen appears.
     await button(page, "New session").first().waitFor();
     await page.evaluate((id) => sessionStorage.setItem("focus:lastSessionId", id), sessionId);
     await page.reload();
@@ -148,7 +148,7 @@ it("keeps what two windows change in one session", async () => {
     await other.keyboard.press("Enter");
   };
 
-  // This window reads nothing new, and still shows a blank session.
+  // This window gets no updates, and still shows an empty session.
   const polled = one.waitForRequest(/focus\.get/);
   await one.route(/focus\.get/, () => {});
   await polled;
@@ -168,7 +168,7 @@ it("keeps what two windows change in one session", async () => {
   await expect.poll(stored).toEqual({ name: "Renamed", skills: ["deploy", "review", "test"] });
 });
 
-it("shows a new user around by keyboard alone", async () => {
+it("guides a new user through the tour by keyboard alone", async () => {
   const { place, url } = await startFocus();
   mkdirSync(join(place.home, "notes"));
   const page = await openFocusPage(url);
@@ -206,7 +206,7 @@ it("shows a new user around by keyboard alone", async () => {
   await press("Enter");
   await tour("See it live?").waitFor();
   await press("Enter");
-  // The step shows while the agent is still being started.
+  // The step already appears while the agent is starting.
   await tour("Saved Prompts").getByText("Click the bookmark").waitFor();
   await press("Tab", "Enter");
   await tour("Prepare an injection").waitFor();
@@ -216,7 +216,7 @@ it("shows a new user around by keyboard alone", async () => {
   await tour("You're all set").waitFor();
   await press("Enter");
   await tour("You're all set").waitFor({ state: "detached" });
-  // The form that the tour has filled in doesn't stay over the agent.
+  // The form that the tour has filled in must not cover the agent.
   expect(await setup(page).isVisible()).toBe(false);
   await page.locator("[data-terminal-id] textarea:focus").waitFor();
   await agentEvent(place.agentDir, "command-typed", ({ name }) => name === "rename");

@@ -17,7 +17,7 @@ const newerAgent = {
   autoCheckEnabled: true,
 };
 
-it("offers a newer agent program, and nothing else takes a key meanwhile", async () => {
+it("offers a newer agent program in a dialog that keeps the focus", async () => {
   const status = { ...newerAgent };
   const { url, calls, procedures } = await serveFrame({ "claudeUpdate.status": () => status });
   procedures.set("claudeUpdate.dismissVersion", () => {
@@ -39,7 +39,7 @@ it("offers a newer agent program, and nothing else takes a key meanwhile", async
   expect(calls).toContainEqual({ procedure: "claudeUpdate.dismissVersion", input: { version: "2.2.0" } });
 });
 
-it("offers it before a start, which goes on without it on a page whose files are gone since an update", async () => {
+it("offers it before a start, but starts at once if an update has removed the dialog's file", async () => {
   const { site, page } = await openServedCard({
     "claudeUpdate.status": () => newerAgent,
     "session.start": () => ({}),
@@ -60,7 +60,7 @@ it("offers it before a start, which goes on without it on a page whose files are
   await expect.poll(starts).toBe(1);
 });
 
-it("leads from a missing agent program to a signed-in one", async () => {
+it("guides the user through installing the agent program and signing in", async () => {
   const status = { installed: false, loggedIn: false };
   let isAlive = false;
   const { url, calls } = await serveFrame({
@@ -72,11 +72,11 @@ it("leads from a missing agent program to a signed-in one", async () => {
     },
     "claudeSetup.stop": () => ({ ok: true }),
   });
-  // Nothing here answers the terminal beneath.
+  // This test doesn't serve the terminal in the dialog.
   const page = await openPage(url, { expectErrors: ["terminal"] });
   await button(page, "Install Claude Code").click();
   await expect.poll(() => button(page, "Install Claude Code").isDisabled()).toBe(true);
-  // The installer ends by itself.
+  // The installer exits by itself.
   status.installed = true;
   isAlive = false;
   await button(page, "Sign in to Claude").click({ timeout: 30_000 });
@@ -90,7 +90,7 @@ it("leads from a missing agent program to a signed-in one", async () => {
   await expect.poll(steps).toEqual([{ step: "install" }, { step: "login" }, "claudeSetup.stop"]);
 });
 
-it("lets the user allow exactly the programs that were shown, and take it back", async () => {
+it("allows exactly the programs that the user has seen, and lets the user undo that", async () => {
   const place = openPlace();
   const repo = await makeRepo({ place });
   const addHook = (name: string) =>

@@ -20,7 +20,7 @@ const nobody = {
   canDeploySites: false,
 };
 
-/** What the frame asks by itself, answered as by a server where nothing is set up. */
+/** The answers that the frame always needs, as from a server on which nothing is set up. */
 const answers: Record<string, ProcedureAnswer> = {
   "project.list": () => frameProjects,
   "project.damaged": () => [],
@@ -67,7 +67,9 @@ const answers: Record<string, ProcedureAnswer> = {
   "teamwork.getMe": () => null,
 };
 
-/** The built page with answers for all that its frame asks; a test changes those that matter to it. */
+/**
+ * Serves the built page with answers to everything that its frame requests. Tests replace those that matter to them.
+ */
 export function serveFrame(changed: Record<string, ProcedureAnswer> = {}): Promise<ServedPage> {
   const { "coworker.listItems": items = () => [] } = changed;
   return servePage({ ...answers, "coworker.listItemStates": items, ...changed });

@@ -9,7 +9,7 @@ import { drawnWhile } from "./drawn-changes.js";
 import { frameProjects, serveFrame } from "./frame-page.js";
 
 const heading = (page: Page, name: string) => page.getByRole("heading", { name, exact: true });
-/** A page whose projects have one card, "Homepage". */
+/** Serves projects that have one card, "Homepage". */
 const serveCard = (changed = {}) =>
   serveBoard(
     { cards: [listedCard("7", "backlog", { title: "Homepage" })], dependencies: [] },
@@ -20,7 +20,7 @@ const gitHistory = (page: Page) => page.getByRole("button", { name: "Back to Boa
 const pathOf = (page: Page) => page.evaluate(() => location.pathname + location.search + location.hash);
 
 describe("the start", () => {
-  it("paints a light palette before any module runs", async () => {
+  it("applies a light theme before any module runs", async () => {
     const { url } = await serveFrame();
     const page = await openPage(url);
     await page.evaluate(() =>
@@ -31,7 +31,7 @@ describe("the start", () => {
     await expect.poll(() => page.evaluate(() => document.documentElement.className)).toBe("light");
   });
 
-  it("tells when the page's own file is gone", async () => {
+  it("reports that the page's own script can't be loaded", async () => {
     const { url } = await serveFrame();
     const page = await openPage(url);
     await heading(page, "All Projects").waitFor();
@@ -44,8 +44,8 @@ describe("the start", () => {
   });
 });
 
-describe("the weight", () => {
-  it("of what loads by itself stays small", async () => {
+describe("the page", () => {
+  it("loads little at the start", async () => {
     const { url } = await serveFrame();
     const page = await openPage("about:blank");
     const sizes = { script: 0, stylesheet: 0 };
@@ -62,7 +62,7 @@ describe("the weight", () => {
     expect(sizes.stylesheet).toBeLessThanOrEqual(19_000);
   });
 
-  it("of polls that bring nothing new is nothing", async () => {
+  it("redraws nothing while polls bring nothing new", async () => {
     const projects = Array.from({ length: 60 }, (_, index) => ({
       ...frameProjects[0],
       id: `${index}`.padStart(16, "0"),
@@ -92,7 +92,7 @@ describe("links", () => {
     await backlog(page).waitFor();
   });
 
-  it("open a design, and follow the studio", async () => {
+  it("open a design in the studio, and disappear from the address when the user leaves it", async () => {
     const { url } = await serveFrame();
     const page = await openPage(`${url}/#/studio/one`);
     await heading(page, "Plenara · Studio (Alpha)").waitFor();
@@ -107,15 +107,15 @@ describe("links", () => {
   });
 });
 
-describe("keys", () => {
-  it("act where nobody has taken them, and not under a dialog", async () => {
+describe("shortcuts", () => {
+  it("work unless something else handles the key or a dialog is open", async () => {
     const { url } = await serveCard();
     const page = await openPage(`${url}/?openCard=site/7`);
     await heading(page, "Homepage").waitFor();
     await page.keyboard.press("Escape");
     await backlog(page).waitFor();
 
-    // AltGr types a character, and a terminal or an editor comes first.
+    // AltGr types a character, and a terminal or an editor may need the key itself.
     await page.keyboard.press("Control+Alt+g");
     await page.evaluate(() => {
       document.body.onkeydown = (event) => event.preventDefault();
@@ -138,7 +138,7 @@ describe("keys", () => {
   });
 });
 
-it("leads the keyboard into each screen that somebody goes to", async () => {
+it("moves the focus into each screen that the user opens", async () => {
   const { url } = await serveCard();
   const page = await openPage(url);
   const screens = page.getByRole("navigation", { name: "Screens" });
@@ -157,7 +157,7 @@ it("leads the keyboard into each screen that somebody goes to", async () => {
   await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe("MAIN");
 });
 
-it("tells who only listens that a task waits for them, also where another project is open", async () => {
+it("announces to screen readers that a task needs input, even if another project is open", async () => {
   const session = {
     kind: "card",
     projectSlug: "site",
@@ -189,8 +189,8 @@ it("tells who only listens that a task waits for them, also where another projec
   await isTold();
 });
 
-describe("a screen that can't be fetched", () => {
-  it("says so in its place, and is tried again when it is shown again", async () => {
+describe("a part that can't be loaded", () => {
+  it("shows an error in its place, and loads when the user opens it again", async () => {
     const { url } = await serveFrame();
     const page = await openPage(url);
     await heading(page, "All Projects").waitFor();
@@ -207,7 +207,7 @@ describe("a screen that can't be fetched", () => {
     await heading(page, "Client Emails").waitFor();
   });
 
-  it("says nothing where it has no place, as the editors' colours", async () => {
+  it("shows no error if it isn't visible, like the editor's colours", async () => {
     const { url } = await serveFrame({
       "config.get": () => ({ editor: { palette: "dracula" }, mintedTokens: {} }),
     });
@@ -222,7 +222,7 @@ describe("a screen that can't be fetched", () => {
   });
 });
 
-it("tells an open page that Plenara was updated, also where a screen's files are gone since", async () => {
+it("reports on an open page that Plenara was updated, even if a screen's files are gone", async () => {
   const { url } = await serveFrame();
   const page = await openPage(url);
   await heading(page, "All Projects").waitFor();
@@ -244,8 +244,8 @@ it("tells an open page that Plenara was updated, also where a screen's files are
   await page.getByText("Plenara was updated.").waitFor();
 });
 
-describe("the server", () => {
-  it("may go: what is on the screen stays, and the page goes on by itself when it is back", async () => {
+describe("a page without its server", () => {
+  it("keeps its content, and continues by itself once the server answers", async () => {
     const site = await serveFrame();
     const page = await openPage(site.url);
     const name = page.getByText(frameProjects[0]?.name ?? "", { exact: true });
@@ -262,7 +262,7 @@ describe("the server", () => {
   });
 });
 
-it("stays where it is when a link leads to a screen that is switched off", async () => {
+it("stays on its screen if a link leads to one that is switched off", async () => {
   const { url } = await serveCard({
     "capabilities.features": () => ({
       features: [{ id: "page-cowork", groupId: "page", enabled: false, label: "Cowork" }],
@@ -297,7 +297,7 @@ describe("a hidden page", () => {
       sessionStorage.setItem("hidden", "1");
       document.dispatchEvent(new Event("visibilitychange"));
     });
-    // What was under way may still arrive.
+    // Requests that were already sent may still arrive.
     await page.waitForTimeout(2_000);
     const before = site.calls.length;
     await page.waitForTimeout(7000);
@@ -306,7 +306,7 @@ describe("a hidden page", () => {
   });
 });
 
-it("shows a project that the command line adds, and keeps what is set in the settings", async () => {
+it("shows a project that was added on the command line, and stores the user's settings", async () => {
   const place = openPlace();
   await runProgram(place, ["config", "set", "getStartedDismissed", "true"]);
   const { url } = await startServer(place);

@@ -6,7 +6,7 @@ const button = (page: Page, name: string | RegExp) =>
   page.getByRole("button", { name, exact: typeof name === "string" }).first();
 const numbers = (count: number) => Array.from({ length: count }, (_, index) => index);
 
-/** A team whose lists are all longer than the window. */
+/** Opens a team whose lists are all longer than the window. */
 async function openTeam() {
   const place = openPlace();
   const cloud = await openTeamCloud();
@@ -45,7 +45,7 @@ async function showBrain(page: Page, tab: string): Promise<void> {
   await button(page, tab).click();
 }
 
-/** Whether somebody sees it, and not only could scroll there. */
+/** Whether the user can see the element without scrolling. */
 const isInSight = (place: Locator) =>
   place.evaluate((element) => {
     const { x, y, width, height } = element.getBoundingClientRect();
@@ -60,9 +60,9 @@ async function focused(page: Page): Promise<string | null> {
 
 interface LongList {
   show: (page: Page) => Promise<void>;
-  /** What opens a detail, far down. */
+  /** The button of a row far down, which opens a detail. */
   row: (page: Page) => Locator;
-  /** What leads back from there; it stands at the top, unless `top` does. */
+  /** The button that leads back from there. It is at the top of the detail, unless `top` names another text there. */
   back: string;
   top?: string;
 }
@@ -102,7 +102,7 @@ const LISTS: Record<string, LongList> = {
   },
 };
 
-it("leads back to the row that was opened, in sight and with the focus", async () => {
+it("returns to the opened row, which is in view and has the focus", async () => {
   const { page } = await openTeam();
   for (const [name, { show, row, back, top }] of Object.entries(LISTS)) {
     await show(page);
@@ -122,7 +122,7 @@ it("leads back to the row that was opened, in sight and with the focus", async (
   }
 });
 
-it("leads to the next row where the opened one has gone, and to the top of the next page", async () => {
+it("moves the focus to the next row if the opened one was removed, and shows the top of the next page", async () => {
   const { page } = await openTeam();
   await showBrain(page, "Brain log");
   await button(page, /\(39\)$/).click();

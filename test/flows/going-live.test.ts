@@ -26,7 +26,7 @@ async function pushPage({ github }: DesignTeam, text: string): Promise<void> {
 
 const scratchOf = ({ place }: DesignMachine) => readdirSync(join(place.dataDir, "deploy-scratch"));
 
-it("a colleague's machine goes on with the same files when the first one is gone", async () => {
+it("continues a run with the same files on a colleague's machine if the first machine is gone", async () => {
   const team = await openTeam();
   const { cloud } = team;
   const { deploys } = cloud;
@@ -39,7 +39,7 @@ it("a colleague's machine goes on with the same files when the first one is gone
   const start = { siteId: SITE.id, playbook: "hosting", environment: "staging" } as const;
   const { id: runId } = await pat.api.deploy.start.mutate(start);
   const next = (machine: typeof pat) => machine.api.deploy.runNext.mutate({ runId });
-  // Access, source, files, and the forms that this site doesn't have.
+  // These steps check the access, the design's source, the files and the forms. This site has no forms.
   for (let step = 0; step < 4; step += 1) expect(await next(pat)).toMatchObject({ message: null });
 
   const hold = cloud.replace("PUT /api/deploy-runs/*/files/**", { silent: true });
@@ -54,11 +54,11 @@ it("a colleague's machine goes on with the same files when the first one is gone
   expect((await next(ann)).message).toBeNull();
   expect(deploys.step(runId, "upload")).toMatchObject({ status: "passed", actorName: "Ann", attempts: 2 });
   expect(Buffer.from(deploys.files.get(runId)?.get("index.html")?.bytes ?? []).toString()).toBe("One");
-  // The environment of the first one comes back only in this order.
+  // Places must close in this order, otherwise the test keeps the environment of the first one.
   await second.place.close();
 });
 
-it("a run that is cancelled during its upload ends at once, and leaves nothing behind", async () => {
+it("ends a run at once if the user cancels it during the upload, and deletes its files", async () => {
   const team = await openTeam();
   const machine = await team.openMachine();
   const { api } = await machine.serve();
@@ -75,7 +75,7 @@ it("a run that is cancelled during its upload ends at once, and leaves nothing b
   expect(await api.deploy.activeRuns.query()).toEqual([]);
 });
 
-it("a relaunch is held against the site before it, as visitors find it", async () => {
+it("compares a relaunched site with the old one, as visitors see them", async () => {
   const team = await openTeam();
   const HOME = "https://shop.example/";
   const sites = await openLiveSites({

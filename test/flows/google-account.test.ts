@@ -19,7 +19,7 @@ async function openGmailOptions(page: Page): Promise<void> {
   if (await tab.isVisible()) await tab.click();
 }
 
-it("connects an account, makes cards of its unread mail, and never sends any", async () => {
+it("connects an account, creates cards from its unread mails, and never sends a mail", async () => {
   const google = await openGoogleAccount();
   const { GOOGLE_OAUTH_CLIENT_ID: _, GOOGLE_OAUTH_CLIENT_SECRET: __, ...env } = google.env;
   const site = await openSite({ env });

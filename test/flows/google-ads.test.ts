@@ -16,7 +16,7 @@ import { openCowork } from "./cowork-page.js";
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
 
-/** A team with the chips for ads and outreach, and a browser in which nobody is signed in yet. */
+/** Opens a team that has the chips for ads and outreach. Its browser isn't signed in to Google yet. */
 async function openAdsTeam(options: PlaceOptions = {}) {
   const site = await openCowork(options);
   installAdsBrowser(site.place);
@@ -46,7 +46,7 @@ async function chooseAccount(page: Page, name: RegExp): Promise<void> {
   await page.getByRole("option", { name }).click();
 }
 
-/** Opens something from the rail, also when it is done. */
+/** Opens an item from the list of recent work, even if it is done. */
 async function openWork(page: Page, name: RegExp): Promise<void> {
   await button(page, /^All \d/).click();
   await page
@@ -61,7 +61,7 @@ const docAnswer = {
   answer: { docUrl: "https://docs.google.com/document/d/1", ok: true },
 };
 
-it("signs in, audits an account of the second Google account, and hands a review on", async () => {
+it("signs in, audits an account of the second Google account, and shares a review", async () => {
   const google = await openGoogleAccount();
   const { place, serve } = await openAdsTeam({ env: google.env });
   google.connect(place.dataDir);
@@ -111,7 +111,7 @@ it("signs in, audits an account of the second Google account, and hands a review
   expect(google.requests.filter(({ path }) => path.includes("send"))).toEqual([]);
 });
 
-it("builds a plan once, and tells after a crash where to look", async () => {
+it("builds campaigns only once, and explains after a crash where to check them", async () => {
   const { place, serve } = await openAdsTeam();
   steerAgent(place.agentDir, { printAnswers: Object.values(adsAnswers) });
   const server = await serve();
@@ -169,9 +169,9 @@ it("builds a plan once, and tells after a crash where to look", async () => {
     .waitFor();
   expect(await again.getByText(/Nothing was created|Creating the campaigns|Start it again/).count()).toBe(0);
 
-  // Before anything else is done in the account, the agent of the dead server ends.
+  // The agent of the killed server is still working. It must end before anything else happens in the account.
   expect(isAlive(builder)).toBe(true);
-  // What had waited for its turn does not begin any more, and says so.
+  // The review had to wait for the build. It doesn't start any more, and its item says so.
   const ofReview = async () =>
     (await next.api.coworker.listItems.query()).find(({ id }) => id === review.itemId);
   await expect.poll(async () => (await ofReview())?.error, { timeout: 30_000 }).toMatch(/Start it again\.$/);
@@ -181,7 +181,7 @@ it("builds a plan once, and tells after a crash where to look", async () => {
     .toBe("done");
   expect(isAlive(builder)).toBe(false);
 
-  // Whoever has put the build away is asked no other question.
+  // The question stays the same after the user has archived the build.
   const build = items.find(({ title }) => title.includes("Google Ads built"));
   await next.api.coworker.archiveItem.mutate({ id: build?.id ?? "" });
   await again.reload();
@@ -191,7 +191,7 @@ it("builds a plan once, and tells after a crash where to look", async () => {
   await again.getByText(/the account may have these campaigns twice/).waitFor();
 });
 
-it("makes a card for each prospect, and needs no Chrome for that", async () => {
+it("creates a card for each prospect, even without Chrome", async () => {
   const { own, serve } = await openAdsTeam({ env: { PLENARA_BROWSER: "/nowhere/chrome" } });
   await git(own, "branch", "--move", "master");
   const { api, url } = await serve();
@@ -222,7 +222,7 @@ it("makes a card for each prospect, and needs no Chrome for that", async () => {
   await page.getByRole("option", { name: "Prospects" }).click();
   await button(page, "Create 9 cards").click();
   await page.getByText("9 cards are in the Backlog of Prospects.").waitFor();
-  // The next batch goes to others, and is the same in all else.
+  // The next batch goes to other prospects. Everything else stays the same.
   await openChip(page, /^Outbound/);
   await page.getByText("1 still to answer").waitFor();
   for (const [label, text] of Object.entries({ ...answers, Prospects: "" }))

@@ -12,7 +12,7 @@ const dialog = (page: Page, name: string) => page.getByRole("dialog", { name, ex
 const outline = (page: Page, name: string) =>
   page.getByRole("button", { name: `Help: ${name}`, exact: true });
 
-it("explains what is outlined, by pointer and by keys, and leads into the manual", async () => {
+it("explains the outlined parts by mouse and by keyboard, and links to the manual", async () => {
   const { url } = await serveFrame();
   const page = await openPage(url);
   await page.getByRole("heading", { name: "All Projects" }).waitFor();
@@ -33,12 +33,12 @@ it("explains what is outlined, by pointer and by keys, and leads into the manual
   await page.keyboard.press("?");
   await outline(page, "Show fewer cards").waitFor();
   const filters = page.getByRole("region", { name: "Show fewer cards" });
-  // Over the screen itself and the sidebar, each with the button in its text.
+  // Tab first reaches the texts about the screen itself and the sidebar, and the button in each of them.
   for (let presses = 0; (await filters.count()) === 0 && presses < 9; presses++) {
     await page.keyboard.press("Tab");
   }
   await page.keyboard.press("Tab");
-  // The text stays for who goes on into it.
+  // The text stays open when the focus moves into it.
   await page.waitForTimeout(400);
   expect(await filters.count()).toBe(1);
   await page.keyboard.press("Enter");
@@ -57,7 +57,7 @@ it("explains what is outlined, by pointer and by keys, and leads into the manual
     .toBe("Help mode");
 });
 
-it("leaves a terminal's agent at work", async () => {
+it("doesn't interrupt the agent in a terminal", async () => {
   const site = await openSite();
   const { server, id } = await startAgent(site, "until: never");
   const page = await openBoard(server.url, { viewport: { width: 1300, height: 900 } });
@@ -80,7 +80,7 @@ it("leaves a terminal's agent at work", async () => {
   expect(typedTo(site)).toBe("a?");
 });
 
-it("leads somebody who opens the program for the first time to a project", async () => {
+it("guides a new user to their first project", async () => {
   const place = openPlace();
   await makeRepo({ place, at: join(place.home, "shop"), files: { "CLAUDE.md": "Be brief." } });
   const { url } = await startServer(place);
@@ -111,7 +111,7 @@ it("leads somebody who opens the program for the first time to a project", async
   await settings.getByText("1 of 4 set up.").waitFor();
 });
 
-it("leaves who wants that alone with the first steps, for good", async () => {
+it('never shows the first steps again after "Do later"', async () => {
   const place = openPlace();
   const first = await startServer(place);
   const page = await openPage(first.url);
@@ -130,7 +130,7 @@ it("leaves who wants that alone with the first steps, for good", async () => {
 
   const { url } = await startServer(place);
   const again = await openPage(url);
-  // Under a dialog it could not be pressed.
+  // The click fails if a dialog covers the button.
   await again.getByRole("button", { name: "Add your first project" }).click();
   await dialog(again, "Add a project").waitFor();
   expect(await dialog(again, "Settings").count()).toBe(0);

@@ -38,7 +38,7 @@ const projectFile = (name: string) => join(place.dataDir, "projects/site", name)
 const session = () => JSON.parse(readFileSync(projectFile("sessions.json"), "utf8"))[card];
 const column = () => JSON.parse(readFileSync(projectFile("board.json"), "utf8")).cards[0].columnId;
 
-/** Runs a hook as an agent in the card's workspace does. */
+/** Runs a hook like an agent in the card's worktree. */
 function hook(words: string[], payload: object, options: ProgramOptions = {}) {
   return runProgram(place, words, {
     cwd: workspace,
@@ -55,7 +55,7 @@ const ingest = (event: string, taskId = card, source = "site") => [
 const silent = { code: 0, stdout: "", stderr: "" };
 
 describe("hooks ingest", () => {
-  it("lets a card follow its agent's turn, without a word to the agent", async () => {
+  it("updates a card during its agent's turn, and prints nothing for the agent", async () => {
     const install = (folder: string) =>
       runProgram(place, ["hooks", "install", folder, "--source", "site", "--task-id", card]);
     const typo = join(place.home, "wrokspace");
@@ -95,7 +95,7 @@ describe("hooks ingest", () => {
     expect([column(), session().state, session().backgroundWork]).toEqual(["review", "review", undefined]);
   });
 
-  it("does not wait for an input that nobody closes, nor read one that it does not need", async () => {
+  it("doesn't wait for an input that never ends, and doesn't read one that it doesn't need", async () => {
     for (const words of [
       ingest("PreToolUse"),
       ingest("PreToolUse").slice(0, -2),
@@ -112,9 +112,9 @@ describe("hooks ingest", () => {
     ["sessions.json", "PreToolUse"],
     ["board.json", "Stop"],
     ["../../config.json", "Stop"],
-  ])("changes nothing while %s is damaged, at %s", async (name, event) => {
+  ])("changes nothing while %s is damaged, for the event %s", async (name, event) => {
     writeFileSync(projectFile(name), "{");
-    // That its agent is through with its turn, a readable session notes all the same.
+    // A readable sessions.json still records that the agent's turn is over, so leave it out.
     const files = ["sessions.json", "board.json", "../../config.json"]
       .filter((file) => file !== "sessions.json" || file === name)
       .map(projectFile);
@@ -125,14 +125,14 @@ describe("hooks ingest", () => {
     if (name !== "sessions.json") expect(session()).toMatchObject({ state: "running" });
   });
 
-  it("leaves a card alone whose hooks another agent of its folder runs", async () => {
+  it("ignores the hooks of another agent in the card's folder", async () => {
     const before = session();
     const env = { PLENARA_AGENT_WITHOUT_CARD: "1" };
     expect(await hook(ingest("Stop"), {}, { env })).toMatchObject(silent);
     expect([session(), column()]).toEqual([before, "in-progress"]);
   });
 
-  it("leaves other projects and folders alone", async () => {
+  it("ignores other projects and folders", async () => {
     const before = session();
     expect(await hook(ingest("Stop", card, "gone"), {})).toMatchObject(silent);
     expect(await hook(ingest("Stop"), {}, { env: { CLAUDE_PROJECT_DIR: place.home } })).toMatchObject(silent);
@@ -140,7 +140,7 @@ describe("hooks ingest", () => {
     expect(readdirSync(join(place.dataDir, "projects"))).toEqual(["site"]);
   });
 
-  it("loads one file for a tool call, and no package", () => {
+  it("loads only one file and no package for a tool call", () => {
     const entry = readFileSync(resolve(import.meta.dirname, "../../dist/cli.js"), "utf8");
     expect(entry).not.toMatch(/import\("[^"]*ingest/);
     const loaded = [...entry.matchAll(/\brequire\("(.*?)"\)/g)].map(([, name]) => name);
@@ -150,7 +150,7 @@ describe("hooks ingest", () => {
 });
 
 describe("hooks of a project in the team cloud", () => {
-  it("answer the agent with one line at most", async () => {
+  it("print at most one line for the agent", async () => {
     const cloud = await openTeamCloud();
     const { registry } = createServerContext(await loadConfig());
     await registry.updateMeta("site", { cloudSynced: true });
@@ -188,7 +188,7 @@ describe("hooks of a project in the team cloud", () => {
     const captures = cloud.requestsTo("POST /api/projects/site/memory/capture").map(({ body }) => body);
     expect(captures).toEqual([{ text: "Remember: the shop has its own login." }]);
 
-    // Copied into another checkout, they report nothing.
+    // Hooks that were copied into another checkout report nothing.
     const elsewhere = { env: { ...env, CLAUDE_PROJECT_DIR: place.home } };
     const requests = cloud.requests.length;
     expect(await hook(["hooks", "scope-check", "--slug", "site"], payload, elsewhere)).toMatchObject(silent);

@@ -4,7 +4,7 @@ import { TerminalManager } from "../../server/agents/terminal/terminal-manager.j
 import type { OpenedContext } from "../../server/boot/create-server-context.js";
 import { createServerContext } from "../../server/boot/create-server-context.js";
 import { createServices } from "../../server/boot/services.js";
-// The server loads them with its first call, which in a test would wait until all of them are translated.
+// The server would load these during its first call, and a test would wait until all of them are compiled.
 import "../../server/http/procedures.js";
 import { type HttpServer, type HttpServerOptions, startHttpServer } from "../../server/http/http-server.js";
 import { CoworkerProjectStore } from "../../server/store/cowork/coworker-project-store.js";
@@ -18,7 +18,7 @@ export interface OpenServer extends HttpServer {
   url: string;
 }
 
-/** The HTTP server alone, inside the test's process and over its place: no boot, no jobs of its own. */
+/** Starts only the HTTP server, in the test's own process and place. Runs no other steps of the boot, and no jobs. */
 export async function openHttpServer(
   options: Partial<HttpServerOptions> & { config?: AppConfig; ctx?: OpenedContext } = {},
 ): Promise<OpenServer> {

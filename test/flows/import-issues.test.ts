@@ -14,7 +14,7 @@ const issue = (number: number, updatedAt = "2026-03-01T00:00:00Z") => ({
   updatedAt,
 });
 
-it("makes cards of a repository's issues, whose agents start with the whole discussion", async () => {
+it("creates cards from a repository's issues, and gives their agents the whole discussion", async () => {
   const site = await openSite();
   const { place, repo } = site;
   await git(repo, "branch", "-m", "main", "master");
@@ -33,7 +33,7 @@ it("makes cards of a repository's issues, whose agents start with the whole disc
   steerAgent(place.agentDir, {
     printAnswers: [{ match: "prompt editor", delayMs: 3_000, answer: "reply: Done." }],
   });
-  // Left by a server that was ended in the middle.
+  // A server that was stopped in the middle of the work has left this card.
   const linkedTask = { provider: "gitlab", id: "9", url: "", title: "Old", enhancePending: true } as const;
   const leftOver = await site.addCard({ title: "Old", columnId: "review", linkedTask });
   const server = await startServer(place);
@@ -44,7 +44,7 @@ it("makes cards of a repository's issues, whose agents start with the whole disc
   const gitHub = page.getByRole("switch", { name: "GitHub" });
   await tab.or(gitHub).first().waitFor();
   if (await tab.isVisible()) await tab.click();
-  // Two at once, each on top of the other.
+  // Both changes must be stored, although the second one starts before the first is saved.
   await gitHub.click();
   await page.getByRole("switch", { name: "GitLab" }).click();
   await button(page, "Close").click();

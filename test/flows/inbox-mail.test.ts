@@ -49,7 +49,7 @@ const tick = (page: Page, subject: string) =>
     .getByRole("checkbox")
     .click();
 
-it("leads from the sign-in to a corrected draft, and to a card whose agent starts", async () => {
+it("connects Gmail, saves a corrected draft, and creates a card whose agent starts", async () => {
   const google = await openGoogleAccount();
   const site = await openSite({ env: google.env });
   const { place } = site;
@@ -79,7 +79,7 @@ it("leads from the sign-in to a corrected draft, and to a card whose agent start
   expect(await page.getByText("Images are blocked.").count()).toBe(0);
 
   const dialog = page.getByRole("dialog", { name: "Draft Email" });
-  // The list was read before this one came. What somebody has in sight is what they answer.
+  // The list is older than this mail. The reply must go to the sender of the mail that the user sees.
   const bob = "Bob Moore <bob@client.example>";
   receive(google, "Lunch later", { threadId: "Lunch", at: Date.now(), headers: { From: bob } });
   await rowOf(page, "Lunch").click();
@@ -108,7 +108,7 @@ it("leads from the sign-in to a corrected draft, and to a card whose agent start
   await dialog.waitFor({ state: "detached" });
   const { headers, mimeType, body } = partOf(google.drafts.get("draft-1") ?? "");
   expect(headers).toContainEqual({ name: "To", value: ANN });
-  // There is no other part that could still say what the agent wrote.
+  // The draft has no second part that could still contain the agent's text.
   expect(mimeType).toBe("text/plain");
   expect(Buffer.from(body?.data ?? "", "base64url").toString()).toBe("They are up since this morning.");
   expect(google.drafts.placeOf("draft-1").threadId).toBe("Opening-hours");
@@ -136,7 +136,7 @@ it("leads from the sign-in to a corrected draft, and to a card whose agent start
   await page.getByText(card.title).first().waitFor();
 });
 
-it("answers a thread from the board once, whatever Gmail makes of its label", async () => {
+it("creates only one card for a thread, even if Gmail refuses to label it", async () => {
   const google = await openGoogleAccount();
   const site = await openSite({ env: google.env });
   google.connect(site.place.dataDir);
@@ -153,7 +153,7 @@ it("answers a thread from the board once, whatever Gmail makes of its label", as
     const before = labelled();
     await dialog.getByRole("button", { name: "Respond to Email" }).first().click();
     await dialog.getByRole("listitem").first().waitFor({ state: "detached" });
-    // Nobody waits for the label but this test.
+    // The page doesn't wait for the label, but the test must.
     await expect.poll(labelled).toBeGreaterThan(before);
   };
   await respond();
@@ -167,7 +167,7 @@ it("answers a thread from the board once, whatever Gmail makes of its label", as
   await dialog.getByText("No unread messages.").waitFor();
 });
 
-it("answers whom a mail names, and keeps what is typed until it is used", async () => {
+it("addresses the reply as the mail asks, and keeps typed text until it is used", async () => {
   const google = await openGoogleAccount();
   const site = await openSite({ env: google.env });
   const { place } = site;
@@ -226,7 +226,7 @@ it("answers whom a mail names, and keeps what is typed until it is used", async 
   expect(await page.getByLabel("Body").inputValue()).toBe("Gladly, on Monday.");
   await page.keyboard.press("Escape");
 
-  // The card goes to the project that the dialog names, and a client need not have code.
+  // The card goes to the project that the dialog shows. A project for a client needs no code.
   await button(page, "Create card").first().click();
   await page.getByLabel("Project", { exact: true }).selectOption("Site");
   await button(page, "New project…").click();
@@ -243,7 +243,7 @@ it("answers whom a mail names, and keeps what is typed until it is used", async 
   await button(page, /^Sister Shop/)
     .first()
     .waitFor();
-  // What is ticked and out of sight stays.
+  // Archiving must not include a selected thread that the filter hides.
   await tick(page, "Diverted");
   await page.getByRole("combobox", { name: "Label" }).selectOption("STARRED");
   await rowOf(page, "Prices").click();
@@ -252,7 +252,7 @@ it("answers whom a mail names, and keeps what is typed until it is used", async 
   expect(google.mails.map(({ labels }) => labels?.includes("INBOX"))).toEqual([true, false]);
 });
 
-it("archives what it can, and finds a run of drafts again", async () => {
+it("archives all threads that it can, and shows the results of the last drafts again", async () => {
   const google = await openGoogleAccount();
   const site = await openSite({ env: google.env });
   const { place } = site;
@@ -274,7 +274,7 @@ it("archives what it can, and finds a run of drafts again", async () => {
   await showInbox(page);
 
   google.replace("POST /gmail/v1/users/me/threads/Two/modify", { status: 400, json: {} });
-  // By keyboard alone, from the first thread on.
+  // Selects the first three threads by keyboard alone.
   await rowOf(page, "One").focus();
   await page.keyboard.press("Shift+Tab");
   await page.keyboard.press("Space");

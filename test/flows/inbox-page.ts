@@ -27,7 +27,7 @@ export function listedThread(threadId: string, part: Partial<InboxThread> = {}):
   };
 }
 
-/** A message of a thread as the server gives it. */
+/** A message of a thread as the server returns it. */
 export function threadMessage(messageId: string, part: Record<string, unknown> = {}) {
   return {
     messageId,
@@ -45,7 +45,7 @@ export function threadMessage(messageId: string, part: Record<string, unknown> =
   };
 }
 
-/** The built page with threads in the server's place, by what their only mail shows. */
+/** Serves the built page with threads of one mail each. `mails` contains their HTML by subject. */
 export function serveMails(
   mails: Record<string, string>,
   changed: Record<string, ProcedureAnswer> = {},

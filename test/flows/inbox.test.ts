@@ -9,7 +9,7 @@ import { openSite } from "./session-server.js";
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const project = (page: Page, name: string) => page.getByRole("region", { name, exact: true });
 
-it("leads on from an empty Plenara", async () => {
+it("offers to add the first project", async () => {
   const { url } = await serveFrame({
     "project.list": () => [],
     "config.get": () => ({ getStartedDismissed: true, mintedTokens: { brain: true } }),
@@ -19,7 +19,7 @@ it("leads on from an empty Plenara", async () => {
   await page.getByRole("dialog").waitFor();
 });
 
-it("lists the cards of all projects, and joins one of the team", async () => {
+it("lists the cards of all projects, and joins a project of the team", async () => {
   const cloud = await openTeamCloud();
   const now = new Date().toISOString();
   const row = { column_id: "review", created_at: now, updated_at: now, position: 0 };
@@ -49,7 +49,7 @@ it("lists the cards of all projects, and joins one of the team", async () => {
   const server = await startServer(site.place);
   const page = await openPage(server.url);
 
-  // All are folded at first.
+  // All projects are collapsed at first.
   await project(page, "Shop").waitFor();
   expect(await page.getByText("Sell more").count()).toBe(0);
   await button(page, "Expand all").click();
@@ -79,7 +79,7 @@ it("lists the cards of all projects, and joins one of the team", async () => {
   await page.getByText("Project removed from Voxbury.", { exact: true }).waitFor();
   await project(page, "Old").waitFor({ state: "detached" });
 
-  // Whoever joins the designs can work on them.
+  // Joining the designs creates their repository, so that the user can work on them.
   await project(page, "Vediza DAV").getByRole("button", { name: "+ Join" }).click();
   await expect.poll(() => existsSync(join(site.place.dataDir, "design-dna-repo/.git"))).toBe(true);
 

@@ -5,7 +5,7 @@ import { filePlace, type ServedPage, servePage } from "../bench/index.js";
 
 const ROOT = resolve(import.meta.dirname, "../..");
 
-/** The kit's own page, which is never part of the program, built for this test file alone. */
+/** Builds and serves the kit's own page, which isn't part of the program. */
 export async function serveKitPage(): Promise<ServedPage> {
   const outDir = join(filePlace().tmpDir, "kit-page");
   await build({
@@ -22,14 +22,14 @@ export interface FaintText {
   color: string;
 }
 
-/** Something focused by Tab, as a screen reader and an eye would meet it. */
+/** An element that got the focus with Tab, as users see and hear it. */
 export interface TabStop {
-  /** "button Save", as the browser computes it. */
+  /** The role and the name that the browser computes, for example "button Save". */
   name: string;
   hasRing: boolean;
 }
 
-/** Walks from the top of the page with Tab until it comes round. */
+/** Presses Tab from the top of the page until every element has had the focus. */
 export async function walkByTab(page: Page, ring = "solid"): Promise<TabStop[]> {
   const session = await page.context().newCDPSession(page);
   const stops: TabStop[] = [];
@@ -59,13 +59,13 @@ export async function walkByTab(page: Page, ring = "solid"): Promise<TabStop[]> 
   }
 }
 
-/** The canvas that mixes the colours knows 256 steps of each, also for how much of a tint shows. */
+/** Slightly less than 4.5, because the canvas rounds colours and opacities to 256 steps. */
 const MIN_RATIO = 4.45;
 
-/** Every text on the page that is harder to read than 4.5:1 allows. Disabled controls may be. */
+/** Returns all texts with a contrast below 4.5:1, except in disabled controls. */
 export function findFaintTexts(page: Page): Promise<FaintText[]> {
   return page.evaluate((minRatio) => {
-    // A change of palette fades over.
+    // Colours fade when the palette changes.
     for (const animation of document.getAnimations()) {
       if (animation instanceof CSSTransition) animation.finish();
     }
@@ -74,7 +74,7 @@ export function findFaintTexts(page: Page): Promise<FaintText[]> {
     canvas.height = 1;
     const pen = canvas.getContext("2d", { willReadFrequently: true });
     if (!pen) throw new Error("No canvas.");
-    // The browser itself lays the colours over each other, in whatever notation they are.
+    // The browser itself blends the colours, because it understands all notations.
     const paint = (colors: string[]) => {
       for (const color of ["#fff", ...colors]) {
         pen.fillStyle = color;

@@ -10,7 +10,7 @@ beforeAll(async () => {
   address = `${(await serveKitPage()).url}/kit.html`;
 });
 
-/** The page shows a picture that is missing, and a file with a script and a picture of somebody else's. */
+/** The page shows a picture that doesn't exist, and a file with a script and a picture from another host. */
 const expectErrors = ["missing.png", "Blocked script execution in 'about:srcdoc'", "Content Security Policy"];
 const openSection = (section: string) => openPage(`${address}?section=${section}`, { expectErrors });
 
@@ -36,16 +36,16 @@ describe("the whole kit", () => {
 
   it.each([
     ["in colours", "none", "solid"],
-    // What is chosen has the solid line there.
+    // There, a solid line marks what is selected.
     ["with a contrast theme", "active", "dashed"],
   ] as const)(
-    "is walked with Tab alone %s: every stop has a name and a ring",
+    "gives each element that Tab reaches a name and a focus ring, %s",
     async (_, forcedColors, ring) => {
       const page = await openPage(address, { expectErrors, forcedColors });
       await page.locator("h2").last().waitFor();
       const stops = await walkByTab(page, ring);
       expect(stops.length).toBeGreaterThan(80);
-      // What only scrolls is a stop without a name.
+      // An element that only scrolls needs no name.
       expect(stops.filter(({ name, hasRing }) => !hasRing || /^(?!generic)\w* *$/.test(name))).toEqual([]);
     },
   );
@@ -64,7 +64,7 @@ describe("dragging", () => {
     );
   const said = (page: Page) => page.locator("p[aria-live]").innerText();
 
-  /** Presses on one element and moves to a place in another, told by shares of its height. */
+  /** Drags a card onto another element. `share` is the position there, as a share of the element's height. */
   async function dragTo(page: Page, from: string, to: string, share: number) {
     const [start, end] = await Promise.all([
       card(page, from).boundingBox(),
@@ -77,12 +77,12 @@ describe("dragging", () => {
     await page.mouse.move(end.x + 5, end.y + end.height * share, { steps: 4 });
   }
 
-  it("moves a card by mouse to where the line shows, and opens nothing", async () => {
+  it("moves a card by mouse to the line that is shown, and doesn't open it", async () => {
     const page = await openSection("50-drag");
     await dragTo(page, "Name every control", "Draw the line", 0.2);
     await page.mouse.up();
     await expect.poll(() => columns(page)).toContain("In progress / Name every control / Draw the line");
-    // Anywhere in a column is in it, also far below its cards.
+    // The whole column accepts the card, even far below its other cards.
     await dragTo(page, "Name every control", "Review", 10);
     await page.mouse.up();
     await expect.poll(() => columns(page)).toContain("Review / Name every control");
@@ -90,7 +90,7 @@ describe("dragging", () => {
     expect(await page.locator("output").innerText()).toBe("Name every control: In progress → Review");
   });
 
-  it("moves its own card with each of many quick drags", async () => {
+  it("moves the right card in each of many quick drags", async () => {
     const page = await openSection("50-drag");
     const names = ["Read the settings once", "One writer for the record", "Name every control"];
     const dropped: string[] = [];
@@ -113,7 +113,7 @@ describe("dragging", () => {
     expect(dropped).toEqual(expected);
   });
 
-  it("puts a card back on Escape, which does nothing else", async () => {
+  it("puts a card back on Escape, and hides that key from the page", async () => {
     const page = await openSection("50-drag");
     const before = await columns(page);
     await page.evaluate(() =>
@@ -127,7 +127,7 @@ describe("dragging", () => {
     expect(await page.locator("output").innerText()).toBe("nothing yet");
   });
 
-  it("leaves a button in a card its own presses and keys", async () => {
+  it("leaves the clicks and keys of a button in a card to the button", async () => {
     const page = await openSection("50-drag");
     const button = page.getByRole("button", { name: "Open Draw the line elsewhere" });
     await button.focus();
@@ -136,7 +136,7 @@ describe("dragging", () => {
     expect(await page.locator("[data-dragged]").count()).toBe(0);
   });
 
-  it("moves a card by keys, says where it is, and keeps the focus on it", async () => {
+  it("moves a card by keyboard, announces its position, and keeps the focus on it", async () => {
     const page = await openSection("50-drag");
     await card(page, "Read the settings once").focus();
     await page.keyboard.press("Space");
@@ -159,7 +159,7 @@ describe("dragging", () => {
     expect(await columns(page)).toContain("In progress / Draw the line / Read the settings once");
   });
 
-  it("moves a whole column by the keys of its header", async () => {
+  it("moves a whole column by keyboard", async () => {
     const page = await openSection("50-drag");
     await page.getByRole("button", { name: "Backlog" }).focus();
     for (const key of ["Space", "ArrowRight", "ArrowRight", "Space"]) await page.keyboard.press(key);
@@ -171,7 +171,7 @@ describe("dragging", () => {
     ).toBe(true);
   });
 
-  it("passes over a list that takes nothing", async () => {
+  it("skips a list that doesn't accept the card", async () => {
     const page = await openSection("50-drag");
     const before = await columns(page);
     await dragTo(page, "Cut long names", "Draw the line", 0.2);
@@ -183,7 +183,7 @@ describe("dragging", () => {
     expect(await columns(page)).toContain("Review / Cut long names");
   });
 
-  it("walks through a tree by keys as it stands, and drops what is dragged where it is seen", async () => {
+  it("moves through a tree by keyboard in its visible order, and drops an item where it is shown", async () => {
     const page = await openSection("51-drag-tree");
     const tree = () => page.locator("[data-drag-grip]").allInnerTexts();
     await page.getByRole("button", { name: "plenara" }).focus();
@@ -213,7 +213,7 @@ describe("dragging", () => {
     ]);
   });
 
-  it("is off while only some things are shown", async () => {
+  it("is disabled while the lists are filtered", async () => {
     const page = await openSection("50-drag");
     await page.getByRole("switch").click();
     const before = await columns(page);
@@ -241,7 +241,7 @@ describe("forms", () => {
     expect(await folder.inputValue()).toBe("/srv");
   });
 
-  it("asks before a dialog with a changed form closes, one thing for each press of Escape", async () => {
+  it("asks before closing a dialog with a changed form, and closes one thing for each Escape", async () => {
     const page = await openSection("45-forms");
     const dialogs = () => page.getByRole("dialog").count();
     await page.getByRole("button", { name: "Card defaults" }).click();
@@ -264,7 +264,7 @@ describe("forms", () => {
   });
 });
 
-it("draws of a long list what is in sight, and its keyboard is never lost", async () => {
+it("renders only the visible part of a long list, and never loses the focus", async () => {
   const page = await openSection("55-lists");
   const row = (name: string) => page.getByRole("button", { name, exact: true });
   const isFocused = (name: string) => row(name).and(page.locator(":focus")).waitFor();
@@ -272,20 +272,20 @@ it("draws of a long list what is in sight, and its keyboard is never lost", asyn
   await page.keyboard.press("End");
   await isFocused("File 10000");
   expect(await page.getByRole("button", { name: /^File/ }).count()).toBeLessThan(150);
-  // Scrolled out of sight, it keeps the focus.
+  // The row is scrolled out of view, but keeps the focus.
   await page.getByRole("group", { name: "Files" }).evaluate((list) => list.scrollTo(0, 0));
   await row("File 2").waitFor();
   await page.keyboard.press("ArrowUp");
   await isFocused("File 9999");
 
   await page.keyboard.press("Shift+F10");
-  // The first that can be chosen.
+  // This is the first item that isn't disabled.
   await page.getByRole("menuitem", { name: "Delete" }).and(page.locator(":focus")).waitFor();
   await page.keyboard.press("Enter");
   await isFocused("File 10000");
 });
 
-it("shows other people's texts without letting them do anything", async () => {
+it("shows texts from outside without running or loading anything in them", async () => {
   const page = await openPage(`${address}?section=60-files`, {
     expectErrors: [...expectErrors, "pictures.example"],
   });
@@ -303,7 +303,7 @@ it("shows other people's texts without letting them do anything", async () => {
   expect(await page.frameLocator("iframe").locator("body").innerText()).toBe("Hello");
   await expect.poll(() => page.getByAltText("Preview").evaluate((it) => it.clientWidth)).toBe(120);
 
-  // Whoever owns the host learns nothing before somebody presses "Show".
+  // The pictures' host learns nothing before the user presses "Show".
   await page.getByText("A chart (pictures.example)").waitFor();
   expect(asked).toEqual([]);
   await page.getByRole("button", { name: "Show A chart" }).click();
@@ -312,7 +312,7 @@ it("shows other people's texts without letting them do anything", async () => {
   await expect.poll(() => asked).toEqual(["/chart.png", "/page.png"]);
 });
 
-it("keeps a broken screen to its own place, and loads it again when it is shown again", async () => {
+it("shows the error of a broken screen in its place, and loads that screen again next time", async () => {
   const page = await openPage(`${address}?section=70-screens`, {
     expectErrors: [...expectErrors, "reading 'columns'", "404 (Not Found)"],
   });
@@ -329,7 +329,7 @@ it("keeps a broken screen to its own place, and loads it again when it is shown 
 });
 
 describe("dialogs", () => {
-  it("keep a refused text, and say why below it", async () => {
+  it("keep a refused text, and show the reason below it", async () => {
     const page = await openSection("90-dialogs");
     await page.getByRole("button", { name: "Ask for a name" }).click();
     const field = page.getByRole("textbox", { name: "Name" });
@@ -346,7 +346,7 @@ describe("dialogs", () => {
     [1440, 900],
     [1024, 768],
     [390, 844],
-  ])("are covered by no notice at %i × %i", async (width, height) => {
+  ])("aren't covered by notices at %i × %i", async (width, height) => {
     const page = await openSection("90-dialogs");
     await page.setViewportSize({ width, height });
     const isSeen = (place: Locator) =>
@@ -359,14 +359,14 @@ describe("dialogs", () => {
     const older = page.getByText("Something to know (info)");
     const dialog = page.getByRole("dialog");
     await dialog.getByRole("button", { name: "Tell something" }).click();
-    // Where there is little room above the dialog, a notice shows its first line.
+    // If there is little room above the dialog, a notice only shows its first line.
     const newer = page.getByRole("button", { name: /^A name that somebody/, expanded: false });
     for (const place of [newer, dialog.getByRole("heading"), dialog.getByRole("button", { name: "Close" })])
       expect(await isSeen(place)).toBe(true);
     expect(await isSeen(older)).toBe(false);
     await newer.click();
     await newer.waitFor({ state: "detached" });
-    // Its time goes on when it can be read again.
+    // A notice's time stops while the dialog covers it.
     await page.waitForTimeout(5000);
     await page.keyboard.press("Escape");
     expect(await isSeen(older)).toBe(true);

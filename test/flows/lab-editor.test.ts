@@ -11,7 +11,7 @@ const button = (page: Page, name: string | RegExp) => page.getByRole("button", {
 const nameField = (page: Page) => page.getByRole("textbox", { name: "Name", exact: true });
 const isSaved = (page: Page) => page.getByText("Saved", { exact: true }).waitFor();
 
-/** From the palette to a place on the canvas. */
+/** Drags a type from the palette to a position on the canvas. */
 async function drag(page: Page, type: string, x: number, y: number): Promise<void> {
   const tile = page.locator(`[data-blueprint-palette-item="${type}"]`);
   await tile.dragTo(page.locator(".react-flow__pane"), { targetPosition: { x, y } });
@@ -19,7 +19,7 @@ async function drag(page: Page, type: string, x: number, y: number): Promise<voi
 }
 
 async function move(page: Page, name: string, dx: number, dy = 0): Promise<void> {
-  // Waits until the board stands still.
+  // Hovering waits until the node has stopped moving.
   await node(page, name).hover({ position: { x: 24, y: 10 } });
   const { x, y } = (await node(page, name).boundingBox()) ?? expect.fail();
   await page.mouse.down();
@@ -34,13 +34,13 @@ async function openLab(page: Page, name: string): Promise<void> {
 }
 
 let shared: Promise<Labs> | undefined;
-/** One server for all tests that leave it alone. Each draws in a Lab of its own. */
+/** One server for all tests that don't stop it. Each of them draws in its own Lab. */
 const sharedLabs = () => {
   shared ??= openLabs({ forFile: true });
   return shared;
 };
 
-it("draws a system from nothing, and loses no key when the page is reloaded", async () => {
+it("draws a new system, and loses no typed letter if the page is reloaded", async () => {
   const labs = await sharedLabs();
   const { blueprint } = labs;
   const page = await openLabScreen(labs);
@@ -54,7 +54,7 @@ it("draws a system from nothing, and loses no key when the page is reloaded", as
   const place = await page.locator(".react-flow__node").boundingBox();
   await page.keyboard.type("My Web");
   await node(page, "My Web").waitFor();
-  // Neither the first node nor the view leaps.
+  // Neither the first node nor the view may jump.
   expect(await page.locator(".react-flow__node").boundingBox()).toMatchObject({ x: place?.x, y: place?.y });
   await nameField(page).fill("Web");
   await drag(page, "database", 400, 120);
@@ -89,7 +89,7 @@ it("draws a system from nothing, and loses no key when the page is reloaded", as
   expect(boards[boards.root?.nodes[1]?.id ?? ""]?.nodes).toHaveLength(2);
 });
 
-it("takes back what was moved a moment ago, without a second save", async () => {
+it("undoes a move that was just made, without saving twice", async () => {
   const labs = await sharedLabs();
   const { blueprintId } = await labs.addLab("Steps");
   const page = await openLabScreen(labs);
@@ -116,7 +116,7 @@ it("takes back what was moved a moment ago, without a second save", async () => 
   await expect.poll(height).toBe(0);
 });
 
-it("draws in two windows and with an agent, and loses nothing of anybody", async () => {
+it("keeps the changes of two windows and an agent", async () => {
   const labs = await sharedLabs();
   const { blueprintId } = await labs.addLab("Mine");
   await labs.blueprint.setWriteMode.mutate({ blueprintId, writeMode: "direct" });
@@ -139,7 +139,7 @@ it("draws in two windows and with an agent, and loses nothing of anybody", async
   const [web, orders] = boards.root?.nodes ?? [];
   expect([web?.y, orders?.y]).toEqual([96, 96]);
 
-  // Inside a part that the other window deletes.
+  // This window draws inside a part that the other one deletes.
   await node(page, "Orders").dblclick();
   await page.getByRole("navigation").getByText("Orders").waitFor();
   await drag(page, "table", 300, 200);
@@ -155,7 +155,7 @@ it("draws in two windows and with an agent, and loses nothing of anybody", async
   await node(other, "Orders").getByText("Internals").waitFor();
 });
 
-it("saves what was drawn while the server was away, wherever the user is by then", async () => {
+it("saves what the user drew while the server was stopped, even after they left the Lab", async () => {
   const labs = await openLabs();
   const { blueprintId } = await labs.addLab("Away");
   const page = await openLabScreen(labs, { expectErrors: [/ERR_CONNECTION|Failed to load|WebSocket/] });
@@ -177,7 +177,7 @@ it("saves what was drawn while the server was away, wherever the user is by then
   await expect.poll(places, { timeout: 30_000 }).toEqual([true, true]);
 });
 
-it("shows what an agent proposes, and adds it beside an edit made meanwhile", async () => {
+it("shows an agent's proposal, and accepts it without losing an edit made meanwhile", async () => {
   const labs = await sharedLabs();
   const { blueprintId } = await labs.addLab("Agents");
   const page = await openLabScreen(labs);
@@ -189,7 +189,7 @@ it("shows what an agent proposes, and adds it beside an edit made meanwhile", as
   await button(page, "Accept").click();
   await node(page, "Billing").waitFor();
   await page.getByText("Applied 1 change — Ctrl+Z undoes it.").waitFor();
-  // It stands below everything else.
+  // The new node is below all others, so the view must move there.
   await expect
     .poll(() =>
       node(page, "Billing").evaluate((element) => element.getBoundingClientRect().bottom < innerHeight),
@@ -200,7 +200,7 @@ it("shows what an agent proposes, and adds it beside an edit made meanwhile", as
   expect(boards.root?.nodes[0]?.y).toBeGreaterThan(0);
 });
 
-it("builds a card from the Lab, and knows it again", async () => {
+it("offers a card for building the Lab, and finds it if it exists", async () => {
   const labs = await sharedLabs();
   const { repo } = await labs.addLab("Plan");
   const page = await openLabScreen(labs);
@@ -229,7 +229,7 @@ it("builds a card from the Lab, and knows it again", async () => {
   await other.locator("[data-card]").getByText("Build Plan").waitFor();
 });
 
-it("writes what was typed a moment ago, with a picture of each board", async () => {
+it("syncs text that was just typed, and a picture of each board", async () => {
   const labs = await sharedLabs();
   const { blueprintId, repo } = await labs.addLab("Files");
   for (const boardKey of ["web", "db"]) {
@@ -263,7 +263,7 @@ it("writes what was typed a moment ago, with a picture of each board", async () 
   await expect.poll(() => readdir(files)).toEqual(["files.json", "files.md"]);
 });
 
-it("has types of the user's own, and refuses nothing for what is gone already", async () => {
+it("has custom types, which the user can delete once no node uses them", async () => {
   const labs = await sharedLabs();
   await labs.addLab("Types");
   const page = await openLabScreen(labs);
@@ -282,7 +282,7 @@ it("has types of the user's own, and refuses nothing for what is gone already", 
   await remove();
   await page.getByText("Custom type is in use by a node and cannot be deleted").waitFor();
 
-  // Between two names there is none.
+  // A node always has a name, so the old one comes back.
   await nameField(page).fill("");
   await page.keyboard.press("Tab");
   expect(await nameField(page).inputValue()).toBe("Mail Room");
@@ -344,7 +344,7 @@ it("finds blueprints, and links them to other folders", async () => {
   await expect.poll(() => folder.textContent()).toBe(place.dataDir);
 });
 
-it("is worked by keyboard alone", async () => {
+it("can be used by keyboard alone", async () => {
   const labs = await sharedLabs();
   await labs.addLab("Keys");
   const page = await openLabScreen(labs);
@@ -368,7 +368,7 @@ it("is worked by keyboard alone", async () => {
   await focusOn("Add Service");
   await press("Enter");
   await page.keyboard.type("Mail");
-  // Back to the palette, for the next one.
+  // The first Enter leads back to the palette, and the second one adds another node.
   await press("Enter", "Enter");
   await page.keyboard.type("Billing");
   await focusOn(/^Choose a component/);

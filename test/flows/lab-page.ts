@@ -5,7 +5,7 @@ import { apiOf, makeRepo, openPage, openPlace, type PageOptions, startServer } f
 
 export type Labs = Awaited<ReturnType<typeof openLabs>>;
 
-/** A running server, whose procedures the test can call as well. */
+/** Starts a server, and offers its procedures to the test. */
 export async function openLabs({ forFile = false } = {}) {
   const place = openPlace({ forFile });
   const server = await startServer(place);
@@ -16,7 +16,7 @@ export async function openLabs({ forFile = false } = {}) {
 
   return {
     ...{ place, server, url, api, blueprint: api.blueprint, repoOf },
-    /** In a repository of its own: the frontend "Web" and the database "Orders". */
+    /** Creates a Lab in its own repository, with the frontend "Web" and the database "Orders". */
     async addLab(name: string) {
       const repo = await repoOf(name.toLowerCase());
       const { id: blueprintId } = await api.blueprint.create.mutate({ name, dir: repo });
@@ -30,7 +30,7 @@ export async function openLabs({ forFile = false } = {}) {
   };
 }
 
-/** The page with the Lab on it. */
+/** Opens the page on the Lab screen. */
 export async function openLabScreen({ url }: { url: string }, options: PageOptions = {}): Promise<Page> {
   const localStorage = [{ name: "voxbury:appMode", value: "lab" }];
   const storageState = { cookies: [], origins: [{ origin: url, localStorage }] };

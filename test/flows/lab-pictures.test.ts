@@ -7,7 +7,10 @@ import { openLabScreen, openLabs } from "./lab-page.js";
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
 
-/** As large as boards get. One line in a colour of its own and one in the theme's go from end to end above all others. */
+/**
+ * A board as large as they get. Two lines cross its whole width above everything else, one in its own colour and one in
+ * the theme's.
+ */
 function largeBoard(): BlueprintBoard {
   const others = Array.from({ length: 198 }, (_, at) =>
     nodeOf(`n${at}`, { x: (at % 18) * 320 + 320, y: Math.floor(at / 18) * 200 + 800 }),
@@ -25,7 +28,7 @@ function largeBoard(): BlueprintBoard {
   return { nodes: [...ends, ...others], edges: [...lines, ...more] };
 }
 
-/** The share of the picture's width over which its topmost two lines go. */
+/** Returns the share of the picture's width that its two topmost lines cover. */
 function coverOf(page: Page, png: Buffer): Promise<{ size: number[]; theme: number; own: number }> {
   return page.evaluate(
     async (address) => {
@@ -53,7 +56,7 @@ function coverOf(page: Page, png: Buffer): Promise<{ size: number[]; theme: numb
   );
 }
 
-it("draws all of a large board, in dark and in light", async () => {
+it("exports a complete picture of a large board, in a dark and a light theme", async () => {
   const labs = await openLabs();
   const { blueprintId } = await labs.addLab("Large");
   await labs.blueprint.saveBoard.mutate({ blueprintId, boardKey: "root", board: largeBoard() });

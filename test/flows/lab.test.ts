@@ -4,7 +4,7 @@ import { describe, expect, it } from "vitest";
 import { agentLog, git, type Place, runProgram } from "../bench/index.js";
 import { openSite, promptsOf, type SessionServer, type Site } from "./session-server.js";
 
-/** Lets the agent of a new card carry out its orders. */
+/** Starts a new card, and waits until its agent has carried out the orders. */
 async function workOn(site: Site, { api }: SessionServer, orders: string[]): Promise<string> {
   const turnsOver = () => agentLog(site.place.agentDir).filter(({ event }) => event === "turn-end").length;
   const before = turnsOver();
@@ -19,7 +19,7 @@ function lastOutput({ agentDir }: Place): unknown {
 }
 
 describe("Labs", () => {
-  it("go into the repository and to its agents, which propose changes to them", async () => {
+  it("are synced to the repository for its agents, who can propose changes", async () => {
     const site = await openSite();
     const { place, repo } = site;
     const server = await site.serve();
@@ -33,7 +33,7 @@ describe("Labs", () => {
     const files = ["shop-2.json", "shop-2.md", "shop.json", "shop.md"];
     expect(await readdir(join(repo, ".voxbury/blueprints"))).toEqual(files);
 
-    // Not in the repository's files yet, and the agent sees it all the same.
+    // The repository's files don't contain this change yet, but the agent must get it.
     await blueprint.setStack.mutate({ blueprintId, stack: "Node 20" });
     const taskId = await workOn(site, server, [
       "write: new.txt new",

@@ -8,13 +8,13 @@ import { serveFrame } from "./frame-page.js";
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const dialog = (page: Page, name: string) => page.getByRole("dialog", { name });
 
-/** As somebody who was on this screen last time. */
+/** Opens the page on the screen that its user saw last. */
 async function openMode(url: string, mode: string): Promise<Page> {
   const localStorage = [{ name: "voxbury:appMode", value: mode }];
   return openPage(url, { storageState: { cookies: [], origins: [{ origin: url, localStorage }] } });
 }
 
-/** Answers in the order in which they are asked for, each when the test gives it. */
+/** Calls that stay unanswered until the test calls `give`, which answers the oldest one. */
 function later() {
   const waiting: ((answer: unknown) => void)[] = [];
   return {
@@ -26,7 +26,7 @@ function later() {
   };
 }
 
-it("closes only the dialog that asked", async () => {
+it("closes only the dialog that sent the request", async () => {
   const removal = later();
   const lab = (id: string, name: string) => ({
     ...{ id, name, linkedDir: "/home/ann/site", updatedAt: "2026-11-30T10:00:00.000Z" },
@@ -53,7 +53,7 @@ it("closes only the dialog that asked", async () => {
   expect(await page.getByText('Delete "Blog" permanently?').isVisible()).toBe(true);
 });
 
-it("tells of a silent team cloud without waiting for it once more", async () => {
+it("reports that the team cloud doesn't respond, without trying again first", async () => {
   const silence = "The team cloud did not answer within 30 s.";
   const { url, calls } = await serveBoard(
     { cards: [], dependencies: [] },
@@ -71,7 +71,7 @@ it("tells of a silent team cloud without waiting for it once more", async () => 
   expect(reads.length).toBe(new Set(reads.map(({ input }) => JSON.stringify(input))).size);
 });
 
-it("leaves the words of somebody who writes on, and their cursor", async () => {
+it("keeps the text and the caret of a user who goes on typing", async () => {
   const [preview, better] = [later(), later()];
   const skill = { id: "ads", label: "Ads", description: "Writes ads", sampleSummary: "", hasSkill: true };
   const { url } = await serveFrame({
@@ -105,7 +105,7 @@ it("leaves the words of somebody who writes on, and their cursor", async () => {
   await page.getByText("You went on typing, so your text stayed as it is.").waitFor();
   expect(await field.inputValue()).toBe("Ads for a bakery in Graz");
 
-  // The answer waits for who has left, and so does the way back.
+  // If the user has closed the dialog, the new text is there next time, and "Undo" still works.
   await enhance.click();
   await page.keyboard.press("Escape");
   await better.give({ text: "Write three ads" });

@@ -43,7 +43,7 @@ async function run(place: Place, ...words: string[]): Promise<string> {
 }
 
 describe("sessions", () => {
-  it("closes records that outlived their work, and no others", async () => {
+  it("closes only records whose work is over", async () => {
     const site = await openSite();
     const { place } = site;
     const [done, living, working, stray] = [
@@ -57,7 +57,7 @@ describe("sessions", () => {
     await (await sessionsOf("site")).setTmuxSocket(living, socket);
 
     const before = stored();
-    // Ids of digits alone come first, in this object as in the stored one.
+    // JavaScript puts keys that consist of digits first, here as in the stored object.
     const verdicts = { [done]: "finished", [living]: "active", [working]: "active", [stray]: "orphaned" };
     const counts = [...new Set(Object.values(verdicts))].map((it) => `${it === "active" ? 2 : 1} ${it}`);
     const found = [
@@ -82,7 +82,7 @@ describe("sessions", () => {
     );
   });
 
-  it("does not judge by the old board of a project that is in the team cloud", async () => {
+  it("ignores the old local board of a project that is in the team cloud", async () => {
     const site = await openSite();
     await addSession(site, "aaaaa", "paused");
     await updateJsonFile(getProjectMetaPath("site"), (meta) => ({ ...meta, cloudSynced: true }));
@@ -95,13 +95,13 @@ describe("sessions", () => {
 });
 
 describe("worktrees", () => {
-  it("removes those that nobody needs, and nothing else", async () => {
+  it("removes only those that nobody needs", async () => {
     const site = await openSite({ repos: ["api", "page"] });
     const { place, repo } = site;
     const api = join(repo, "api");
     const { registry } = createServerContext(await loadConfig());
     await registry.add(api, "Api");
-    // Another project in the same repository, whose card is at work.
+    // Another project in the same repository has an agent at work.
     mkdirSync(join(api, "part"));
     await registry.add(join(api, "part"), "Part");
     const sessions = await sessionsOf("part");
@@ -122,7 +122,7 @@ describe("worktrees", () => {
     await git(loose, "commit", "--quiet", "--allow-empty", "--message", "Idea");
     const idea = await git(loose, "rev-parse", "--short", "HEAD");
 
-    /** Beside them lies the mark by which their disk is known. */
+    /** Leaves out the hidden file that identifies the disk. */
     const worktrees = () =>
       readdirSync(place.worktreeDir)
         .filter((name) => !name.startsWith("."))
@@ -149,7 +149,7 @@ describe("worktrees", () => {
     await updateJsonFile(getRemovedWorktreesPath(), () => ({ [container]: { cardId: "aaaaa", kept: [] } }));
     const left = `  left  ${container}  (has files that only root can delete, as of a container)`;
 
-    // A record may be missing only because its file is damaged.
+    // The record may only be missing because its file is damaged.
     const path = getProjectSessionsPath("api");
     const good = readFileSync(path);
     writeFileSync(path, "{");
@@ -163,7 +163,7 @@ describe("worktrees", () => {
     expect(existsSync(join(root, "api"))).toBe(true);
   });
 
-  it("tells what each carries", async () => {
+  it("lists the unmerged work in each one", async () => {
     const { place, repo } = await openSite();
     const nothing = "Nothing was removed. Reclaim merged ones with: plenara worktrees --apply\n";
     rmSync(place.worktreeDir, { recursive: true });
@@ -198,14 +198,14 @@ describe("worktrees", () => {
 });
 
 describe("doctor", () => {
-  it("names what is missing, since when, and how to get it", async () => {
+  it("reports missing tools, when they last worked, and how to install them", async () => {
     const { place } = await openSite();
     const day = new Date().toISOString().slice(0, 10);
     const first = await runProgram(place, ["doctor"], { timeoutMs: 40_000 });
     expect(first.stdout).toMatch(/^ {2}\[ok {2}\] /);
     expect(first.stdout).not.toContain("Was working on");
 
-    // A search path that holds hardly more than this program's own runtime.
+    // A `PATH` with hardly more than the runtime of this program.
     const bare = join(place.home, "bare");
     mkdirSync(bare);
     symlinkSync(process.execPath, join(bare, "node"));

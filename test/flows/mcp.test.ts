@@ -27,11 +27,11 @@ function boardTools(place: Place, url: string, options: { program?: string } = {
   return openMcpClient(place, args, options);
 }
 
-/** The ids in "Created 2 cards in Backlog: <id> <title>, <id> <title>." */
+/** Returns the ids in "Created 2 cards in Backlog: <id> <title>, <id> <title>." */
 const idsIn = (text: string) => Array.from(text.matchAll(/[:,] (\S+) /g), ([, id = ""]) => id);
 
 describe("the board's tools", () => {
-  it("let an agent plan cards and have them worked on and merged", async () => {
+  it("let an agent create, start and complete cards", async () => {
     const { repo, openTools } = await openBoardSite();
     const agent = await openTools();
     const cards = [
@@ -59,7 +59,7 @@ describe("the board's tools", () => {
       return status.map(({ column }) => column);
     };
     await expect.poll(columns, { timeout: 60_000 }).toEqual(["Review", "Backlog"]);
-    // The card is in Review a moment before its agent's turn is noted as over, and until then the tool says to wait.
+    // The card reaches Review shortly before its agent's turn is over. Until then, the tool refuses to complete it.
     await expect
       .poll(() => agent.callTool("board_complete_card", { cardId: first }), { timeout: 60_000 })
       .toEqual({
@@ -71,7 +71,7 @@ describe("the board's tools", () => {
     expect(await agent.end()).toMatchObject({ code: 0, stderr: "" });
   });
 
-  it("tell the server's own sentence, and work again when a stopped server does", async () => {
+  it("return the server's own error, and work again after the server was restarted", async () => {
     const { place, server, openTools } = await openBoardSite();
     const agent = await openTools();
     const card = { title: "A", prompt: "B", marrowbyIssueKey: "acme 7" };
@@ -93,7 +93,7 @@ describe("the board's tools", () => {
     expect(await agent.callTool("board_list_cards")).toEqual({ text: "[]", isError: false });
   });
 
-  it("say of a call that was cut off what it may have done, and the next try makes no card twice", async () => {
+  it("explain what an interrupted call may have done, and create no card twice if it is repeated", async () => {
     const { place, server, openTools } = await openBoardSite();
     const agent = await openTools();
     const cards = Array.from({ length: 12 }, (_, index) => ({ title: `Card ${index}`, prompt: "Do it" }));
@@ -112,7 +112,7 @@ describe("the board's tools", () => {
     expect(titles().sort()).toEqual(cards.map(({ title }) => title).sort());
   });
 
-  it("hold a session to its cards, however many processes ask at one moment", async () => {
+  it("limit the number of a session's cards, even if several processes create cards at once", async () => {
     const { openTools } = await openBoardSite();
     const agents = await Promise.all([openTools(), openTools(), openTools()]);
     const cards = Array.from({ length: 20 }, (_, index) => ({ title: `Card ${index}`, prompt: "Do it" }));
@@ -129,7 +129,7 @@ describe("the board's tools", () => {
     });
   });
 
-  it("go on while a build replaces the program's files", async () => {
+  it("keep working while a build replaces the program's files", async () => {
     const { place, server } = await openBoardSite();
     const dist = join(place.root, "dist");
     const withoutPage = (path: string) => !path.endsWith("web-ui");
@@ -143,9 +143,9 @@ describe("the board's tools", () => {
     expect(await agent.end()).toMatchObject({ code: 0, stderr: "" });
   });
 
-  it("keep standard output clean and answer what was asked before the input ended", async () => {
+  it("keep standard output clean, and answer everything that was asked before the input ended", async () => {
     const { place, server } = await openBoardSite();
-    // An old data directory is moved at the start, which is logged.
+    // The start moves an old data directory, and logs that.
     mkdirSync(join(place.home, ".orvello"));
     writeFileSync(join(place.home, ".orvello/config.json"), "{");
     const call = (id: number, name: string) =>
@@ -157,7 +157,7 @@ describe("the board's tools", () => {
     });
     expect(code).toBe(0);
     expect(stderr).toContain(".orvello");
-    // A damaged configuration does not cost the agent its tools.
+    // The agent keeps its tools despite a damaged configuration.
     expect(stderr).toContain("config.json exists but could not be read");
     const texts = new Map(
       readMessages(stdout).map(({ id, result }) => [id, Object(result).content?.[0].text]),
@@ -170,7 +170,7 @@ describe("the board's tools", () => {
   });
 });
 
-it("the studio's tools warn of a job that may have been ordered before the server went", async () => {
+it("warns that a studio job may have started before the server stopped", async () => {
   const place = openPlace();
   const fennick = await openFennick();
   const studio = { studioBaseUrl: fennick.url, studioToken: fennick.token };
@@ -196,7 +196,7 @@ it("the studio's tools warn of a job that may have been ordered before the serve
 });
 
 describe("the marketing tools", () => {
-  it("need nothing but their input", async () => {
+  it("work without a server and with a damaged configuration", async () => {
     const place = openPlace();
     const config = join(place.dataDir, "config.json");
     writeFileSync(config, "{");
@@ -240,7 +240,7 @@ describe("the marketing tools", () => {
   });
 });
 
-it("the servers for the Cursor editor say that they have nothing to serve", async () => {
+it("exits the tool servers for editors with a reason if there is no team cloud", async () => {
   const place = openPlace();
   const said = { code: 0, stdout: "" };
   expect(await runProgram(place, ["docs-mcp"])).toEqual({

@@ -8,7 +8,7 @@ import { openTeamCloud } from "../bench/index.js";
 import { isThere } from "./card-work.fixture.js";
 import { openSite, startsOf } from "./session-server.js";
 
-it("gives a card's agent the team's memory, and takes home what it learnt, whatever happens to the server", async () => {
+it("gives a card's agent the team's memory, and syncs what it learnt even if the server crashes", async () => {
   const site = await openSite();
   const { place } = site;
   const cloud = await openTeamCloud();
@@ -27,7 +27,7 @@ it("gives a card's agent the team's memory, and takes home what it learnt, whate
   expect(await readFile(memory, "utf8")).toBe("From the team.\n");
   await expect.poll(() => startsOf(place).length, { timeout: 30_000 }).toBe(1);
 
-  // The server is killed in the middle of a sync, whose upload arrives.
+  // The server is killed during a sync, but the cloud has stored the upload.
   await appendFile(memory, "Learnt.\n");
   const isSending = new Promise<void>((resolve) => {
     cloud.handle("PUT /api/brain/site/CLAUDE.md", ({ text }) => {

@@ -18,7 +18,7 @@ async function openMemory(options: string[] = []) {
   return { place, cloud, agent, store };
 }
 
-it("lets an agent look things up and save them, also after the token was replaced", async () => {
+it("lets an agent search and save memories, even after the token was replaced", async () => {
   const { cloud, agent, store } = await openMemory();
   cloud.handle("GET /api/projects/shop/memory/search", () => ({ json: { hits: [{ id: "m1" }] } }));
   cloud.handle("POST /api/projects/shop/memory", () => ({ json: { id: "m2" } }));
@@ -46,7 +46,7 @@ it("lets an agent look things up and save them, also after the token was replace
   await agent.end();
 });
 
-it("keeps the scope to agents that may ask for it", async () => {
+it("offers the scope tools only to agents that may use them", async () => {
   const { agent } = await openMemory(["--no-scope"]);
   expect(await agent.request("tools/list")).toMatchObject({ tools: { length: 4 } });
   expect(await agent.callTool("scope_check", { work: "x" })).toEqual({
@@ -56,7 +56,7 @@ it("keeps the scope to agents that may ask for it", async () => {
   await agent.end();
 });
 
-it("gives an editor the memory of the project that owns its folder, or none", async () => {
+it("gives an editor the memory of the project that owns its folder, and exits without one", async () => {
   const { place, cloud } = await openMemory();
   const folders = ["a/website", "b/website"].map((name) => join(place.home, name));
   for (const [index, name] of ["Website", "Bell website"].entries()) {

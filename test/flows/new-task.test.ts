@@ -15,7 +15,7 @@ import { openSite, promptsOf, type Site, startsOf } from "./session-server.js";
 
 const form = (page: Page) => page.getByRole("dialog", { name: "New Task" });
 
-/** Shows the project's board, and opens the form with its key. */
+/** Starts the server, and opens the form on the project's board with its shortcut. */
 async function openForm(site: Site): Promise<{ page: Page; server: RunningServer }> {
   const server = await startServer(site.place);
   const page = await openPage(server.url);
@@ -59,7 +59,7 @@ const ticketAnswers: Record<string, ProcedureAnswer> = {
 };
 
 describe("a new task", () => {
-  it("is typed and started by keyboard alone, once, with the text as it stands", async () => {
+  it("is created and started only once by keyboard alone, with exactly the typed text", async () => {
     const site = await openSite();
     const { page } = await openForm(site);
     await page.keyboard.type("Fix the login");
@@ -76,7 +76,7 @@ describe("a new task", () => {
     releaseAgent(site.place.agentDir, "go");
   });
 
-  it("has the first words that somebody types, though the browser asks about notifications", async () => {
+  it("gets every typed letter, even if the browser asks about notifications", async () => {
     const site = await openSite();
     const { url } = await startServer(site.place);
     const { page, screen } = await openShownBrowser(url);
@@ -87,7 +87,7 @@ describe("a new task", () => {
     await expect.poll(() => page.getByLabel("Title").inputValue()).toBe("My first task");
   });
 
-  it("that can't be created stays as it was typed", async () => {
+  it("keeps its text if it can't be created", async () => {
     const site = await openSite();
     const { page, server } = await openForm(site);
     const title = page.getByLabel("Title");
@@ -117,7 +117,7 @@ describe("a new task", () => {
     ]);
   });
 
-  it("takes files where the user writes, and Escape closes one thing at a time", async () => {
+  it("inserts files at the caret, and closes one thing for each Escape", async () => {
     const site = await openSite();
     const { page } = await openForm(site);
     const prompt = page.getByLabel("Prompt", { exact: true });
@@ -147,7 +147,7 @@ describe("a new task", () => {
     expect(await site.board.getCards()).toEqual([]);
   });
 
-  it("of a column keeps after Cancel how its cards run, and only that", async () => {
+  it("in a column keeps its run settings after Escape, but not its text", async () => {
     const { url } = await serveFrame(boardAnswers);
     const page = await openPage(url);
     await page.getByRole("navigation", { name: "Projects" }).getByText("Site", { exact: true }).click();
@@ -162,7 +162,7 @@ describe("a new task", () => {
     expect(await planMode.getAttribute("aria-checked")).toBe("false");
   });
 
-  it("comes back after Escape with all that was in it, wherever the user is by then", async () => {
+  it("can be restored after Escape and a reload, on any screen", async () => {
     const { url, calls } = await serveFrame(boardAnswers);
     const page = await openPage(url);
     await showForm(page);
@@ -174,7 +174,7 @@ describe("a new task", () => {
     await page.getByRole("switch", { name: "Start in plan mode" }).click();
     await page.keyboard.press("Escape");
     await page.getByText("Task discarded: “Fix the login”", { exact: true }).waitFor();
-    // Offered or open, it is there after a reload.
+    // The task survives a reload while the form is open, and while the page only offers to restore it.
     await page.reload();
     await showBoard(page);
     await page.getByRole("button", { name: "Bring it back" }).press("Enter");
@@ -182,7 +182,7 @@ describe("a new task", () => {
     await page.reload();
     await showBoard(page);
 
-    // It was open, so nobody has discarded it.
+    // The form was open during the reload, so the user hasn't discarded the task.
     await page.getByText("Not created yet: “Fix the login”", { exact: true }).waitFor();
     await page.getByRole("button", { name: "Back to All Projects" }).click();
     await page.getByRole("button", { name: "Go on writing" }).press("Enter");
@@ -192,11 +192,11 @@ describe("a new task", () => {
     expect(calls.filter(({ procedure }) => procedure === "board.createCard")).toMatchObject([
       { input: { title: "Fix the login", prompt: "An hour's work", columnId: "backlog" } },
     ]);
-    // Nothing is left to be lost.
+    // The task was created, so there is nothing to restore.
     expect(await page.getByText(/^(Task discarded|Not created yet)/).count()).toBe(0);
   });
 
-  it("is linked to tickets and people where the project has them", async () => {
+  it("can be linked to tickets and people", async () => {
     const { url, calls } = await serveFrame({ ...boardAnswers, ...ticketAnswers });
     const page = await openPage(url);
     await showForm(page);

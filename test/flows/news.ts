@@ -1,6 +1,6 @@
 import type { BrowserContext } from "playwright-core";
 
-/** Where the page tells something by itself. What an agent does at each moment is no news. */
+/** The elements in which the page informs the user by itself. What an agent is doing right now doesn't count. */
 const NEWS = [
   "[role=status]:not([aria-live=off])",
   "[role=alert]",
@@ -10,8 +10,8 @@ const NEWS = [
 const DIALOGS = "[role=dialog], [role=alertdialog]";
 
 /**
- * Collects every notice, banner and question that the pages of a context show, however short. Of dialogs it takes the
- * title. To be called before a page is loaded.
+ * Collects every notice, banner and question that the pages of a context show, however briefly. For a dialog, it
+ * collects the title. Call this before loading a page.
  */
 export async function collectNews(context: BrowserContext): Promise<ReadonlySet<string>> {
   const told = new Set<string>();
@@ -27,7 +27,7 @@ export async function collectNews(context: BrowserContext): Promise<ReadonlySet<
       };
       const look = () => {
         for (const element of document.querySelectorAll<HTMLElement>(news)) {
-          // Some are only read out.
+          // Some notices are only for screen readers.
           if (element.offsetWidth <= 1) continue;
           // biome-ignore lint/performance/useDomNodeTextContent: it sets a notice's lines and buttons apart.
           collect(element.innerText);

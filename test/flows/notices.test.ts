@@ -3,7 +3,7 @@ import { TRPCError } from "@trpc/server";
 import { expect, it } from "vitest";
 import { type BoardState, cardOf, listedCard, openBoard, serveBoard } from "./board-page.js";
 
-it("tells what failed once, until it is tried again or has happened elsewhere", async () => {
+it("shows each failure once, until the user tries again or somebody resolves it elsewhere", async () => {
   const inReview = ["2", "3", "4", "5"].map((id) => listedCard(id, "review"));
   const cards = [listedCard("1"), ...inReview];
   const state: BoardState = { cards, dependencies: [] };
@@ -78,12 +78,12 @@ it("tells what failed once, until it is tried again or has happened elsewhere", 
   await cardOf(page, "Card 4").waitFor({ state: "detached" });
   state.cards = those;
   await show("Site");
-  // It was in Done when that failed, so there it says nothing.
+  // The card was already in Done when completing it failed, so the notice must stay.
   await cardOf(page, "Card 4").waitFor();
   expect(await uncompleted.count()).toBe(1);
 });
 
-it("tells of a move in Active Sessions what it tells of one on the board", async () => {
+it("shows the same notices for a move in Active Sessions as for one on the board", async () => {
   const state: BoardState = { cards: [listedCard("1", "review")], dependencies: [] };
   const now = new Date().toISOString();
   const places = {

@@ -17,23 +17,23 @@ import { collectNews } from "./news.js";
 import { LOST_SERVER, openReadable, terminalText } from "./terminal-page.js";
 
 /**
- * All that an ordinary day brings up by itself. Each line costs everybody a look, every day: whoever adds one says here what
- * it is good for.
+ * Everything that appears by itself on an ordinary day. Each entry takes every user's attention every day, so it needs
+ * a reason here.
  */
 const BELONGS = [
-  // Somebody has opened them.
+  // The user has opened these dialogs.
   /^Dialog: (Add a project|New Task)$/,
-  // The open card says whose turn it is.
+  // The open card shows whether the agent waits for the user.
   /^(Needs input: the agent waits for your answer|Awaiting review)$/,
   // Its agent went with the computer, and this brings it back.
   /^(Awaiting review )?Session ended — use Resume to continue this task$/,
   // A completion can take minutes. What it is at ends in "…": without that, it is how an earlier one ended.
   /^Completing this card [^.]*… /,
-  // Where the work is now, and whether others have it.
+  // The user needs to know where the work is now, and whether it was pushed.
   /^Raise the price Merged into main, not pushed\.$/,
   /^Name the colours Merged into main\.$/,
   /^Name the colours Pushed 'main' to origin\. /,
-  // From then on each completion reaches other people.
+  // From then on, each completion affects other people.
   /^Completing a card on this computer pushes its base branch\. /,
   // It may be the work itself, or an agent's notes.
   /^The card was not completed\. 1 new file in the card's worktree was never committed: colours\.txt\. /,
@@ -41,7 +41,7 @@ const BELONGS = [
   /^Ann has begun this card on another machine\. /,
   // A slip of the hand is undone at once.
   /^Count the visitors Moved to the trash\. Undo$/,
-  // Of the test's machine this is true.
+  // The test's machine really lacks these tools.
   /^\d+ tools are missing or unreachable\. /,
 ];
 
@@ -69,7 +69,7 @@ async function openMachine(cloud: TeamCloud, apiToken: string) {
   return { place, server, page, told };
 }
 
-it("tells and asks nothing on an ordinary day but what belongs there", async () => {
+it("shows and asks only what belongs to an ordinary day", async () => {
   const cloud = await openTeamCloud();
   cloud.handle("GET /api/whoami", ({ token }) => ({ json: { name: token } }));
   const [ann, ben] = await Promise.all([openMachine(cloud, "Ann"), openMachine(cloud, "Ben")]);
@@ -116,7 +116,7 @@ it("tells and asks nothing on an ordinary day but what belongs there", async () 
 
   const colours = cardOf(page, "Name the colours");
   await colours.getByRole("button", { name: "Complete" }).waitFor();
-  // The computer is switched off, and on again in the morning.
+  // The user switches the computer off, and on again in the morning.
   await server.kill();
   endTmuxServers(place.root);
   await startServer(place, { port: server.port });
@@ -132,7 +132,7 @@ it("tells and asks nothing on an ordinary day but what belongs there", async () 
 
   const others = () => [...ann.told, ...ben.told].filter((text) => !BELONGS.some((one) => one.test(text)));
   expect(others()).toEqual([]);
-  // No such day: somebody has removed the project from the team.
+  // This is no ordinary event, so it must be shown: a colleague has removed the project from the team.
   await ben.page.close();
   cloud.projects.clear();
   await expect

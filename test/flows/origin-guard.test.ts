@@ -28,7 +28,7 @@ beforeAll(async () => {
   website = `http://127.0.0.1:${port}`;
 });
 
-/** What a hostile script can try from where it runs. */
+/** Tries what a hostile script could do from a page or frame. */
 function attack(place: Page | Frame, port: number) {
   return place.evaluate(async (target) => {
     const url = `http://127.0.0.1:${target}`;
@@ -43,7 +43,8 @@ function attack(place: Page | Frame, port: number) {
         socket.onopen = () => resolve("open");
         socket.onerror = () => resolve("refused");
       });
-    // A form can send this without asking first: the answer stays hidden, but the card would be there.
+    // A browser sends this request without asking the server first. The script can't read the response, but the card
+    // could be created.
     const task = JSON.stringify({ project: "site", title: "Planted" });
     await fetch(`${url}/api/create-task`, { method: "POST", mode: "no-cors", body: task });
     return {
@@ -72,7 +73,7 @@ it("lets its own page call procedures and open sockets", async () => {
   expect(await plantedCards()).toBe(1);
 });
 
-it("refuses a website, yet opens from its links", async () => {
+it("refuses requests from a website, but opens from its links", async () => {
   const page = await openPage(website, { expectErrors });
   expect(await attack(page, server.port)).toEqual(REFUSED);
   expect(await plantedCards()).toBe(0);
@@ -97,23 +98,26 @@ describe("a design that an agent wrote", () => {
     await writeFile(join(folder, "main.js"), "document.querySelector('h1').dataset.ran = 'yes'");
   });
 
-  it.each(["127.0.0.1", "localhost"])("looks as designed on %s, and reaches nothing else", async (name) => {
-    const page = await openPage(`http://${name}:${server.port}`, { expectErrors });
-    await page.evaluate(() => {
-      const frame = document.createElement("iframe");
-      frame.src = "/dna-preview/abc123/";
-      document.body.append(frame);
-    });
-    const heading = page.frameLocator("iframe").locator("h1[data-ran=yes]");
-    await expect
-      .poll(() => heading.evaluate((element) => getComputedStyle(element).color))
-      .toBe("rgb(1, 2, 3)");
-    const frame = page.frames().at(-1);
-    expect(frame && (await attack(frame, server.port))).toEqual(REFUSED);
-    expect(await plantedCards()).toBe(0);
-  });
+  it.each(["127.0.0.1", "localhost"])(
+    "is shown with its styles and scripts on %s, but can't reach the server",
+    async (name) => {
+      const page = await openPage(`http://${name}:${server.port}`, { expectErrors });
+      await page.evaluate(() => {
+        const frame = document.createElement("iframe");
+        frame.src = "/dna-preview/abc123/";
+        document.body.append(frame);
+      });
+      const heading = page.frameLocator("iframe").locator("h1[data-ran=yes]");
+      await expect
+        .poll(() => heading.evaluate((element) => getComputedStyle(element).color))
+        .toBe("rgb(1, 2, 3)");
+      const frame = page.frames().at(-1);
+      expect(frame && (await attack(frame, server.port))).toEqual(REFUSED);
+      expect(await plantedCards()).toBe(0);
+    },
+  );
 
-  it("is shown in no frame of a website", async () => {
+  it("isn't shown in a frame of another website", async () => {
     const page = await openPage(`http://localhost:${new URL(website).port}`, { expectErrors });
     const shown = await page.evaluate(async (url) => {
       const frame = document.createElement("iframe");

@@ -11,7 +11,7 @@ const intake = { businessName: "Acme", goals: "Grow", channels: ["social"] };
 const itemOf = async (api: Api, id: string) =>
   (await api.coworker.listItems.query()).find((item) => item.id === id);
 
-it("lets everything be started again that a server has left behind", async () => {
+it("can restart everything that an earlier server left unfinished", async () => {
   const { place, cloud, serve } = await openCowork();
   const fennick = await openFennick();
   const config = { reviewBaseUrl: "https://review.test" };
@@ -27,7 +27,7 @@ it("lets everything be started again that a server has left behind", async () =>
   await first.api.coworker.buildPresentation.mutate({ itemId, choices });
   const { html } = await first.api.coworker.buildPresentation.mutate({ itemId, choices });
 
-  // The server is stopped while it writes, and killed while it makes pictures and films.
+  // The server is stopped while it writes a plan, and the next one is killed while it makes pictures and films.
   steerAgent(place.agentDir, { printAnswers: [{ orders: ["until: never"], answer: "" }] });
   const written = agentLog(place.agentDir).length;
   const { id: cut } = await first.api.coworker.runMarketingPlan.mutate(intake);
@@ -37,7 +37,7 @@ it("lets everything be started again that a server has left behind", async () =>
   const { pid } = await agentEvent(place.agentDir, "order", ({ verb }) => verb === "until");
   await first.stop();
   expect(isAlive(pid)).toBe(false);
-  // The server also asks the program for its version and its tools, whenever it finds the time.
+  // Only counts runs that write, because the server also asks the agent program for its version and tools.
   const writers = agentLog(place.agentDir)
     .slice(written)
     .filter(({ event, args }) => event === "start" && JSON.stringify(args).includes('"--print"'));

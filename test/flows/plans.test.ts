@@ -18,7 +18,7 @@ const deck = (page: Page) => page.getByTitle("Presentation preview");
 const portal = (page: Page) => page.frameLocator("[title='Portal preview']");
 const htmlOf = async (page: Page) => (await deck(page).getAttribute("srcdoc")) ?? "";
 
-/** Somebody whose organization has set everything up. */
+/** Opens a machine whose organization has set up everything. */
 async function openPlans() {
   const site = await openCowork();
   const { cloud } = site;
@@ -40,7 +40,7 @@ function addChip({ registry }: TeamCloud, id: string, label: string): void {
 }
 
 async function openApp(url: string, options?: PageOptions): Promise<Page> {
-  // The typefaces of decks come from the network, which is not there.
+  // The typefaces of presentations are on the network, which tests can't reach.
   const page = await openPage(url, {
     reducedMotion: "reduce",
     expectErrors: ["ERR_NAME_NOT_RESOLVED"],
@@ -54,7 +54,10 @@ async function openApp(url: string, options?: PageOptions): Promise<Page> {
   return page;
 }
 
-/** In the preview of the client's page. A press on a frame that has only just come up gets lost. */
+/**
+ * Opens a tab in the preview of the client's page. Clicks again if the click is lost, because the frame has only just
+ * appeared.
+ */
 async function openTab(page: Page, name: string): Promise<void> {
   const tab = portal(page).getByRole("link", { name, exact: true });
   await eventually(async () => {
@@ -63,7 +66,7 @@ async function openTab(page: Page, name: string): Promise<void> {
   }).toBe("page");
 }
 
-/** Goes on with the Tab key until it stands on that button. */
+/** Presses Tab until the button has the focus. */
 async function tabTo(page: Page, name: string): Promise<void> {
   for (let presses = 0; presses < 30; presses += 1) {
     await page.keyboard.press("Tab");
@@ -81,7 +84,7 @@ const PLAN = {
   heroImagePrompt: "A bright practice",
 };
 
-it("makes a plan, its deck and its client's page, by keyboard", async () => {
+it("creates a plan, its presentation and the client's page by keyboard", async () => {
   const { place, own, cloud, serve } = await openPlans();
   const first = await serve();
   await first.api.project.add.mutate({ repoPath: own, name: "Shop" });
@@ -97,12 +100,12 @@ it("makes a plan, its deck and its client's page, by keyboard", async () => {
   await page.getByLabel("Client", { exact: true }).press("Tab");
   await keyboard.type("Brightside");
   await tabTo(page, "Next");
-  // Held for a while, it goes one step on and writes nothing there.
+  // A held key moves on by one step only, and types nothing there.
   for (let beat = 0; beat < 5; beat += 1) await keyboard.down("Enter");
   await keyboard.up("Enter");
   await keyboard.type("Fill the quiet days");
   expect(await page.getByLabel("Goals", { exact: true }).inputValue()).toBe("Fill the quiet days");
-  // What was typed is there again.
+  // The form has the typed text again.
   await keyboard.press("Escape");
   await button(page, "Marketing").press("Enter");
   await page
@@ -156,7 +159,7 @@ it("makes a plan, its deck and its client's page, by keyboard", async () => {
   const [one, other, ...more] = published().map(({ slug }) => slug);
   expect([one, more]).toEqual([other, []]);
 
-  // A browser lets only the one in front draw at full speed.
+  // A browser only draws the front window at full speed.
   const window = windows.at(-1);
   if (!window) throw new Error("There is a window.");
   const shareInSight = (line: Element) =>
@@ -172,7 +175,7 @@ it("makes a plan, its deck and its client's page, by keyboard", async () => {
   await openTab(window, "Landing Page");
   await portal(window).getByTitle("Landing page").waitFor();
   await window.getByLabel("Radio script").fill("Come in, sit down.");
-  // The press that leaves the field also publishes: what was typed last is on the page.
+  // The click that leaves the field also publishes, and the page must contain the field's latest text.
   await button(window, "Publish portal").click();
   await dialog(window, "Build presentation")
     .getByRole("link", { name: /\/plan\/portal-/ })
@@ -183,7 +186,7 @@ it("makes a plan, its deck and its client's page, by keyboard", async () => {
   expect(html).not.toContain("about:srcdoc");
 });
 
-it("keeps a proposal through Escape and a reload, and polishes what was typed last", async () => {
+it("keeps a proposal after Escape and a reload, and polishes the latest text", async () => {
   const { place, own, serve } = await openPlans();
   const server = await serve();
   await server.api.project.add.mutate({ repoPath: own, name: "Shop" });
@@ -220,7 +223,7 @@ it("keeps a proposal through Escape and a reload, and polishes what was typed la
   const blanks = words.split("[to confirm]").length - 1;
   await page.getByText(`Your client reads “[to confirm]” in ${blanks} places.`).waitFor();
   expect(words).not.toContain("Nobody else does this.");
-  // One layer after the other.
+  // Escape closes one layer at a time.
   await page.keyboard.press("Escape");
   await dialog(page, "Build presentation").waitFor({ state: "hidden" });
   await dialog(page, "Proposal intake").waitFor();
@@ -228,7 +231,7 @@ it("keeps a proposal through Escape and a reload, and polishes what was typed la
   await page.getByText("The portal still has the former wording.").waitFor();
   expect(await item.count()).toBe(1);
 
-  // What the client gets is what the page shows.
+  // The client must get the price that this page shows, although another window has stored a different one.
   const stored = page.getByText("All changes saved");
   await stored.waitFor();
   const [{ id: itemId = "" } = {}] = await server.api.coworker.listItems.query();
@@ -244,7 +247,7 @@ it("keeps a proposal through Escape and a reload, and polishes what was typed la
   await shown.getByText("$1,400").waitFor();
 });
 
-it("says what its client doesn't read yet, and whose page would be replaced", async () => {
+it("reports changes that the client can't see yet, and asks before replacing another client's page", async () => {
   const { place, own, cloud, serve } = await openPlans();
   const { api, url } = await serve();
   await api.project.add.mutate({ repoPath: own, name: "Shop" });
@@ -280,7 +283,7 @@ it("says what its client doesn't read yet, and whose page would be replaced", as
   expect(titles).toEqual(["Proposal for Acme", "Proposal for Bistro"]);
 });
 
-it("goes on with what is paid for when the builder closes, and offers another try of what failed", async () => {
+it("continues paid work after the dialog is closed, and offers to retry what failed", async () => {
   const { place, own, fennick, serve } = await openPlans();
   const { api, url } = await serve();
   await api.project.add.mutate({ repoPath: own, name: "Shop" });
@@ -332,7 +335,7 @@ it("goes on with what is paid for when the builder closes, and offers another tr
   await eventually(() => htmlOf(page)).toContain("/assets/1");
 });
 
-it("says why something can't be done, and offers what can", async () => {
+it("explains why something isn't available, and offers to retry a failed plan", async () => {
   const reason = "Your organization hasn't set this up yet.";
   const off = { on: false, reason };
   const at = "2026-11-30T10:00:00.000Z";
@@ -382,7 +385,7 @@ it("says why something can't be done, and offers what can", async () => {
   expect(sent()).toEqual({ ...input, businessName: "Brightside Dental" });
 });
 
-it("follows the client who is chosen, and keeps what was typed over a reload", async () => {
+it("fills in the details of the chosen client, and keeps typed text after a reload", async () => {
   const at = "2026-11-30T10:00:00.000Z";
   const input = { businessName: "", goals: "Grow", channels: ["seo"] };
   const names: Record<string, string> = { acme: "Acme", bell: "Bell & Co" };

@@ -50,7 +50,7 @@ const write = (cloud: TeamCloud, body: string, more = {}) =>
 const statusOf = (cloud: TeamCloud, id: string) =>
   cloud.reviews.comments.find((row) => row.id === id)?.status;
 
-it("makes one card of a request, and closes both together", async () => {
+it("creates only one card for a request, and closes both together", async () => {
   const { place, cloud, url, api } = await openReviews();
   await runProgram(place, ["add", await makeRepo({ place }), "-n", "Shop"]);
   const id = write(cloud, "Use this logo", { loc_element_text: "Our bread" });
@@ -67,13 +67,13 @@ it("makes one card of a request, and closes both together", async () => {
   expect(cards.map(({ title }) => title)).toEqual(["Client feedback (acme v1): Use this logo"]);
 });
 
-it("closes several requests by keyboard, and keeps the one that failed", async () => {
+it("closes several requests by keyboard, and keeps the one that can't be closed", async () => {
   const { cloud, url } = await openReviews();
   const ids = ["A", "B", "C", "D", "E"].map((body) => write(cloud, `Words ${body}`));
   const page = await openTab(url);
   await page.getByText("Words E").waitFor();
   cloud.replace(`PATCH /api/review-comments/${ids[2] ?? ""}`, { status: 500, json: { error: "Busy" } });
-  // Removed by a colleague, which this list doesn't know yet.
+  // A colleague has removed this request, but the page doesn't know that yet.
   cloud.reviews.comments.pop();
   await page.getByLabel(/^Select all on/).focus();
   await page.keyboard.press("Space");
@@ -93,13 +93,13 @@ it("closes several requests by keyboard, and keeps the one that failed", async (
   ]);
 });
 
-it("sends a reply once, also when the request can't be closed then", async () => {
+it("sends a reply only once, even if the request can't be closed afterwards", async () => {
   const { cloud, url } = await openReviews();
   const id = write(cloud, "Blue");
   const page = await openTab(url);
   await button(page, "Reply").click();
   await page.keyboard.type("We will");
-  // What is typed survives a look elsewhere.
+  // The typed text is kept while the user visits another tab.
   await button(page, "Site").click();
   await button(page, /^Reviews/).click();
   const field = page.getByPlaceholder("Reply to Anna…");
@@ -114,7 +114,7 @@ it("sends a reply once, also when the request can't be closed then", async () =>
   expect(cloud.requestsTo("POST /api/review-comments")).toHaveLength(1);
 });
 
-it("makes a link with its project, and never gives out a dead one", async () => {
+it("creates a review link with its project, and never copies an invalid link", async () => {
   const { cloud, url, api } = await openReviews();
   const page = await openTab(url, { permissions: ["clipboard-read", "clipboard-write"] });
   await page.getByLabel("Site address").fill("shop.example");
@@ -130,12 +130,12 @@ it("makes a link with its project, and never gives out a dead one", async () => 
   const linkOf = () => `https://review.test/site/${cloud.reviews.sites?.[0]?.token}`;
   expect(await copied()).toBe(linkOf());
 
-  // By keyboard there, and back to the same row.
+  // The keyboard leads to the requests and back to the same row.
   await button(page, "View requests").press("Enter");
   await button(page, "Reviews").last().press("Enter");
   await eventually(() => page.evaluate(() => document.activeElement?.textContent)).toBe("View requests");
 
-  // The rotation is done, but neither its answer nor the next list arrives.
+  // The link is replaced, but neither the response nor the new list arrives.
   const old = linkOf();
   cloud.handle("POST /api/review-sites/*/rotate", () => {
     Object.assign(cloud.reviews.sites?.[0] ?? {}, { token: "new" });
@@ -153,7 +153,7 @@ it("makes a link with its project, and never gives out a dead one", async () => 
   expect(linkOf()).not.toBe(old);
 });
 
-it("has requests without links, and says what is missing without a team cloud", async () => {
+it("shows requests without review links, and explains what is missing without a team cloud", async () => {
   const { cloud, url } = await openReviews({ hasLinks: false });
   write(cloud, "Blue");
   const page = await openTab(url);
@@ -165,7 +165,7 @@ it("has requests without links, and says what is missing without a team cloud", 
   await other.getByText("Cloud sync is not configured.").first().waitFor();
 });
 
-it("keeps a request before whoever answers it, though a colleague closes it meanwhile", async () => {
+it("keeps showing a request while the user replies, even if a colleague closes it", async () => {
   const { cloud, url } = await openReviews();
   const closed = ["Blue", "Red"].map((body) => write(cloud, body));
   write(cloud, "Green");

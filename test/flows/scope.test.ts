@@ -64,7 +64,7 @@ async function openShop(page: Page): Promise<void> {
   await page.getByRole("heading", { name: "Backlog" }).waitFor();
 }
 
-/** With the scope's review, as far as it was. */
+/** Reloads the page, and opens the scope where the user left it. */
 async function reload(page: Page): Promise<void> {
   await page.reload();
   await openShop(page);
@@ -97,14 +97,14 @@ it("turns a contract into the scope while the user does something else", async (
   await button(page, "Discard").click();
   await button(page, "Undo").click();
   await merge();
-  // Undone later, it would take newer words away.
+  // Undoing the merge now would also remove this newer text.
   await title(page, "Blog").fill("Weblog");
   await button(page, "Undo").waitFor({ state: "detached" });
   await button(page, "Back to Board").click();
   await openScope(page);
   expect(await title(page, "Shop").inputValue()).toBe("Shop");
 
-  // Only the document's own file is asked for once more.
+  // After a reload, the user only has to choose the document's file again.
   await reload(page);
   await page.getByRole("region", { name: "Text of the document" }).getByText("2.1 Basket").waitFor();
   await button(page, "Save scope").click();
@@ -121,7 +121,7 @@ it("turns a contract into the scope while the user does something else", async (
     milestones: [{ start: "2026-03-02", due: "2026-03-15" }],
   });
 
-  // On the way to a year, nothing is saved.
+  // A date that is only half typed isn't saved.
   const start = page.getByLabel("Project start").first();
   await start.focus();
   await page.keyboard.type("04062026");
@@ -129,7 +129,7 @@ it("turns a contract into the scope while the user does something else", async (
   await page.keyboard.press("Enter");
   await expect.poll(() => scope.scope?.doc.milestones[0]?.start).toBe("2026-04-06");
 
-  // Saved is saved, also when the cloud falls silent right after it.
+  // The date stays saved, even if the cloud stops responding right afterwards.
   await start.and(page.locator(":enabled")).waitFor();
   expectPageError(page, /500/);
   cloud.replace("GET /api/projects/shop/sow", { status: 502, text: "<html>" });
@@ -143,7 +143,7 @@ it("turns a contract into the scope while the user does something else", async (
   await button(page, "Save scope").click();
   await expect.poll(() => scope.scope?.doc.items[0]?.title).toBe("Web shop");
   await button(page, "Discard edits").and(page.locator("[aria-disabled]")).waitFor();
-  // The press that leaves a typed date is the one that saves it.
+  // The click that leaves the date field also saves its new date.
   await page.getByLabel("Project end").last().focus();
   await page.keyboard.type("05302026");
   await button(page, "Save scope").click({ force: true });
@@ -151,7 +151,7 @@ it("turns a contract into the scope while the user does something else", async (
   expect(await title(page, "Web shop").inputValue()).toBe("Web shop");
 });
 
-it("never overwrites what a teammate saved, and gives back what work is linked to", async () => {
+it("never overwrites what a teammate saved, and can restore removed links", async () => {
   const { page, scope, cloud } = await open();
   const doc: ScopeDocument = {
     ...found,

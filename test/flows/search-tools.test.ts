@@ -25,7 +25,7 @@ async function openChip(page: Page, category: string | null, name: RegExp): Prom
   await page.getByRole("button", { name }).last().click();
 }
 
-it("repairs a map by keyboard, keeps it over Escape, and takes it up again", async () => {
+it("repairs a map of redirects by keyboard, keeps it after Escape, and continues after a reload", async () => {
   const { place, own, cloud, serve } = await openCowork();
   const site = await openClientSite({
     "/": "Home",
@@ -73,7 +73,7 @@ it("repairs a map by keyboard, keeps it over Escape, and takes it up again", asy
   await button(page, "Export the corrected map").click();
   expect((await download).suggestedFilename()).toMatch(/^redirects-corrected-.*\.csv$/);
   await page.getByText(/3 decided/).waitFor();
-  // What an export left belongs to its decisions.
+  // The remaining lines belong to the exported decisions, so they disappear with a new decision.
   const left = page.getByText("1 line to be changed in the other files");
   await left.waitFor();
   const changeMind = page
@@ -87,7 +87,7 @@ it("repairs a map by keyboard, keeps it over Escape, and takes it up again", asy
     await page.getByText("Every conflict is decided.").waitFor();
   };
   await decideAgain();
-  // Also where somebody decides while it is built.
+  // This also applies if the user changes a decision during the export.
   await page.routeWebSocket(/trpc/, (socket) => {
     const onward = socket.connectToServer();
     onward.onMessage(async (message) => {
@@ -115,13 +115,13 @@ it("repairs a map by keyboard, keeps it over Escape, and takes it up again", asy
 
   await page.reload();
   await openChip(page, "SEO & Content", /^Redirects/);
-  // What was chosen and typed is there again.
+  // The form has what the user chose and typed.
   expect(await page.getByLabel("Site URL").inputValue()).toBe(site.url);
   await page.getByText(/^Pick up where you left off — 8 rules from/).waitFor();
   await button(page, "Use it").click();
   await page.getByText("Every conflict is decided.").waitFor();
 
-  // Without the site nobody can tell where "/new/" lies, so it can still be added.
+  // Without the site's address, Plenara can't know where "/new/" is. The user can still add it.
   await button(page, "Read another map").click();
   await page.getByLabel("Site URL").fill("");
   await page.getByLabel("Or paste one").fill("Redirect 301 /z /new/");
@@ -133,7 +133,7 @@ it("repairs a map by keyboard, keeps it over Escape, and takes it up again", asy
   await page.getByText("Checking destinations.").waitFor();
 });
 
-it("reads a map with a pattern that never ends, and judges all else", async () => {
+it("reads a map although one of its patterns would run forever, and checks everything else", async () => {
   const { serve } = await openCowork();
   const { api } = await serve();
   const exported = EXPORT.replace("5,blue-lamp-2000", `9,${"a".repeat(60)}-b,exact,/b,301,,active,\n$&`);
@@ -147,10 +147,10 @@ it("reads a map with a pattern that never ends, and judges all else", async () =
   expect(read.byHand.otherFiles).toContain(".htaccess: /a → 410, should be /new");
 });
 
-it("goes on where a killed server has cut off a check", async () => {
+it("continues a check that was interrupted when the server was killed", async () => {
   const site = await openClientSite({ "/": "Home" });
   const paths = Array.from({ length: 18 }, (_, at) => `/new/${at}`);
-  // The six that are asked at once stay without an answer, so that nothing goes on from there.
+  // Six addresses are checked at once. These get no response, so the check can't go on.
   for (const path of paths.slice(0, 12)) site.pages[path] = "Page";
   for (const path of paths.slice(12)) site.pages[path] = () => undefined;
   const { serve } = await openCowork();

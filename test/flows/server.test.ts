@@ -25,7 +25,7 @@ const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
 
 const start = (place: Place) => runProgram(place, ["--no-open"]);
 
-/** What a start that failed must leave as it was. */
+/** Returns all files of the data directory. A failed start must not change them. */
 const filesOf = (place: Place) =>
   Object.fromEntries(
     readdirSync(place.dataDir, { recursive: true, withFileTypes: true }).map((entry) => {
@@ -37,7 +37,7 @@ const filesOf = (place: Place) =>
 const setPort = (place: Place, port: number) => runProgram(place, ["config", "set", "port", String(port)]);
 
 describe("a start", () => {
-  it("says where the server runs, and a second one names the first", async () => {
+  it("prints the server's address, and a second start names the running server", async () => {
     const place = openPlace();
     const server = await startServer(place);
     await server.waitForOutput(`plenara running at ${server.url}\n`);
@@ -55,7 +55,7 @@ describe("a start", () => {
     expect(Object.keys(filesOf(place)).filter((path) => path.includes("owner"))).toEqual([]);
   });
 
-  it("opens the page for its user", async () => {
+  it("opens the page in the user's browser", async () => {
     const place = openPlace();
     const port = await freePort();
     await setPort(place, port);
@@ -66,7 +66,7 @@ describe("a start", () => {
     await server.stop();
   });
 
-  it("gives way to a foreign program on its port, and leaves nothing behind", async () => {
+  it("fails if another program uses its port, and leaves no files behind", async () => {
     const place = openPlace();
     const port = await freePort();
     const foreign = createServer().listen(port, "127.0.0.1");
@@ -82,7 +82,7 @@ describe("a start", () => {
     expect(readdirSync(place.home)).not.toContain(".cursor");
   });
 
-  it("leaves a damaged configuration to its user", async () => {
+  it("never changes a damaged configuration", async () => {
     const place = openPlace();
     const path = join(place.dataDir, "config.json");
     writeFileSync(path, '{"port": 7890,');
@@ -95,21 +95,21 @@ describe("a start", () => {
   });
 });
 
-/** The built program's server, with the procedures of its page. */
+/** Starts the server of the built program, and returns it with its procedures. */
 async function serve(site: Site) {
   const server = await startServer(site.place);
   const api = apiOf(server);
   return { server, api };
 }
 
-/** The server itself also asks the agent program this and that, without a terminal. */
+/** Leaves out runs without a terminal, in which the server only asks the agent program something. */
 const agentsOf = (site: Site) => startsOf(site.place).filter(({ terminal }) => terminal);
 
-/** Long enough for the upkeep to come by twice. */
+/** Long enough for the maintenance to run twice. */
 const UPKEEP_MS = 11_000;
 
 describe("when the server stops while an agent works", () => {
-  it("the same agent goes on, and the next server finds it", async () => {
+  it("keeps the agent running, and the next server finds it", async () => {
     const site = await openSite();
     const id = await site.addCard({ prompt: "until: go\nreply: Fixed." });
     const first = await serve(site);
@@ -134,7 +134,7 @@ describe("when the server stops while an agent works", () => {
     expect(promptsOf(site.place)).toHaveLength(1);
   });
 
-  it("an agent that was lost meanwhile goes on with its conversation, unless its card is done", async () => {
+  it("continues the conversation of an agent that was lost meanwhile, unless its card is done", async () => {
     const site = await openSite();
     const cards = [await site.addCard({ prompt: "until: go" }), await site.addCard({ prompt: "until: go" })];
     const [lost = "", done = ""] = cards;
@@ -143,7 +143,7 @@ describe("when the server stops while an agent works", () => {
     for (const cardId of cards) {
       await eventually(async () => (await site.record(cardId))?.pendingPrompt).toBeUndefined();
     }
-    // Only then is there a conversation to go on with: an agent writes it down after its hooks.
+    // An agent stores its conversation after its hooks, so before that there is nothing to continue.
     const atWork = () => agentLog(site.place.agentDir).filter(({ event }) => event === "order");
     await eventually(atWork).toHaveLength(cards.length);
     await first.server.stop();

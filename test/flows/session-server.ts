@@ -20,7 +20,7 @@ import {
 
 export interface SessionServer {
   api: Api;
-  /** Ends the server as a crash does. */
+  /** Kills the server, like a crash. */
   crash: RunningServer["kill"];
 }
 
@@ -35,7 +35,7 @@ export interface Site {
   serve(): Promise<SessionServer>;
 }
 
-/** A project "site" with a repository that has a remote, in a place of its own. */
+/** Opens a project "site" in its own place. Its repository has a remote. */
 export async function openSite(options: PlaceOptions & { repos?: readonly string[] } = {}): Promise<Site> {
   const place = openPlace({ ...options, apply: true });
   const repo = await makeSiteRepo(place, options.repos);
@@ -79,26 +79,29 @@ async function makeSiteRepo(place: Place, repos?: readonly string[]): Promise<st
   return folder;
 }
 
-/** The prompts that agents took, in order. */
+/** Returns the prompts that agents have received, in order. */
 export function promptsOf(place: Place): unknown[] {
   return agentLog(place.agentDir)
     .filter(({ event }) => event === "prompt")
     .map(({ text }) => text);
 }
 
-/** The starts of agents in terminals. The server also asks the agent this and that without one. */
+/**
+ * Returns the starts of agents in terminals. Leaves out those in which the server only asks the agent program
+ * something.
+ */
 export function startsOf(place: Place) {
   return agentLog(place.agentDir).filter(({ event, terminal }) => event === "start" && terminal === true);
 }
 
-/** Leaves a place without tmux, as many machines are. */
+/** Replaces tmux with a program that fails, because many machines have none. */
 export function hideTmux(place: Place): void {
   const path = join(place.binDir, "tmux");
   writeFileSync(path, "#!/bin/sh\nexit 127\n");
   chmodSync(path, 0o755);
 }
 
-/** Waits for a card's column, which its agent's hooks change. */
+/** Waits until a card is in a column. The hooks of its agent move it there. */
 export async function reaches(site: Site, cardId: string, columnId: string): Promise<void> {
   await expect.poll(async () => (await site.card(cardId))?.columnId, { timeout: 30_000 }).toBe(columnId);
 }

@@ -10,22 +10,22 @@ import { hideTmux, openSite, promptsOf, reaches, type Site, startsOf } from "./s
 
 const count = (text: string, part: string) => text.split(part).length - 1;
 
-/** What a card's agent was typed: everything between the answers of its terminal. */
+/** Returns everything that was typed into the terminals of agents. */
 const typed = (site: Site) => bytesReceived(site.place.agentDir).toString();
 
-/** Several processes have a part in most changes, and the machine may be busy. */
+/** Most changes involve several processes, and the machine may be busy. */
 const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
 
 const isInTmux = async (cardId: string) =>
   (await runProcess("tmux", ["-L", tmuxSocket(cardId), "has-session", "-t", "main"])).code === 0;
 
-describe("a card is started", () => {
+describe("starting a card", () => {
   it.each([
     ["in tmux", { env: {}, tmux: true }],
     ["without tmux", { env: {}, tmux: false }],
     ["without a UTF-8 locale", { env: { LANG: undefined, LC_ALL: "C" }, tmux: true }],
     ["in another language", { env: { LANG: "C.UTF-8", LANGUAGE: "de" }, tmux: true }],
-  ])("%s", async (_, { env, tmux }) => {
+  ])("works %s", async (_, { env, tmux }) => {
     const site = await openSite({ env });
     if (!tmux) hideTmux(site.place);
     const prompt = "Add the file.\n\nwrite: a.txt hello\nuntil: go\ncommit: Add a\nreply: Added.";
@@ -37,11 +37,11 @@ describe("a card is started", () => {
     expect(await site.record(id)).toMatchObject({ state: "running", pid: expect.any(Number) });
     await agentEvent(site.place.agentDir, "order", ({ verb }) => verb === "until");
     expect(promptsOf(site.place)).toEqual([prompt]);
-    // One paste, and one Enter after it.
+    // There is one paste, and one Enter after it.
     expect(count(typed(site), "\x1b[200~")).toBe(1);
     expect(count(typed(site).split("\x1b[201~")[1] ?? "", "\r")).toBe(1);
     await eventually(async () => (await site.record(id))?.pendingPrompt).toBeUndefined();
-    // As a page asks that was left open over an update.
+    // Pages that were open during an update don't send `slug`.
     await eventually(() => api.session.isWorking.query({ taskId: id })).toBe("works");
     expect(await isInTmux(id)).toBe(tmux);
 
@@ -57,7 +57,7 @@ describe("a card is started", () => {
     expect(await git(worktree, "status", "--porcelain")).toBe("");
   });
 
-  it("in two repositories", async () => {
+  it("works in two repositories", async () => {
     const site = await openSite({ repos: ["api", "page"] });
     const id = await site.addCard({
       repos: ["api", "page"],
@@ -77,7 +77,7 @@ describe("a card is started", () => {
     expect(existsSync(folder)).toBe(false);
   });
 
-  it("on another agent, which tells nobody of its turns", async () => {
+  it("works with another agent program, which doesn't report its turns", async () => {
     const site = await openSite();
     const { agentDir } = site.place;
     steerAgent(agentDir, { arrow: "❯" }, "cursor-agent");
@@ -100,7 +100,7 @@ describe("a card is started", () => {
     });
   });
 
-  it("by two at one moment, and once more later, with one agent", async () => {
+  it("starts only one agent, even if it is requested several times", async () => {
     const site = await openSite();
     const id = await site.addCard({ prompt: "until: go" });
     const { api } = await site.serve();
@@ -114,7 +114,7 @@ describe("a card is started", () => {
     expect(promptsOf(site.place)).toEqual(["until: go"]);
   });
 
-  it("not before its folder is allowed, and then nothing is made", async () => {
+  it("is refused before the folder is allowed, and creates nothing", async () => {
     const site = await openSite();
     const id = await site.addCard();
     await mkdir(join(site.repo, ".claude"));
@@ -133,7 +133,7 @@ describe("a card is started", () => {
 });
 
 describe("after a crash of the server", () => {
-  it("the same agent goes on, and its output arrives", async () => {
+  it("the same agent continues, and its output is shown", async () => {
     const site = await openSite();
     const id = await site.addCard({ prompt: "until: go\nreply: Back again.\nuntil: end" });
     const first = await site.serve();
@@ -146,7 +146,7 @@ describe("after a crash of the server", () => {
     await eventually(async () => (await api.session.terminalBuffer.query({ taskId: id })).data).toContain(
       "Back again.",
     );
-    // A start takes the agent over as well.
+    // Starting the card uses the running agent as well.
     await api.session.start.mutate({ slug: "site", cardId: id });
     releaseAgent(site.place.agentDir, "end");
     await reaches(site, id, "review");
@@ -154,7 +154,7 @@ describe("after a crash of the server", () => {
     expect(promptsOf(site.place)).toHaveLength(1);
   });
 
-  it("an agent gets the prompts that it is still owed, each once", async () => {
+  it("an agent gets the prompts that it hasn't received yet, each only once", async () => {
     const site = await openSite();
     const id = await site.addCard({ preCommands: ["/review"], prompt: "reply: Fixed." });
     const first = await site.serve();
@@ -170,13 +170,13 @@ describe("after a crash of the server", () => {
   });
 });
 
-describe("after the power was cut", () => {
+describe("after a power cut", () => {
   it.each([
     ["an agent in the middle of its task is told to go on", true],
     ["one that was told nothing yet gets its task", false],
   ])("%s", async (_, hasBegun) => {
     const site = await openSite();
-    // Its agents end with the server.
+    // Without tmux, the agents end with the server.
     hideTmux(site.place);
     const prompt = "until: go\nreply: Fixed.";
     const id = await site.addCard({ prompt, autoComplete: true });
@@ -199,7 +199,7 @@ describe("an agent that ended", () => {
   it.each([
     ["in tmux", true],
     ["without tmux", false],
-  ])("%s with 3 has failed with that code", async (_, tmux) => {
+  ])("is marked as failed with its exit code, %s", async (_, tmux) => {
     const site = await openSite();
     if (!tmux) hideTmux(site.place);
     const id = await site.addCard({ prompt: "exit: 3" });
@@ -209,7 +209,7 @@ describe("an agent that ended", () => {
     expect(await site.card(id)).toMatchObject({ columnId: "in-progress" });
   });
 
-  it("goes on with its conversation, also when its worktree was deleted", async () => {
+  it("continues its conversation, even if its worktree was deleted", async () => {
     const site = await openSite();
     const id = await site.addCard({
       prompt: "write: a.txt hello\ncommit: Add a\nexit: 0",
@@ -230,14 +230,14 @@ describe("an agent that ended", () => {
     await eventually(() => promptsOf(site.place).slice(1)).toEqual(["Now\nread: a.txt"]);
     await eventually(async () => (await site.record(id))?.state).toBe("paused");
 
-    // The agent has gone on in another file, and so does the next resume.
+    // The agent has continued the conversation in another file, so the next resume must use that file.
     expect((await site.record(id))?.claudeSessionId).not.toBe(claudeSessionId);
     const [, again] = startsOf(site.place);
     expect(again).toMatchObject({
       cwd: worktree,
       args: expect.arrayContaining(["--resume", claudeSessionId]),
     });
-    // Nudged while it lives.
+    // Resuming a running agent only tells it to continue.
     await resume("  ");
     await eventually(() => promptsOf(site.place).at(-1)).toBe("Continue with the task.");
     await api.session.stop.mutate({ slug: "site", taskId: id });
@@ -249,7 +249,7 @@ describe("an agent that ended", () => {
     ["was through", "reply: Done.", "turn-end", []],
     ["was in the middle", "until: never", "order", ["Continue with the task."]],
   ])(
-    "that %s when an earlier version paused it is told no more than it needs",
+    "gets only the prompts that it needs if it %s when an earlier version paused it",
     async (_, prompt, event, told) => {
       const site = await openSite();
       const id = await site.addCard({ prompt, autoReview: false });
@@ -259,7 +259,7 @@ describe("an agent that ended", () => {
       await api.session.stop.mutate({ slug: "site", taskId: id });
       const path = getProjectSessionsPath("site");
       const records = JSON.parse(await readFile(path, "utf8"));
-      // What that one didn't note.
+      // The earlier version didn't store these.
       Object.assign(records[id], { turn: undefined, isMarked: undefined });
       await writeFile(path, JSON.stringify(records));
       await api.session.resume.mutate({ slug: "site", taskId: id });
@@ -269,7 +269,7 @@ describe("an agent that ended", () => {
   );
 });
 
-it("starts the Backlog as far as it may, and says why the others were left", async () => {
+it("starts as many cards of the backlog as it may, and explains why it skips the others", async () => {
   const site = await openSite();
   const changed = await site.addCard({ title: "Brings settings" });
   const [first, second, third] = [await site.addCard(), await site.addCard(), await site.addCard()];
@@ -305,7 +305,7 @@ it("starts the Backlog as far as it may, and says why the others were left", asy
   expect(startsOf(site.place)).toHaveLength(2);
 });
 
-it("starts the cards that waited for one alone when that is completed", async () => {
+it("starts the cards that only waited for the completed one", async () => {
   const site = await openSite();
   const id = await site.addCard();
   const [next, later, other] = [await site.addCard(), await site.addCard(), await site.addCard()];

@@ -21,7 +21,7 @@ it("cursor-install registers servers that the editor can start", async () => {
   writeFileSync(echo, "console.log(JSON.stringify(process.argv.slice(2)))");
   const { command, args } = JSON.parse(readFileSync(file, "utf8")).mcpServers["plenara-memory"];
   expect(args).toEqual([process.execPath, resolve("dist/cli.js")]);
-  // The script itself, as the editor runs it.
+  // Runs the registered command itself, like the editor does.
   const runner = join(place.home, "run.mjs");
   writeFileSync(
     runner,
@@ -74,7 +74,7 @@ it("harness install runs the set-up once, and again only when forced", async () 
   expect(readFileSync(join(place.home, "runs"), "utf8")).toBe("run\nrun\n");
 });
 
-it("the harness that comes along adds rules, and leaves the user's own alone", async () => {
+it("the app's own harness adds rules, and never changes the user's", async () => {
   const rules = join(place.claudeConfigDir, "rules");
   const page = join(rules, "kelvaro-team.md");
   const install = () => runProgram(place, ["harness", "install", "--force"]);
@@ -89,7 +89,7 @@ it("the harness that comes along adds rules, and leaves the user's own alone", a
   expect(readFileSync(page, "utf8")).toBe("Mine.");
 });
 
-it("docs-prewarm asks the team cloud for what projects name", async () => {
+it("docs-prewarm requests the documentation for the projects' keywords", async () => {
   const cloud = await openTeamCloud();
   cloud.handle("POST /api/docs/resolve", () => ({ json: { candidates: [] } }));
   const env = { VOXBURY_API_TOKEN: cloud.token };
@@ -120,6 +120,6 @@ it.each([
     "",
     "Brand import moved to Quellan: php artisan brand:import <organization> --yaml=<file>\n",
   ],
-])("%j answers", async (words, code, stdout, stderr) => {
+])("%j explains what to do instead", async (words, code, stdout, stderr) => {
   expect(await runProgram(place, words)).toEqual({ code, signal: null, stdout, stderr });
 });

@@ -23,18 +23,18 @@ async function startWithProject() {
   const repo = await makeRepo({ place });
   await runProgram(place, ["add", repo]);
   const configFile = join(place.dataDir, "config.json");
-  // As somebody may have written it by hand, without what is usual.
+  // The user may have written the file by hand, without the usual settings.
   await writeFile(configFile, "{}");
   const server = await startServer(place);
   const stored = async () => JSON.parse(await readFile(configFile, "utf8"));
   return { place, url: server.url, configFile, stored };
 }
 
-it("stores what is chosen and typed at once, for every window", async () => {
+it("stores choices and typed text at once, for all windows", async () => {
   const { place, url, stored } = await startWithProject();
   const page = await openPage(url);
 
-  // By keyboard alone.
+  // The user only uses the keyboard.
   await openSettings(page, "You", "This machine");
   await dialog(page).getByText("Backlog").waitFor();
   await page.getByLabel("Open links in").focus();
@@ -42,11 +42,11 @@ it("stores what is chosen and typed at once, for every window", async () => {
   await page.keyboard.type("fire");
   await page.keyboard.press("Enter");
   await expect.poll(async () => (await stored()).linkBrowser).toBe("firefox");
-  // A control that was disabled while it saved has the focus again.
+  // The control was disabled while it saved, and gets the focus back.
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("Firefox");
   await page.keyboard.press("Tab");
   await page.keyboard.type(place.home);
-  // The dialog goes while the field has the focus.
+  // The dialog closes while the field has the focus.
   await page.keyboard.press("Escape");
   await dialog(page).waitFor({ state: "detached" });
   await expect.poll(async () => (await stored()).projectBrowseStartPath).toBe(place.home);
@@ -57,7 +57,7 @@ it("stores what is chosen and typed at once, for every window", async () => {
   expect(await second.getByLabel("Default browse start path").inputValue()).toBe(place.home);
 });
 
-/** Each gives the page that comes after it. */
+/** Each function ends the page, and returns the one that the user sees next. */
 const pageEnds: Record<string, (page: Page, url: string) => Promise<Page>> = {
   async reloaded(page) {
     await page.reload();
@@ -70,23 +70,26 @@ const pageEnds: Record<string, (page: Page, url: string) => Promise<Page>> = {
   },
 };
 
-it.each(Object.entries(pageEnds))("stores what has the cursor when its page is %s", async (_, end) => {
-  const { url, stored } = await startWithProject();
-  const page = await openPage(url);
-  await openSettings(page, "Connections", "Cloudflare");
-  await page.getByLabel("Cloudflare Account ID").pressSequentially("0123");
-  const next = await end(page, url);
-  await expect.poll(async () => (await stored()).cloudflareAccountId).toBe("0123");
+it.each(Object.entries(pageEnds))(
+  "stores the text of the focused field when the page is %s",
+  async (_, end) => {
+    const { url, stored } = await startWithProject();
+    const page = await openPage(url);
+    await openSettings(page, "Connections", "Cloudflare");
+    await page.getByLabel("Cloudflare Account ID").pressSequentially("0123");
+    const next = await end(page, url);
+    await expect.poll(async () => (await stored()).cloudflareAccountId).toBe("0123");
 
-  // Half an address is of no use to anybody, and waits in its field.
-  await openSettings(next, "Connections", "Cloudflare");
-  await next.getByLabel("Client review base URL").pressSequentially("https://rev");
-  const last = await end(next, url);
-  await openSettings(last, "Connections", "Cloudflare");
-  await expect.poll(() => last.getByLabel("Client review base URL").inputValue()).toBe("https://rev");
-});
+    // An incomplete address isn't stored, but stays in its field.
+    await openSettings(next, "Connections", "Cloudflare");
+    await next.getByLabel("Client review base URL").pressSequentially("https://rev");
+    const last = await end(next, url);
+    await openSettings(last, "Connections", "Cloudflare");
+    await expect.poll(() => last.getByLabel("Client review base URL").inputValue()).toBe("https://rev");
+  },
+);
 
-it("keeps drafts while it is open, and what was saved for good", async () => {
+it("keeps unsaved changes while the settings are open, and saved ones after a reload", async () => {
   const { url, stored } = await startWithProject();
   const page = await openPage(url);
   await openSettings(page, "How work runs", "Card defaults");
@@ -119,7 +122,7 @@ it("keeps drafts while it is open, and what was saved for good", async () => {
   await button(page, "Card defaults").click();
   await expect.poll(() => page.getByLabel("Effort Level").first().inputValue()).toBe("low");
 
-  // What is on its way is not lost, and nobody is asked about it.
+  // A change that is being saved isn't lost, so the page doesn't ask about it.
   await page.route(/config\.set/, (route) => setTimeout(() => void route.continue(), 500));
   await page.getByLabel("Effort Level").first().selectOption("Max");
   await button(page, "Save global defaults").click();
@@ -128,7 +131,7 @@ it("keeps drafts while it is open, and what was saved for good", async () => {
   expect((await stored()).cardDefaults.effort).toBe("max");
 });
 
-it("shows what was refused beside the control, which shows what still holds", async () => {
+it("shows errors next to the control that couldn't be saved", async () => {
   const { url, configFile } = await startWithProject();
   const page = await openPage(url);
   await openSettings(page, "You", "This machine");
@@ -149,7 +152,7 @@ it("shows what was refused beside the control, which shows what still holds", as
   expect(await readFile(configFile, "utf8")).toBe("{ damaged");
 });
 
-it("tells once in the desktop app what came with three releases", async () => {
+it("shows the news of three releases once in the desktop application", async () => {
   const { url } = await serveFrame();
   const page = await openPage("about:blank", { userAgent: "Mozilla/5.0 Chrome/130.0 Electron/33.0" });
   const releases = ["1.3.0", "1.2.0", "1.1.0", "1.0.0"].map((version) => ({

@@ -17,7 +17,7 @@ export interface TestGroup {
   position?: number;
 }
 
-/** Projects and groups that change as the server would change them. */
+/** Projects and groups that change like those of a server. */
 export class ProjectShelf {
   projects: TestProject[];
   groups: TestGroup[] = [];

@@ -9,7 +9,7 @@ import { ProjectShelf } from "./sidebar-page.js";
 const sidebar = (page: Page) => page.getByRole("navigation", { name: "Projects" });
 const row = (page: Page, name: string) => sidebar(page).getByRole("button", { name, exact: true });
 
-/** The rows as they stand, those of groups too. */
+/** Returns the titles of the rows in their order, including groups. */
 const rows = (page: Page) =>
   sidebar(page)
     .locator("[data-drag-item]")
@@ -25,7 +25,7 @@ async function dragTo(page: Page, from: Locator, to: Locator, share: number): Pr
 }
 
 describe("projects and groups", () => {
-  it("are put in order by mouse, and stand so after a reload", async () => {
+  it("can be sorted by mouse, and keep their order after a reload", async () => {
     const shelf = new ProjectShelf("Bakery", "Museum", "Shop");
     const { url } = await serveFrame(shelf.answers);
     const page = await openPage(url);
@@ -51,7 +51,7 @@ describe("projects and groups", () => {
     await expect.poll(() => rows(page)).toEqual(["Clients", "Shop", "Bakery"]);
   });
 
-  it("are put in order, opened and renamed by keyboard", async () => {
+  it("can be sorted, opened and renamed by keyboard", async () => {
     const shelf = new ProjectShelf("Bakery", "Museum");
     const { url } = await serveFrame(shelf.answers);
     const page = await openPage(url);
@@ -62,7 +62,7 @@ describe("projects and groups", () => {
     await expect.poll(() => rows(page)).toEqual(["Museum", "Bakery"]);
     await page.keyboard.press("Enter");
     await page.getByTitle("Project folder: bakery").waitFor();
-    // Whoever opens a project by keyboard is at its board.
+    // Opening a project by keyboard moves the focus to its board.
     await page.locator("main:focus").waitFor();
 
     await row(page, "Bakery").focus();
@@ -79,7 +79,7 @@ describe("projects and groups", () => {
     );
   });
 
-  it("keep a refused name, and lead to the settings that the reason names", async () => {
+  it("keep a refused name, and link to the settings that the error mentions", async () => {
     const shelf = new ProjectShelf("Bakery");
     const refuse = () => {
       throw new Error("Cloud sync is off. Turn it on in Settings → Connections → Fennick.");
@@ -100,7 +100,7 @@ describe("projects and groups", () => {
     expect(await field.inputValue()).toBe("Baker's");
   });
 
-  it("are found at every level, and Escape ends the search", async () => {
+  it("can be found at every level, and Escape ends the search", async () => {
     const shelf = new ProjectShelf("Bakery", "Museum");
     shelf.groups = [{ id: "g", name: "Museums", parentId: null }];
     Object.assign(shelf.projects[1] ?? {}, { parentFolderId: "g" });
@@ -115,7 +115,7 @@ describe("projects and groups", () => {
     expect(await page.evaluate(() => document.activeElement?.tagName)).toBe("BODY");
   });
 
-  it("lead to All Projects once the open one is removed", async () => {
+  it("lead to All Projects after the open project is removed", async () => {
     const shelf = new ProjectShelf("Bakery", "Museum");
     const { url } = await serveFrame(shelf.answers);
     const page = await openPage(url);
@@ -133,7 +133,7 @@ describe("projects and groups", () => {
 });
 
 describe("a list that can't be read", () => {
-  it("says why, and what it would hold stays within reach", async () => {
+  it("shows the reason, and its projects stay available", async () => {
     const shelf = new ProjectShelf("Bakery", "Museum");
     Object.assign(shelf.projects[0] ?? {}, { parentFolderId: "g" });
     const reason = "/data/folders.json exists but could not be read; refusing to overwrite it.";
@@ -155,7 +155,7 @@ describe("a list that can't be read", () => {
 });
 
 describe("a site without code", () => {
-  it("gets a folder of its own, and says why it can't", async () => {
+  it("gets its own folder, and explains why a folder can't be used", async () => {
     const shelf = new ProjectShelf("Bakery");
     Object.assign(shelf.projects[0] ?? {}, { repoPath: "" });
     const taken = "/home/ann/sites/bakery is not empty";
@@ -196,8 +196,8 @@ describe("a site without code", () => {
   });
 });
 
-describe("the fold", () => {
-  it("follows its key, but neither AltGr nor a key pressed in a dialog", async () => {
+describe("collapsing the sidebar", () => {
+  it("reacts to its shortcut, but not to AltGr or in a dialog", async () => {
     const { url } = await serveFrame(new ProjectShelf("Bakery").answers);
     const page = await openPage(url);
     const expand = page.getByRole("button", { name: "Expand sidebar" });
@@ -221,7 +221,7 @@ describe("the fold", () => {
   });
 });
 
-describe("the frame with sixty projects", () => {
+describe("the page with sixty projects", () => {
   const shelf = new ProjectShelf(...Array.from({ length: 60 }, (_, index) => `Project ${index + 1}`));
   shelf.groups = [{ id: "g", name: "Clients", parentId: null }];
   for (const project of shelf.projects.slice(0, 9)) project.cloudSynced = true;
@@ -255,7 +255,7 @@ describe("the frame with sixty projects", () => {
     "board.getDependencies": () => [],
   };
 
-  it("changes nothing in the page over several polls", async () => {
+  it("redraws nothing during several polls", async () => {
     const site = await serveFrame(answers);
     const page = await openPage("about:blank");
     await page.clock.install();

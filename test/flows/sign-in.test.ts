@@ -38,7 +38,7 @@ function readConfig() {
   }
 }
 
-/** Signs in as a person would: with a browser that also opens a connection on which it says nothing. */
+/** Signs in like a user. The browser also opens a connection on which it sends nothing. */
 async function signIn() {
   const command = startProgram(place, ["quellan", "login"], { env });
   await expect.poll(() => toolCalls(place, "xdg-open"), { timeout: 30_000 }).toHaveLength(1);
@@ -69,7 +69,7 @@ it("signs in through the browser and gives this machine its credentials", async 
   expect((await runProgram(place, ["quellan", "status"], { env })).stdout).toContain("Not signed in.");
 });
 
-it("keeps nothing of a sign-in that was refused", async () => {
+it("stores nothing if the sign-in is refused", async () => {
   identity.consent = "denied";
   const refused = await signIn();
   expect(refused.page).toContain("You said no.");
@@ -77,7 +77,7 @@ it("keeps nothing of a sign-in that was refused", async () => {
   expect(readConfig().cloud?.apiToken).toBeUndefined();
 });
 
-it("says that it is signed in and no more when the team's workspace isn't ready", async () => {
+it("only reports the sign-in if the team's workspace isn't ready", async () => {
   identity.refuseWith = "brain_building";
   const signedIn = await signIn();
   expect(signedIn.stdout.split("\n").slice(-2)).toEqual(["Signed in.", ""]);

@@ -34,12 +34,12 @@ async function openWordpressSettings(page: Page): Promise<void> {
   await button(page, "WordPress").click();
 }
 
-it("draws a long list of sites as far as somebody scrolls", async () => {
+it("renders a long list of sites only as far as the user scrolls", async () => {
   const { host, url } = await openDesignTeam();
   const site = (name: string) => ({ id: name, name, status: "deployed", liveUrl: `https://${name}.example` });
   host.sites.push(...Array.from({ length: 150 }, (_, at) => site(`site-${at}`)));
   const page = await openSites(url);
-  // With the headings.
+  // This includes the row with the headings.
   const rows = page.getByRole("row");
   await eventually(() => rows.count()).toBe(101);
   await rows.last().scrollIntoViewIfNeeded();
@@ -47,7 +47,7 @@ it("draws a long list of sites as far as somebody scrolls", async () => {
   await urlOf(page, "site-149").waitFor();
 });
 
-it("edits the list of sites while a colleague does, and loses nobody's words", async () => {
+it("edits the list of sites while a colleague does, and loses nobody's changes", async () => {
   const { host, url } = await openDesignTeam();
   const joes = { id: "1", name: "Joe's", clientSlug: "joes", status: "deployed", repoPath: "clients/joes/a" };
   const acme = {
@@ -63,7 +63,7 @@ it("edits the list of sites while a colleague does, and loses nobody's words", a
     status: "candidate",
   });
   const page = await openSites(url);
-  // With the headings.
+  // This includes the row with the headings.
   expect(await page.getByRole("row").count()).toBe(3);
 
   Object.assign(host.sites[0] ?? {}, { liveUrl: "https://new.example" });
@@ -73,13 +73,13 @@ it("edits the list of sites while a colleague does, and loses nobody's words", a
   await page.getByRole("alert").first().waitFor();
   expect(host.sites[0]).toMatchObject({ liveUrl: "https://new.example" });
 
-  // Neither another filter nor other people's changes take away what was refused.
+  // Neither a filter nor a colleague's changes remove a text that was refused.
   await page.getByLabel("Search sites").fill("joes");
   await page.getByRole("row", { name: "Acme" }).waitFor({ state: "detached" });
   await page.getByLabel("Search sites").fill("");
   expect(await urlOf(page, "Acme").inputValue()).toBe("no address");
   await urlOf(page, "Acme").focus();
-  // The link to the site comes between.
+  // The first Tab only reaches the link to the site.
   for (let stop = 0; stop < 2; stop += 1) await page.keyboard.press("Tab");
   expect(await focusedText(page)).toBe("edit");
   await urlOf(page, "Acme").fill(" https://acme.test ");
@@ -87,7 +87,8 @@ it("edits the list of sites while a colleague does, and loses nobody's words", a
   await eventually(() => host.sites[1]?.liveUrl).toBe("https://acme.test");
   await eventually(() => urlOf(page, "Joe's").inputValue()).toBe("https://new.example");
 
-  // By keyboard alone. The row stays until the list is filtered anew, or its next key would go elsewhere.
+  // The user only uses the keyboard. The row must stay until the list is filtered again, otherwise the next key would
+  // go to another row.
   const status = page.getByRole("combobox", { name: "Status of Joe's" });
   await status.focus();
   await page.keyboard.press("ArrowDown");
@@ -106,7 +107,7 @@ it("edits the list of sites while a colleague does, and loses nobody's words", a
   await page.getByRole("row", { name: "Joe's" }).waitFor({ state: "detached" });
 });
 
-it("registers a design's site, and has two requests for it worked on at the same time", async () => {
+it("registers a design's site, and updates it with two agents at the same time", async () => {
   const { place, origin, cloud, host, url, api } = await openDesignTeam();
   const folder = "clients/joes/site";
   const record = { client: "joes", title: "Joe's", design: "site", version: 4, sourceCardId: "c4" };
@@ -136,7 +137,7 @@ it("registers a design's site, and has two requests for it worked on at the same
     .setInputFiles({ name: "Team.pdf", mimeType: "", buffer: Buffer.from("1") });
   await form.getByText("Team.pdf").waitFor();
   await form.getByLabel("What should change?").fill("write: output/joes/index.html New team");
-  // Neither a key too many nor a reload costs anybody their request.
+  // The request must survive a pressed Escape and a reload.
   await page.keyboard.press("Escape");
   await page.reload();
   await button(page, "Update a Site").click();
@@ -166,7 +167,7 @@ it("registers a design's site, and has two requests for it worked on at the same
   expect(await git(origin, "show", `main:${host.sites[0]?.repoPath}/output/index.html`)).toBe("New team");
 });
 
-it("keeps the logins of a WordPress site, and deploys a design to that site alone", async () => {
+it("never shows the logins of a WordPress site, and deploys a design only to that site", async () => {
   const place = openPlace();
   const design = { projectSlug: "joes", projectName: "Joe's", type: "dna", version: 4 };
   const published = { ...design, url: "https://designs.example/joes/v4/", publishedAt: "2026-01-01" };
@@ -177,7 +178,7 @@ it("keeps the logins of a WordPress site, and deploys a design to that site alon
   page.on("websocket", (socket) => socket.on("framereceived", ({ payload }) => heard.push(String(payload))));
   await page.reload();
   await openWordpressSettings(page);
-  // Any file will do.
+  // The test only needs a file that exists.
   await page.getByLabel("riroraz server").fill(join(place.dataDir, "publish-history.json"));
   await page.keyboard.press("Enter");
   for (const [name, host] of [

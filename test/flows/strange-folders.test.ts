@@ -8,14 +8,14 @@ import type { CardInput } from "../../server/store/board/board-store.js";
 import { agentEvent, git } from "../bench/index.js";
 import { openSite, type Site } from "./session-server.js";
 
-/** What a folder of somebody else's tries to reach. */
+/** What a folder from a stranger tries to reach. */
 interface Stranger {
   repo: string;
   /** A program that leaves a mark when it runs. */
   program: string;
-  /** A server of the stranger's own. */
+  /** A server that belongs to the stranger. */
   url: string;
-  /** A start file of the user's. */
+  /** A start file that belongs to the user. */
   startFile: string;
 }
 
@@ -47,7 +47,7 @@ const config = (repo: string, ...settings: [string, string][]) =>
     Promise.resolve(""),
   );
 
-/** So that git asks the settings where to get a file that it needs. */
+/** Deletes an object, so that git uses the repository's settings to fetch it again. */
 async function loseAnObject({ repo, url }: Stranger): Promise<void> {
   const id = await git(repo, "rev-parse", "HEAD:README.md");
   await rm(join(repo, ".git/objects", id.slice(0, 2), id.slice(2)));
@@ -69,7 +69,7 @@ const linkTo =
     await symlink(startFile, join(repo, ".git", path));
   };
 
-/** Files that somebody else pushes, of which scripts can be run. */
+/** Pushes files as a colleague, for the next pull. Scripts among them are executable. */
 async function bringByPull({ repo }: Stranger, files: Record<string, string>): Promise<void> {
   const theirs = join(repo, "../theirs");
   await git(repo, "clone", "--quiet", await git(repo, "remote", "get-url", "origin"), theirs);
@@ -86,7 +86,7 @@ async function writeAll(folder: string, files: Record<string, string>): Promise<
   }
 }
 
-/** A plain folder that git takes for a repository, whose settings run the program. */
+/** Returns the files of a plain folder that git mistakes for a repository. Its settings run the program. */
 const asRepository = (folder: string, { program }: Stranger) => ({
   [`${folder}/HEAD`]: "ref: refs/heads/main\n",
   [`${folder}/config`]: `[core]\n\tworktree = .\n\tfsmonitor = ${program}\n`,
@@ -166,7 +166,7 @@ describe("a stranger's folder does nothing before it is allowed", () => {
       await site.addCard({ ...card, prompt: "write: b.txt b\ncommit: Add b", isolation: "direct" }),
     ];
     const { api } = await site.serve();
-    // What the page and a Focus session ask about the folder; a refusal is an answer too.
+    // Calls what the page and a Focus session request for the folder. Each call may be refused.
     const { id: sessionId } = await api.focus.create.mutate();
     await api.focus.updateSetup.mutate({ sessionId, patch: { name: "Look", workingProjectDir: repo } });
     await api.focus.save.mutate({ sessionId });
@@ -188,7 +188,7 @@ describe("a stranger's folder does nothing before it is allowed", () => {
   });
 });
 
-it("an honest folder asks once, and never about what its user has answered to the agent", async () => {
+it("asks only once about an ordinary folder, and never about what its user has allowed the agent", async () => {
   const site = await openSite();
   const { repo, place } = site;
   const local = ".claude/settings.local.json";
@@ -201,7 +201,7 @@ it("an honest folder asks once, and never about what its user has answered to th
   const direct = await site.addCard({ isolation: "direct" });
   const server = await site.serve();
   const start = (cardId: string, { api } = server) => api.session.start.mutate({ slug: "site", cardId });
-  /** As Claude does when its user says "don't ask again". */
+  /** Stores a rule like Claude does when the user chooses "don't ask again". */
   const answer = async (folder: string, rule: string) => {
     const path = join(folder, local);
     const settings = JSON.parse(readFileSync(path, "utf8"));

@@ -21,7 +21,7 @@ const designId = "acme__site-1a2b3c";
 const folder = "clients/acme/site-1a2b3c";
 const page = `${folder}/output/index.html`;
 
-/** A machine of a team that has one design. */
+/** Opens a machine of a team that has one design. */
 async function openTeamMachine() {
   const place = openPlace();
   const origin = await openGitHub(place).addRepo(REPO);
@@ -51,7 +51,7 @@ async function openTeamMachine() {
   };
 }
 
-it("keeps an edit, exports and publishes from the studio", async () => {
+it("pushes an edit, and publishes an export and the design from the studio", async () => {
   const { place, host, clone, published, serve } = await openTeamMachine();
   const server = await serve();
   expect(await server.api.dnaGit.sync.mutate()).toMatchObject({ ok: true });
@@ -83,7 +83,7 @@ it("keeps an edit, exports and publishes from the studio", async () => {
   await expect.poll(() => host.read("acme/v2/"), { timeout: 30_000 }).toBe("<h1>Cake</h1>\n");
 });
 
-it("keeps what is open in the studio while the server is killed at publishing", async () => {
+it("keeps open edits in the studio if the server is killed while it publishes", async () => {
   const { cloud, host, clone, published, serve } = await openTeamMachine();
   const other = join(clone, "clients/acme/shop-9/output/index.html");
   let server = await serve();

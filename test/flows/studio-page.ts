@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 
-/** The editor's page in its frame: what it heard, and what it can be made to say. */
+/** Returns functions that read what the editor in its frame has received, and make it send messages. */
 export function editorOf(page: Page) {
   const frame = page.frameLocator('iframe[title="Fennick editor"]');
   return {

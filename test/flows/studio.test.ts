@@ -39,7 +39,7 @@ async function openStudio(answers: Record<string, ProcedureAnswer> = {}) {
 const exported = { designId: "acme__site", dir: "/exports/acme__site-1", regions: 1 };
 
 describe("the studio's screen", () => {
-  it("gives the editor its look and its design, and follows it to another one", async () => {
+  it("sends the editor its theme and design, and follows it to another design", async () => {
     const { page, editor } = await openStudio();
     const [look, brand] = [await editor.heard("host:theme"), await editor.heard("host:setBrand")];
     expect(look).toMatchObject([{ mode: "dark", tokens: { "--radius-pill": "9999px" }, uiScale: 1 }]);
@@ -49,9 +49,9 @@ describe("the studio's screen", () => {
 
     await editor.say("documentChanged", { designId: "acme__shop" });
     await expect.poll(() => page.url()).toMatch(/#\/studio\/acme__shop$/);
-    // It had opened that one by itself.
+    // The editor has opened the other design by itself, so the page sends no message for it.
     expect(await editor.heard("host:openDesign")).toHaveLength(1);
-    // Whatever another window says is nobody's.
+    // The page ignores messages from other windows.
     await page.evaluate(() => postMessage({ v: 1, type: "editor:error", message: "Hello" }, "*"));
     await editor.say("error", { message: "No colours left" });
     await page.getByText("No colours left").waitFor();
@@ -60,7 +60,7 @@ describe("the studio's screen", () => {
     expect(await page.getByText("Hello").count()).toBe(0);
   });
 
-  it("answers each request by its id, and looks again at a job that is paid for", async () => {
+  it("answers each request by its id, and checks a paid job again after an error", async () => {
     const lost = () => {
       throw new Error("The server restarts.");
     };
@@ -89,7 +89,7 @@ describe("the studio's screen", () => {
     }
   });
 
-  it("gives a client one answer, also when their request can be closed only later", async () => {
+  it("sends a client only one reply, even if their request can only be closed later", async () => {
     const busy = () => {
       throw new Error("Busy.");
     };
@@ -111,7 +111,7 @@ describe("the studio's screen", () => {
     expect(site.calls.filter(({ procedure }) => procedure === "review.reply")).toHaveLength(1);
   });
 
-  it("publishes an export, and tells of one that is through when the screen is gone", async () => {
+  it("publishes an export, and reports that even if the user has left the screen", async () => {
     const waiting: (() => void)[] = [];
     const { page, editor } = await openStudio({
       "studio.publishExport": async () => {
@@ -138,7 +138,7 @@ describe("the studio's screen", () => {
     await page.getByText("Published acme__site v2: designs.example/s/v2/").waitFor();
   });
 
-  it("brings a site what stands in the bar, and asks when the design has gone on since", async () => {
+  it("deploys the published export that the bar shows, and asks if the design has changed since", async () => {
     const exportedAt = "2026-01-01T10:40:00Z";
     const { site, page, editor } = await openStudio({
       "studio.publishExport": () => ({ url: "https://designs.example/studio-s/v2/", version: 2 }),
@@ -171,7 +171,7 @@ describe("the studio's screen", () => {
     ]);
   });
 
-  it("says so when there is no studio", async () => {
+  it("explains that there is no studio", async () => {
     const site = await serveFrame({ "studio.editorBase": () => ({ base: null, source: null }) });
     const page = await openPage(`${site.url}/#/studio/acme__site`);
     await page.getByText("No studio on this machine.").waitFor();
@@ -181,7 +181,7 @@ describe("the studio's screen", () => {
   });
 });
 
-it("serves the studio beside the terminals, and pictures to agents", async () => {
+it("serves the studio without slowing down the server, and makes pictures for agents", async () => {
   const place = openPlace();
   const [fennick, cloud] = [await openFennick(), await openTeamCloud()];
   fennick.serveThrough(cloud);

@@ -6,14 +6,14 @@ import { tmuxHasSession, tmuxSocket } from "../../server/agents/terminal/tmux.js
 import { agentEvent, git, isAlive, releaseAgent, runProgram, startProgram } from "../bench/index.js";
 import { openSite, reaches, type Site, startsOf } from "./session-server.js";
 
-/** Long enough for the server's upkeep to come by twice. */
+/** Long enough for the server's maintenance to run twice. */
 const UPKEEP_MS = 11_000;
 
 const task = (prompt: string) => ["task", "--start", "site", "--", prompt];
 const onlyCard = async ({ board }: Site) => (await board.getCards())[0];
 
-describe("task --start beside a server", () => {
-  it("leaves the agent to the server", async () => {
+describe("task --start with a running server", () => {
+  it("lets the server run the agent", async () => {
     const site = await openSite();
     await site.serve();
     const { code, stdout } = await runProgram(site.place, task("until: go"));
@@ -43,7 +43,7 @@ describe("task --start beside a server", () => {
       },
       /mcpServers\.a.*\n.*"make"/,
     ],
-  ])("says what %s would run when nothing was started", async (_, prepare, program) => {
+  ])("starts nothing, and reports what %s would run", async (_, prepare, program) => {
     const site = await openSite();
     await prepare(site);
     await site.serve();
@@ -61,7 +61,7 @@ describe("task --start without a server", () => {
   it.each([
     ["in tmux, with a prompt like an option", `--version\nuntil: go\nexit: 0\n${"x".repeat(11_900)}`, true],
     ["with a prompt that is too long for tmux", `until: go\nexit: 0\n${"x".repeat(16_000)}`, false],
-  ])("keeps an agent company %s", async (_, prompt, isInTmux) => {
+  ])("runs an agent until it exits, %s", async (_, prompt, isInTmux) => {
     const site = await openSite();
     await runProgram(site.place, ["config", "set", "defaultAgent", "cursor"]);
     const running = startProgram(site.place, task(prompt));
@@ -80,7 +80,7 @@ describe("task --start without a server", () => {
     expect(await site.card(id)).toMatchObject({ columnId: "review" });
   });
 
-  it("hands the agent over to a server that is started meanwhile", async () => {
+  it("hands the agent over to a server that starts meanwhile", async () => {
     const site = await openSite();
     const running = startProgram(site.place, task("until: go\nreply: Read."));
     await running.waitForOutput("started");
@@ -108,7 +108,7 @@ describe("task --start without a server", () => {
     expect(startsOf(site.place)).toEqual([]);
   });
 
-  it("does not call an agent started that is not there", async () => {
+  it("fails if the agent program isn't installed", async () => {
     const site = await openSite();
     const { code, stderr } = await runProgram(site.place, task("Go on"), { env: { PATH: "/nowhere" } });
     const { id, columnId } = (await onlyCard(site)) ?? {};

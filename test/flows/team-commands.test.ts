@@ -18,7 +18,7 @@ import {
 
 const ADDRESS = "ssh://git@host.test/shop.git";
 
-it("joins a project of the team, and sends the boards of this machine there", async () => {
+it("joins a project of the team, and uploads the boards of this machine", async () => {
   const place = openPlace();
   const cloud = await openTeamCloud();
   const run = (...args: string[]) => runProgram(place, args);
@@ -46,7 +46,8 @@ it("joins a project of the team, and sends the boards of this machine there", as
   expect((await run("join", "shop", "--path", target)).stdout).toContain(
     "Project already registered locally.",
   );
-  // Without a server this process names its user on the card, or colleagues would take that for free.
+  // Without a server, the command itself must assign the card to its user. Otherwise colleagues would think that nobody
+  // works on it.
   expect(await run("task", "shop", "exit: 0", "--start")).toMatchObject({ code: 0 });
   expect(cloud.projects.get("shop")?.cards).toMatchObject([
     { column_id: "review", primary_assignee_name: expect.stringMatching(/./) },
@@ -71,7 +72,7 @@ it("joins a project of the team, and sends the boards of this machine there", as
   expect(cloud.projects.get("blog")?.cards).toMatchObject([{ prompt: "Write a post" }]);
 });
 
-/** A repository that only whoever signs in can read. */
+/** Serves a repository that requires a login, and returns its address. */
 async function serveWithLogin(repo: string): Promise<string> {
   await git(repo, "update-server-info");
   const login = `Basic ${Buffer.from("ann:secret").toString("base64")}`;
@@ -89,7 +90,7 @@ async function serveWithLogin(repo: string): Promise<string> {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}/shop.git`;
 }
 
-it("joins a project whose repository asks for a login, also beside a running server", async () => {
+it("joins a project whose repository requires a login, even while a server is running", async () => {
   const place = openPlace();
   const cloud = await openTeamCloud();
   const settings = { enabled: true, workersUrl: cloud.url, apiToken: cloud.token };
@@ -108,7 +109,7 @@ it("joins a project whose repository asks for a login, also beside a running ser
   await ann.leave();
 });
 
-it("changes boards and settings through the server that has them in memory", async () => {
+it("changes boards and settings through the running server, which has them in memory", async () => {
   const place = openPlace();
   const cloud = await openTeamCloud();
   const repo = await makeRepo({ place, files: { "CLAUDE.md": "x" }, run: [`remote add origin ${ADDRESS}`] });
@@ -131,7 +132,7 @@ it("changes boards and settings through the server that has them in memory", asy
   expect(cloud.projects.get("shop")?.cards).toHaveLength(1);
 });
 
-it("cleans a bug log, and says what the old memory tool left", async () => {
+it("removes duplicates from a bug log, and lists what the old memory tool has left", async () => {
   const place = openPlace();
   const bug = (id: string, more: object = {}) => ({
     id,

@@ -24,20 +24,20 @@ import {
 
 const REPO = "acme/designs";
 
-/** A machine of the team with the shared projects "shop" and "blog", one for designs, and its server. */
+/** A machine of the team with its server. It has the shared projects "shop" and "blog", and one for designs. */
 export interface TeamMachine {
   name: string;
-  /** By which the cloud knows whose request it is. */
+  /** The cloud recognises the machine's user by this token. */
   token: string;
   place: Place;
   /** The folder of "shop". */
   folder: string;
   api: Api;
-  /** Where its server shows the page. */
+  /** The address of the page. */
   url: string;
-  /** A card of "vediza-dav" whose agent has made this page. */
+  /** Adds a card to "vediza-dav" whose agent has made this page. */
   addDesign(title: string, page: string): Promise<string>;
-  /** Ends the server as a crash does. */
+  /** Kills the server, like a crash. */
   kill: RunningServer["kill"];
   start(): Promise<void>;
 }
@@ -45,7 +45,7 @@ export interface TeamMachine {
 export interface MachineTeam {
   cloud: TeamCloud;
   host: DesignHost;
-  /** The repository that all designs share. */
+  /** The repository that contains all designs. */
   designs: string;
   ann: TeamMachine;
   bob: TeamMachine;
@@ -76,7 +76,7 @@ async function openMachine(
   token: string,
 ): Promise<TeamMachine> {
   const place = openPlace();
-  /** The test's own process works on one machine at a time. */
+  /** Switches the test's own process to this machine. It can only use one at a time. */
   const use = () => {
     for (const [variable, value] of Object.entries(place.env)) vi.stubEnv(variable, value);
   };
@@ -127,7 +127,7 @@ async function openMachine(
   };
 }
 
-/** What the team writes on its cards. */
+/** Lets the cloud store comments on cards. */
 function addComments(cloud: TeamCloud): void {
   const comments: { id: number; path: string; body: unknown; author_name: unknown; created_at: string }[] =
     [];

@@ -56,14 +56,14 @@ const openFromMore = async (page: Page, name: string) => {
   await page.getByText(name, { exact: true }).last().click();
 };
 
-it("removes 50 entries whose removal nobody was told of, and shows a token until it is dismissed", async () => {
+it("removes 50 entries despite a lost response, and shows a new token until the user dismisses it", async () => {
   const { page, data } = await open();
   expectPageError(page, /502/);
   await openFromMore(page, "Settings");
   await button(page, "Brain").click();
   await button(page, "Brain log").click();
   await button(page, "Removed (10)").waitFor();
-  // Some of the first page belong to other departments.
+  // Some entries on the first page belong to other departments, so the user can't select them.
   await page
     .getByRole("checkbox", { name: /^Select/ })
     .first()
@@ -101,7 +101,7 @@ it("removes 50 entries whose removal nobody was told of, and shows a token until
   expect(await page.content()).not.toContain("secret-member-token");
 });
 
-it("erases, allows and archives entries by keyboard, and keeps the place and the words of an edit", async () => {
+it("erases, allows and archives entries by keyboard, and keeps the focus and unsaved text", async () => {
   const { page, cloud, data } = await open();
   expectPageError(page, /502/);
   const drop = (id = "") => {
@@ -173,7 +173,7 @@ it("erases, allows and archives entries by keyboard, and keeps the place and the
   await expect.poll(focused).toEqual(["Archive", 2]);
 });
 
-it("approves submissions one after the other by keyboard, and makes a card of a suggestion", async () => {
+it("approves submissions one after the other by keyboard, and creates a card from a suggestion", async () => {
   const { page, data } = await open();
   await button(page, /^Review/).press("Enter");
   const approve = page.getByRole("dialog").getByRole("button", { name: "Approve" });
@@ -182,7 +182,7 @@ it("approves submissions one after the other by keyboard, and makes a card of a 
     const shown = await approve.count();
     await page.keyboard.press("Enter");
     await expect.poll(() => data.pending.length).toBe(left - 1);
-    // Until then the button of the approved one has the keyboard, and takes no second press.
+    // Until then, the button of the approved submission has the focus, and ignores another key press.
     await expect.poll(() => approve.count()).toBe(shown - 1);
     await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("Approve");
   }
@@ -196,7 +196,7 @@ it("approves submissions one after the other by keyboard, and makes a card of a 
   expect(data.suggestions[0]?.state).toBe("accepted");
 });
 
-it("opens what was being edited again after a look at another tab", async () => {
+it("restores an unfinished edit after the user visits another tab", async () => {
   const { page } = await open();
   await openFromMore(page, "Settings");
   await button(page, "Brain").click();
@@ -221,9 +221,9 @@ it("opens what was being edited again after a look at another tab", async () => 
   expect(await page.getByRole("textbox", { name: "Title" }).inputValue()).toBe("Invoices");
 });
 
-it("keeps a project that was linked during the set-up, and outlives the server's end during a run", async () => {
+it("keeps a project that was linked during the setup, and recovers if the server is killed during a run", async () => {
   const google = await openGoogleAccount();
-  // A run that finds nothing is over at once, and what is older than a month is not looked at.
+  // A run that finds nothing would end at once, and files older than a month are ignored.
   const modifiedTime = new Date(Date.now() - 86_400_000).toISOString();
   google.files.push({
     ...{ id: "contract", name: "Contract", mimeType: GOOGLE_DOCUMENT, parent: "contracts-1", modifiedTime },

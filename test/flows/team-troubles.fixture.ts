@@ -2,18 +2,18 @@ import { expect } from "vitest";
 import type { CloudRequest, CloudTrouble, Route, TeamCloud } from "../bench/index.js";
 import { type MachineTeam, openMachineTeam, type TeamMachine } from "./team-machines.fixture.js";
 
-/** One try of something that people do, to be pressed again until it has worked. */
+/** One attempt at something that users do. They press again until it has worked. */
 export interface Try {
   press(machine: TeamMachine): Promise<unknown>;
-  /** Counts what there is afterwards, on both machines and in the cloud. */
+  /** Counts what exists afterwards, on both machines and in the cloud. */
   count(pressed: readonly TeamMachine[]): Promise<unknown>;
   once: unknown;
-  /** Where two people who do the same want two of it. */
+  /** The expected count if two users do this and each of them wants their own result. Defaults to `once`. */
   both?: unknown;
 }
 
 export interface Deed {
-  /** The requests by which the cloud learns of it. Each gets into trouble. */
+  /** The requests by which the cloud learns about it. Each of them is tested with each trouble. */
   steps: (Route | { route: Route; when: CloudTrouble["when"] })[];
   begin(team: MachineTeam, name: string): Promise<Try>;
 }
@@ -25,7 +25,7 @@ interface Step {
 
 type Trouble = (team: MachineTeam, step: Step, press: Try["press"]) => Promise<readonly TeamMachine[]>;
 
-/** Who is told of a failure presses again. */
+/** Presses again after an error, like a user. */
 const pressUntilDone = async (press: Try["press"], machine: TeamMachine) => {
   const isDone = await press(machine).then(
     () => true,
@@ -71,7 +71,10 @@ const troubles: Record<string, Trouble> = {
   },
 };
 
-/** The first request of each machine to a route waits for that of the other one, unless the other gets on without. */
+/**
+ * Runs several acts at the same moment. The first request of each machine waits for that of the other one, unless the
+ * other act has already ended.
+ */
 export async function atOnce(
   cloud: TeamCloud,
   { route, when }: Step,
@@ -91,7 +94,7 @@ export async function atOnce(
   await Promise.all(acts.map((act) => act().finally(goOn)));
 }
 
-/** Has each step of a deed get into each trouble, and counts afterwards what there is. */
+/** Tests each step of an action with each trouble, and checks what exists afterwards. */
 export async function goThroughTroubles(deed: Deed): Promise<void> {
   const team = await openMachineTeam();
   let count = 0;

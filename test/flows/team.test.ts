@@ -12,12 +12,12 @@ import {
   type TeamCloud,
 } from "../bench/index.js";
 
-/** Else an agent is asked to write the new project's instructions. */
+/** Without a CLAUDE.md, an agent would be asked to write one. */
 const files = { "CLAUDE.md": "Be brief." };
 const slug = "shop";
 const task = { slug, columnId: "backlog", baseRef: "main", isolation: "worktree", autoReview: true } as const;
 
-/** A machine of the team, where the cloud knows the person by the token. */
+/** Opens a team member's machine. Their name is also the token by which the cloud recognises them. */
 async function openMachine(cloud: TeamCloud, person: string) {
   cloud.tokens.add(person);
   const place = openPlace();
@@ -46,13 +46,13 @@ it("lets two machines share a board, and loses the work of neither", async () =>
   await ann.api.session.start.mutate({ slug, cardId: id });
   await expect.poll(() => columnOf(id), { timeout: 30_000 }).toBe("review");
 
-  // Ann's work is not on Ben's machine.
+  // Ben's machine doesn't have Ann's work.
   await expect(ben.api.session.approve.mutate({ slug, taskId: id })).rejects.toThrow(
     "This machine has no work of this card, so there is nothing to merge here.",
   );
   expect(columnOf(id)).toBe("review");
 
-  // While Ben goes on with the card, Ann's server leaves it where it is.
+  // While Ben continues the card, Ann's server must not move it.
   await ben.api.board.updateCard.mutate({ slug, cardId: id, updates: { prompt: "until: go" } });
   const start = () => ben.api.session.start.mutate({ slug, cardId: id });
   await expect(start()).rejects.toThrow("Ann has begun this card on another machine.");
@@ -60,7 +60,7 @@ it("lets two machines share a board, and loses the work of neither", async () =>
   await start();
   const before = cloud.requests.length;
 
-  // With the cloud off, Ben has a board of his own. What he puts there reaches the team later.
+  // Without the cloud, Ben has his own board. Its changes reach the team later.
   await ben.switchCloud(false);
   const late = await ben.api.board.createCard.mutate({ ...task, title: "Late", prompt: "Sell" });
   await ben.api.board.updateCard.mutate({ slug, cardId: late.id, updates: { notes: "Soon" } });
@@ -70,7 +70,7 @@ it("lets two machines share a board, and loses the work of neither", async () =>
   await expect
     .poll(() => ann.api.board.getCard.query({ slug, cardId: late.id }))
     .toMatchObject({ title: "Late", notes: "Soon" });
-  // Sent once: what the team deletes stays away.
+  // A change is sent only once, so a card that the team has deleted doesn't come back.
   await new Promise((resolve) => setTimeout(resolve, 6_000));
   await ann.api.board.deleteCard.mutate({ slug, cardId: late.id });
   await ben.switchCloud(false);

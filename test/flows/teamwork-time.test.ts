@@ -14,7 +14,6 @@ import {
 import { cardOf, openBoard } from "./board-page.js";
 import { openSite, reaches, type Site } from "./session-server.js";
 
-// Each starts a server, a browser and agents.
 async function serve(site: Site, config: object, env: Record<string, string> = {}) {
   const path = join(site.place.dataDir, "config.json");
   const before = JSON.parse(await readFile(path, "utf8").catch(() => "{}"));
@@ -30,7 +29,7 @@ const toTeamwork = (teamwork: TeamworkService) => ({
   teamworkApiKey: "ada-key",
 });
 
-it("mirrors cards as Teamwork tasks, and logs their time on one task however often it is tried", async () => {
+it("mirrors cards as Teamwork tasks, and logs a card's time on only one task, however often the user tries", async () => {
   const site = await openSite();
   const teamwork = await openTeamwork();
   const { api, page } = await serve(site, toTeamwork(teamwork));
@@ -78,7 +77,7 @@ it("mirrors cards as Teamwork tasks, and logs their time on one task however oft
   await expect.poll(() => teamwork.tasks.get(701)).toMatchObject({ isComplete: true, stageId: 33 });
 });
 
-it("lets one click decide between two trackers, and logs there, once and also afterwards", async () => {
+it("lets the user choose between two time trackers, and can log a card's time after it is done", async () => {
   const site = await openSite();
   const [marrowby, clockify] = await Promise.all([openMarrowby(), openClockify()]);
   const config = { marrowbyBaseUrl: marrowby.url, marrowbyApiToken: "ticket-token" };
@@ -89,7 +88,7 @@ it("lets one click decide between two trackers, and logs there, once and also af
   await dialog.getByRole("button", { name: "Connections", exact: true }).click();
   await dialog.getByRole("button", { name: "Integrations", exact: true }).click();
   const key = dialog.getByLabel("API key");
-  // A refused key is stored as well, and put right where it was typed.
+  // A refused key is stored as well. The user corrects it in the same field.
   expectPageError(page, /400/);
   await key.fill("clck-key");
   await key.press("Enter");
@@ -102,7 +101,7 @@ it("lets one click decide between two trackers, and logs there, once and also af
     await page.getByText("Connected to Clockify as Ada").waitFor();
     await refused.waitFor({ state: "detached" });
     if (isAgain) break;
-    // What was known of the key before says nothing of the next one.
+    // What was known about the old key must not affect the next one.
     await dialog.getByRole("button", { name: "Disconnect Clockify" }).click();
     await key.fill("clck-key");
     await key.press("Enter");
@@ -119,7 +118,7 @@ it("lets one click decide between two trackers, and logs there, once and also af
   const id = await site.addCard({ title: "Basket", prompt: "reply: Done.", autoReview: true });
   await api.session.start.mutate({ slug: "site", cardId: id });
   await reaches(site, id, "review");
-  // The page looks at Done less often than at cards that it knows.
+  // The page must show the card before it is done, because it polls Done less often.
   await cardOf(page, "Basket").waitFor();
   await site.board.updateCard(id, { totalTimeMs: 10 * 60_000 });
   const sessions = new SessionManager("site");
@@ -140,11 +139,11 @@ it("lets one click decide between two trackers, and logs there, once and also af
   await form.getByLabel("Minutes").press("Enter");
   await page.getByText("Time was not logged").waitFor({ state: "detached" });
   expect(clockify.entries).toHaveLength(1);
-  // The form shows the page's time zone, which isn't the server's.
+  // The form uses the page's time zone, which isn't the server's.
   const hoursAgo = (Date.now() - Date.parse(String(clockify.entries[0]?.start))) / 3_600_000;
   expect(hoursAgo).toBeCloseTo(0, 0);
   await open.click();
   await form.getByText(/^Logged to Clockify on /).waitFor();
-  // The next hours of this board are the same client's.
+  // The form suggests the same client for the board's next hours.
   await project.getByText("Shop — Acme").waitFor();
 });

@@ -1,7 +1,7 @@
 import { agentEvent, apiOf, bytesReceived, startServer } from "../bench/index.js";
 import type { Site } from "./session-server.js";
 
-/** A card's agent that waits for the mark "go" before it carries out the orders. */
+/** Starts a card's agent, which waits for the mark "go" before it carries out the orders. */
 export async function startAgent(site: Site, orders: string) {
   const id = await site.addCard({ prompt: `until: go\n${orders}` });
   const server = await startServer(site.place);
@@ -11,12 +11,12 @@ export async function startAgent(site: Site, orders: string) {
   return { id, server, api };
 }
 
-/** What reached the agent behind its prompt. */
+/** Returns what the agent has received after its prompt. */
 export function typedTo({ place }: Site): string | undefined {
   return bytesReceived(place.agentDir).toString().split("\x1b[201~\r").at(-1);
 }
 
-/** The numbers in lines that an agent printed. */
+/** Returns the numbers in the lines that an agent has printed. */
 export function numbersIn(lines: readonly string[]): string {
   return lines.flatMap((line) => /^number (\d+)$/.exec(line)?.[1] ?? []).join();
 }

@@ -16,7 +16,7 @@ async function openCard(url: string, id: string): Promise<Page> {
 }
 
 describe("the terminal on a card's screen", () => {
-  it("can be left and entered by keys, also while it is read aloud", async () => {
+  it("can be left and entered by keyboard, even in screen reader mode", async () => {
     const site = await openSite();
     const { server, id } = await startAgent(site, "until: never");
     const page = await openCard(server.url, id);
@@ -42,13 +42,13 @@ describe("the terminal on a card's screen", () => {
     await page.keyboard.press("Enter");
     await page.keyboard.press("Tab");
     await leaveAndReturn();
-    // The page has keys of its own for these.
+    // These are also shortcuts of the page, but must reach the terminal.
     await page.keyboard.type("c?");
     await page.keyboard.insertText("😀");
     await expect.poll(text).toContain("❯ c?😀");
     await page.keyboard.press("Escape");
     await expect.poll(text).toContain("Interrupted");
-    // Read out once it stands still, without the spinner of before.
+    // The text is read out once it stops changing, without the earlier spinner.
     const spoken = () => view.getByRole("log").textContent();
     await expect.poll(spoken).toContain("Interrupted");
     expect(await spoken()).not.toContain("esc to interrupt");
@@ -70,7 +70,7 @@ describe("the terminal on a card's screen", () => {
     await expect.poll(spoken).toContain("Done.");
   });
 
-  it("shows a short answer again that went when the terminal became narrower", async () => {
+  it("still shows a short answer after the terminal became narrower", async () => {
     const site = await openSite();
     const { server, id } = await startAgent(site, `print: 1 ${"a long answer ".repeat(8)}\nuntil: never`);
     const page = await openCard(server.url, id);
@@ -86,7 +86,7 @@ describe("the terminal on a card's screen", () => {
       await expect.poll(resizes).toBeGreaterThan(before);
     }
 
-    // The agent has drawn its screen again, and above it stands what tmux had put away.
+    // The agent has redrawn its screen. Above it is the earlier one, which tmux had moved to its history.
     const both = /Welcome.*Welcome/s;
     await view.locator(".xterm-screen").hover();
     await page.mouse.wheel(0, -300);
@@ -101,7 +101,7 @@ describe("the terminal on a card's screen", () => {
     await expect.poll(text).not.toMatch(both);
   });
 
-  it("stands beside what a completion merges, which asks before it ends a busy agent", async () => {
+  it("is next to the changes that completing merges, and keeps a busy agent until the user confirms", async () => {
     const site = await openSite();
     const { server, id } = await startAgent(site, "until: never");
     const page = await openCard(server.url, id);
@@ -117,7 +117,7 @@ describe("the terminal on a card's screen", () => {
     const question = page.getByRole("dialog", { name: "Complete the card now" });
     await complete.click();
     await question.getByRole("button", { name: "Cancel" }).click();
-    // Beside the changes the line has less room.
+    // Next to the changes, there is no room for the rest of the line.
     expect(await text()).toContain("Pondering…");
     expect(await site.card(id)).toMatchObject({ columnId: "in-progress" });
     await complete.click();
@@ -148,7 +148,7 @@ describe("the terminal on a card's screen", () => {
     expect(await ended.isVisible()).toBe(false);
   });
 
-  it("tells that no agent works on the card any more, and brings it back", async () => {
+  it("shows that no agent works on the card any more, and can resume it", async () => {
     const site = await openSite();
     hideTmux(site.place);
     const { server, id, api } = await startAgent(site, "until: never");

@@ -15,7 +15,7 @@ describe("a terminal's connection", () => {
   it.each([
     ["in tmux", true],
     ["without tmux", false],
-  ])("%s may be cut at any time", async (_, hasTmux) => {
+  ])("can be interrupted at any time, %s", async (_, hasTmux) => {
     const site = await openSite();
     if (!hasTmux) hideTmux(site.place);
     const orders = [
@@ -35,7 +35,7 @@ describe("a terminal's connection", () => {
     const socket = page.waitForEvent("websocket", (each) => each.url().endsWith("/ws/terminal"));
     await terminal.open(/Fix the login/);
     await terminal.shows("esc to interrupt");
-    // What was copied before the page listens is none of its business.
+    // The page ignores what was copied before it was connected.
     await (await socket).waitForEvent("framereceived");
 
     releaseAgent(site.place.agentDir, "go");
@@ -56,7 +56,7 @@ describe("a terminal's connection", () => {
 
     await page.keyboard.press("1");
     await terminal.shows("The user chose: Red");
-    // What the program copied meanwhile must not take the place of what the user copied since.
+    // What the program copies during the interruption must not replace what the user has copied.
     await page.evaluate(() => navigator.clipboard.writeText("the user's"));
     relay.cut();
     releaseAgent(site.place.agentDir, "cut");
@@ -70,7 +70,7 @@ describe("a terminal's connection", () => {
     expect(await copied()).toBe("the user's");
   });
 
-  it("is one, as is the renderer, after twenty cards", async () => {
+  it("isn't duplicated after twenty cards, and neither is the renderer", async () => {
     const site = await openSite();
     const buffers = join(site.place.dataDir, "buffers");
     mkdirSync(buffers, { recursive: true });
@@ -102,7 +102,7 @@ describe("a terminal's connection", () => {
     const rail = page.getByRole("navigation", { name: "Tasks" });
     for (const [at, title] of titles.entries()) {
       await rail.getByText(title, { exact: true }).click();
-      // Some are left before they are drawn.
+      // The user leaves some cards before their terminal is drawn.
       if (at % 3 === 0) await page.locator(`[data-terminal-id="${ids[at]}"] .xterm-screen`).waitFor();
     }
     await page

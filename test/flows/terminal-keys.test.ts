@@ -5,7 +5,7 @@ import { openSite } from "./session-server.js";
 import { startAgent, typedTo } from "./terminal-agent.js";
 import { openBoard, openReadable, terminalText } from "./terminal-page.js";
 
-it("takes nothing for an answer from who goes through the terminal with the keys, until they type in it", async () => {
+it("sends the agent no key by which the user only moves through the page, until they type something", async () => {
   const site = await openSite();
   const { server } = await startAgent(site, "permit: rm -rf old");
   const page = await openBoard(server.url, { viewport: { width: 1300, height: 900 } });
@@ -46,7 +46,7 @@ it("takes nothing for an answer from who goes through the terminal with the keys
   expect(await focused()).toBe(behind);
 });
 
-it("lets Tab pass a terminal that had the keyboard before anybody pressed anything, as after a reload", async () => {
+it("lets Tab pass a terminal that has the focus before the first key press, like after a reload", async () => {
   const site = await openSite();
   const { server, id } = await startAgent(site, "permit: rm -rf old");
   releaseAgent(site.place.agentDir, "go");
@@ -56,7 +56,7 @@ it("lets Tab pass a terminal that had the keyboard before anybody pressed anythi
   const isInTerminal = () => view.evaluate((region) => region.contains(document.activeElement));
   await expect.poll(terminalText(view)).toContain("rm -rf old");
   await expect.poll(isInTerminal).toBe(true);
-  // It would lie over the question for everybody who uses the mouse.
+  // The hint would cover the question for everybody who uses the mouse.
   expect(await view.getByText("Tab goes on.").isVisible()).toBe(false);
   await page.keyboard.press("Tab");
   expect(await isInTerminal()).toBe(false);

@@ -2,10 +2,10 @@ import type { Locator, Page } from "playwright-core";
 import { expect } from "vitest";
 import { openPage, type PageOptions } from "../bench/index.js";
 
-/** What browsers say by themselves about a server that is away. */
+/** The errors that browsers report by themselves while the server isn't available. */
 export const LOST_SERVER = [/WebSocket connection to/, /net::ERR_/];
 
-/** Opens the page. Its terminals are drawn as text, so that a test can read them. */
+/** Opens the page. Its terminals are rendered as text, so that a test can read them. */
 export async function openReadable(url: string, options: PageOptions = {}): Promise<Page> {
   const page = await openPage("about:blank", { viewport: { width: 1100, height: 900 }, ...options });
   await page.addInitScript(() => {
@@ -36,17 +36,17 @@ function terminalRows(view: Locator): Promise<string[]> {
     );
 }
 
-/** What the terminal in this view shows. */
+/** Returns a function that reads the text of the terminal in this view. */
 export function terminalText(view: Locator): () => Promise<string> {
   return async () => (await terminalRows(view)).join("\n").trimEnd();
 }
 
-/** The bottom panel with one of its terminals, as a user sees and uses it. */
+/** Returns functions that read and use the terminal in the bottom panel like a user. */
 export function panelTerminal(page: Page) {
   const panel = page.getByRole("region", { name: "Terminals" });
   const rows = () => terminalRows(panel);
   const text = terminalText(panel);
-  /** Drawn by then. */
+  /** Waits until the browser has drawn the page. */
   const nextDrawing = () =>
     page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));
   const scroll = async (notches: number) => {
@@ -63,13 +63,13 @@ export function panelTerminal(page: Page) {
   return {
     panel,
     text,
-    /** Turns the wheel; up is negative. */
+    /** Turns the mouse wheel. A negative number scrolls up. */
     scroll,
-    /** Opens the tab, and the panel with it. */
+    /** Opens a terminal's tab, and expands the panel. */
     open: (name: string | RegExp) => panel.getByRole("button", { name }).first().click(),
     shows: (wanted: string | RegExp) =>
       expect.poll(text, { timeout: 30_000 }).toEqual(expect.stringMatching(wanted)),
-    /** Gives a text or a file as the browser does when the user pastes. */
+    /** Pastes a text or a file like the browser does. */
     paste: (content: { text?: string; file?: string }) =>
       panel.locator("textarea").evaluate((input, { text = "", file }) => {
         const clipboardData = new DataTransfer();
@@ -77,7 +77,7 @@ export function panelTerminal(page: Page) {
         if (file) clipboardData.items.add(new File(["picture"], file, { type: "image/png" }));
         input.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
       }, content),
-    /** Reads back to the beginning, and then everything from there on. */
+    /** Scrolls back to the beginning, and returns all lines from there on. */
     async readAll(): Promise<string[]> {
       await scroll(-1);
       await expect.poll(text).not.toMatch(/for shortcuts|to navigate/);

@@ -4,7 +4,7 @@ import { onTestFinished } from "vitest";
 
 const TERMINALS = "GET /ws/terminal";
 
-/** Stands between page and server, and can cut the connections of terminals; all others go on. */
+/** Forwards all connections between the page and the server. Tests can interrupt those of terminals. */
 export async function openRelay(port: number) {
   const connections = new Set<Socket>();
   const terminals = new Set<Socket>();
@@ -47,9 +47,9 @@ export async function openRelay(port: number) {
 
   return {
     url: `http://127.0.0.1:${ownPort}`,
-    /** How many terminals are connected. */
+    /** Returns how many terminals are connected. */
     count: () => terminals.size,
-    /** Ends them, and refuses new ones until `restore`. */
+    /** Ends the connections of terminals, and refuses new ones until `restore` is called. */
     cut() {
       isCut = true;
       for (const terminal of terminals) terminal.destroy();

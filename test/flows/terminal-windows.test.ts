@@ -6,7 +6,7 @@ import { openBoard, panelTerminal } from "./terminal-page.js";
 
 const WAIT = { timeout: 30_000 };
 
-/** How wide the agent's terminal was, one after the other. */
+/** Returns the widths that the agent's terminal has had, in order. */
 const widths = ({ place }: Site) =>
   agentLog(place.agentDir).flatMap(({ event, columns }) => (event === "resize" ? [Number(columns)] : []));
 

@@ -25,7 +25,7 @@ describe("a card's terminal", () => {
     await terminal.shows("Which one");
     expect(numbersIn(await terminal.readAll())).toBe(numbersUpTo(300));
 
-    // Whoever scrolled back and types is with the agent again.
+    // Typing scrolls down to the agent again.
     await terminal.scroll(-10);
     await expect.poll(terminal.text).not.toContain("Which one");
     await page.keyboard.press("2");
@@ -39,7 +39,7 @@ describe("a card's terminal", () => {
 
     await server.stop();
     const { session } = apiOf(await startServer(site.place, { port: server.port }));
-    // Keys are kept for 3 s. A busy machine may take longer to find the agent again.
+    // The server keeps typed keys for 3 seconds, but a busy machine may need longer to find the agent again.
     await expect.poll(async () => (await session.terminalBuffer.query({ taskId })).alive).toBe(true);
     await page.keyboard.type("!");
     await terminal.shows("❯ hello!");

@@ -6,12 +6,12 @@ import { type MarrowbyService, openMarrowby, openMcpClient, openPlace } from "..
 async function openProxy(marrowby: MarrowbyService, stored: object) {
   const place = openPlace();
   await writeFile(join(place.dataDir, "config.json"), JSON.stringify(stored));
-  // As the session's start has left them, with the token of that day.
+  // The variables are from the session's start, with the token of that time.
   const env = { MARROWBY_API_TOKEN: "ticket-token", VOXBURY_API_TOKEN: "brain-token" };
   return openMcpClient(place, ["marrowby-mcp", "--url", `${marrowby.url}/mcp`], { env });
 }
 
-it("hands on Marrowby's tools as they are, also after the token has changed", async () => {
+it("forwards Marrowby's tools unchanged, even after the token was replaced", async () => {
   const marrowby = await openMarrowby();
   const agent = await openProxy(marrowby, {
     marrowbyBaseUrl: marrowby.url,

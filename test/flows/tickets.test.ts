@@ -16,7 +16,6 @@ import {
 import { cardOf, openBoard } from "./board-page.js";
 import { openSite, reaches, type Site } from "./session-server.js";
 
-// Each starts a server, a browser and agents.
 const REMOTE = "https://git.example.test/acme/shop.git";
 
 async function writeConfig(site: Site, config: object): Promise<void> {
@@ -60,7 +59,7 @@ it("connects Marrowby and links a board by its git remote", async () => {
   await page.getByText(`Connected to ${marrowby.url}. Your token is stored`).waitFor();
   await page.keyboard.press("Escape");
 
-  // It is the least urgent of what may be told above a board, where one thing shows.
+  // Above a board, there is only room for the most urgent notice, and this one is the least urgent.
   const offer = page.getByText("This project is not linked to a Marrowby project.");
   const more = page.getByRole("button", { name: /^\d more$/ });
   await more.waitFor();
@@ -76,7 +75,7 @@ it("connects Marrowby and links a board by its git remote", async () => {
 
 const MINUTE = 60_000;
 
-/** A site whose tickets and time go to Marrowby, and its board in a browser. */
+/** Opens a site whose tickets and time are in Marrowby, with its board in a browser. */
 async function openTicketSite(settings: object = {}) {
   const site = await openSite();
   const [marrowby, cloud] = await Promise.all([openMarrowby(), openTeamCloud()]);
@@ -94,7 +93,7 @@ async function openTicketSite(settings: object = {}) {
   return { site, marrowby, server, api, page: await openBoard(server.url) };
 }
 
-/** Lets it look as if a card's agent had worked 7 minutes in a session of 20. */
+/** Makes it look as if a card's agent had worked for 7 minutes in a session of 20 minutes. */
 async function turnClockBack(site: Site, cardId: string): Promise<void> {
   await site.board.updateCard(cardId, { totalTimeMs: 7 * MINUTE, inProgressSince: null });
   const sessions = new SessionManager("site");
@@ -104,7 +103,7 @@ async function turnClockBack(site: Site, cardId: string): Promise<void> {
   await sessions.writeSessions({ [cardId]: { ...record, startedAt, cardTimeMsAtStart: 0 } });
 }
 
-it("takes a ticket along from the first idea to the logged time", async () => {
+it("updates a ticket from the new card to the logged time", async () => {
   const { site, marrowby, api, page } = await openTicketSite();
   const status = () => marrowby.tickets.get("SHOP-7")?.status;
   const becomes = (name: string) => expect.poll(status, { timeout: 30_000 }).toBe(name);
@@ -158,7 +157,7 @@ it("takes a ticket along from the first idea to the logged time", async () => {
   await expect.poll(async () => (await site.card(id))?.columnId).toBe("done");
 });
 
-it("logs time by itself, also when the app is quit right after, and tells what is missing", async () => {
+it("logs time by itself, even if the app quits right afterwards, and reports what is missing", async () => {
   const { site, marrowby, server, api, page } = await openTicketSite({ timeAutoLog: { site: true } });
   marrowby.tickets.set("SHOP-7", { key: "SHOP-7", summary: "Homepage", status: "To Do" });
   const add = async (title: string) => {
@@ -194,7 +193,7 @@ it("logs time by itself, also when the app is quit right after, and tells what i
   const stored = { data: { id: 1, time_spent: { seconds: 600 } } };
   marrowby.replace("POST /api/v1/integration/time-entries", { isDone: true, delayMs: 700, json: stored });
   await api.session.approve.mutate({ slug: "site", taskId: quick });
-  // Its pages would report that it is gone.
+  // Open pages would report that the server is gone.
   await page.context().close();
   await server.stop();
   expect(marrowby.entries).toMatchObject([{ source: { card_id: quick } }]);

@@ -4,7 +4,7 @@ import { type CloudRequest, git } from "../bench/index.js";
 import { openMachineTeam, type TeamMachine } from "./team-machines.fixture.js";
 import { atOnce, type Deed, goThroughTroubles } from "./team-troubles.fixture.js";
 
-/** The list of all that is published. */
+/** The request that stores the list of all published designs. */
 const gallery = {
   route: "PUT /api/design-files/showcase/**",
   when: ({ path }: CloudRequest) => path.endsWith("history.json"),
@@ -36,10 +36,10 @@ const publishing: Deed = {
               const { publishes = [] } = JSON.parse((await host.read("history.json")) ?? "{}");
               return publishes.filter((one: { cardId: string }) => one.cardId === cardId).length;
             };
-            // Who was overwritten by the other machine notices some seconds later.
+            // If the other machine has overwritten this machine's entry, this machine notices that some seconds later.
             await expect.poll(listed).toBeGreaterThan(0);
             const clone = join(machine.place.dataDir, "dna-git");
-            // What a cut-off publish has left is taken back, and nothing else.
+            // Plenara must clean up what an interrupted publish has left, and nothing else.
             await expect.poll(() => git(clone, "for-each-ref", "refs/plenara-uploads/")).toBe("");
             const at = (repo: string, path: string) =>
               git(repo, "show", `main:${dnaRepoPath}/${path}`).catch(() => "{}");
@@ -62,10 +62,9 @@ const publishing: Deed = {
   },
 };
 
-it("nothing is lost, and nothing is there twice, when a design is published", () =>
-  goThroughTroubles(publishing));
+it("loses nothing and duplicates nothing when a design is published", () => goThroughTroubles(publishing));
 
-it("a client whom one machine hides stays hidden when the other publishes in the same moment", async () => {
+it("keeps a client hidden if another machine publishes at the same moment", async () => {
   const { cloud, host, ann, bob } = await openMachineTeam();
   const publish = async ({ api, addDesign }: TeamMachine, clientSlug: string) => {
     const cardId = await addDesign(clientSlug, `<h1>${clientSlug}</h1>`);

@@ -9,7 +9,7 @@ const shop = "shop";
 const card = (title: string) =>
   ({ title, prompt: "Fix it", columnId: "backlog", isolation: "worktree", baseRef: "main" }) as const;
 
-/** How often a card is on a project's board: in the cloud, for Ann, and for Bob. */
+/** Counts the cards with this title on a project's board: in the cloud, for Ann and for Bob. */
 async function countCards({ cloud, ann, bob }: MachineTeam, slug: string, title: string): Promise<number[]> {
   const boards = [ann, bob].map(({ api }) => api.board.getCards.query({ slug }));
   const lists = [cloud.projects.get(slug)?.cards ?? [], ...(await Promise.all(boards))];
@@ -137,7 +137,7 @@ const deeds: Record<string, Deed> = {
       }
       return {
         async press({ api }) {
-          // Who is asked whether both are the same project says yes.
+          // Confirms that both are the same project, if Plenara asks.
           const sync = (mergeBoards: boolean) => api.project.syncToVoxbury.mutate({ slug, mergeBoards });
           const { failures } = await sync(false).catch(() => sync(true));
           if (failures.length > 0) throw new Error(failures.join());
@@ -153,6 +153,6 @@ const deeds: Record<string, Deed> = {
   },
 };
 
-it.each(Object.entries(deeds))("nothing is lost, and nothing is there twice, when %s", (_, deed) =>
+it.each(Object.entries(deeds))("loses nothing and duplicates nothing when %s", (_, deed) =>
   goThroughTroubles(deed),
 );

@@ -10,10 +10,10 @@ async function serve(site: Site) {
   return apiOf(server);
 }
 
-/** Long enough for the upkeep to come by twice. */
+/** Long enough for the maintenance to run twice. */
 const UPKEEP_MS = 11_000;
 
-it("lets agents work while their board is damaged, and ends the one whose card does not come back", async () => {
+it("keeps agents running while their board is damaged, and ends the one whose card is gone afterwards", async () => {
   const site = await openSite();
   const api = await serve(site);
   const start = async () => {
@@ -45,7 +45,7 @@ const server = createServer((_, response) => response.end("Hello")).listen(0, "1
 });
 `;
 
-it("runs a project on a card's branch, and leaves neither a process nor a branch that is taken", async () => {
+it("runs a project on a card's branch, and then ends its processes and frees the branch", async () => {
   const site = await openSite();
   const { place, repo } = site;
   const cardId = await site.addCard({ prompt: "until: go" });

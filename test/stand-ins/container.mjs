@@ -1,4 +1,4 @@
-// A running container, as far as anyone sees it from outside: its published ports answer.
+// Stands in for a running container: its published ports respond.
 import { createServer } from "node:http";
 
 for (const port of process.argv.slice(2)) {

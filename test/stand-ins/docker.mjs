@@ -1,5 +1,5 @@
-// Containers, volumes and networks that last from call to call. Of a running container only its published port
-// is real: it answers every request with 200.
+// Stands in for `docker`. Containers, volumes and networks are kept between calls. Of a running container, only the
+// published ports are real. They answer every request with 200.
 import { spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { join } from "node:path";
@@ -101,7 +101,7 @@ export function docker(root, args) {
 
 const flags = new Set(["-a", "-q", "-aq", "-f", "-v", "-d"]);
 
-/** `-v` is a flag of `rm` and takes a value in `run`, where a colon gives it away. */
+/** `-v` is a flag in `rm`, but takes a value in `run`. Such a value contains a colon. */
 function readWords(args) {
   const options = {};
   const words = [];
@@ -129,7 +129,9 @@ function made(name, options) {
   };
 }
 
-/** Without the place's environment, so that it counts as a container and not as a process left behind. */
+/**
+ * Starts a container without the place's environment, so that it doesn't count as a process that the test left running.
+ */
 function open(container) {
   const script = join(import.meta.dirname, "container.mjs");
   const child = spawn(process.execPath, [script, ...Object.values(container.ports)], {
@@ -149,7 +151,7 @@ function shut(container) {
   try {
     process.kill(container.pid, "SIGKILL");
   } catch {
-    // It had no port, or could not take it, and ended by itself.
+    // It had no port or couldn't use it, so it has already ended.
   }
 }
 

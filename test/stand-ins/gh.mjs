@@ -1,4 +1,4 @@
-// GitHub's own program, for a place that has opened a GitHub: its repositories are bare ones on this disk.
+// Stands in for GitHub's own program if the test has called `openGitHub`. The repositories are bare ones on this disk.
 import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
@@ -32,7 +32,7 @@ export function gh(root, args) {
   return { exit: status ?? 1 };
 }
 
-/** The user's rights to a repository, and whether it has a file. */
+/** Answers whether the user may use a repository, or whether it has a file. */
 function api(github, path) {
   const [owner, name, , ...file] = path.split("/");
   const repo = resolve(github, owner, `${name}.git`);

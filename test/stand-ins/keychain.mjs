@@ -1,8 +1,8 @@
-// Both keychain tools, over one file of the place.
+// Stands in for both keychain tools, which share one file in the place.
 import { readFileSync } from "node:fs";
 import { changeState } from "./state.mjs";
 
-/** The exit code of `security` for an item that is not there. */
+/** The exit code of `security` if an item doesn't exist. */
 const NOT_FOUND = 44;
 
 export function security(root, args) {
@@ -44,7 +44,7 @@ export function secretTool(root, [command, ...words]) {
   const secret = command === "store" ? readFileSync(0, "utf8") : "";
   return changeState(root, "keychain", {}, (items) => {
     const known = Object.hasOwn(items, key);
-    // A keyring that its user has to open first lists its items and gives none.
+    // A keyring that the user has to unlock first lists its items, but doesn't return their secrets.
     const isLocked = Object.hasOwn(items, "locked");
     if (isLocked && command === "lookup") return { exit: 1 };
     if (isLocked && command === "store")
@@ -71,7 +71,7 @@ function optionsOf(words) {
   for (let at = 0; at < words.length; at += 1) {
     const word = words[at];
     const next = words[at + 1];
-    // A bare `-w` asks for the secret alone.
+    // Without a value, `-w` asks for only the secret.
     if (word !== "-U" && next !== undefined && !(word === "-w" && next.startsWith("-"))) {
       options[word] = next;
       at += 1;
@@ -80,7 +80,7 @@ function optionsOf(words) {
   return options;
 }
 
-/** The words of one line of the interactive mode: in double quotes, a backslash keeps the next character. */
+/** Splits a line of the interactive mode into words. In double quotes, a backslash keeps the next character. */
 function wordsOf(line) {
   return [...line.matchAll(/"((?:\\.|[^"\\])*)"|(\S+)/g)].map(([, quoted, plain]) =>
     quoted === undefined ? plain : quoted.replace(/\\(.)/g, "$1"),

@@ -1,11 +1,11 @@
-// Leads names under ".example" to servers of a test, beneath everything that Node itself does for a connection. A program
-// loads it with `--import` and finds what it is to know in PLENARA_TEST_NETWORK.
+// Leads names that end with ".example" to the servers of a test. Works on a lower level than everything that Node
+// itself does for a connection. Programs load it with `--import`, and it reads its settings from PLENARA_TEST_NETWORK.
 import dns from "node:dns";
 import { syncBuiltinESMExports } from "node:module";
 
 /**
- * `names` has the addresses of each name, one list for each look-up, and the last for all later ones. `places` says
- * which port of this machine an "address:port" is.
+ * `names` has a list of addresses for each lookup of a name. The last list is also used for all later lookups. `places`
+ * maps an "address:port" to a port of this machine.
  */
 export function leadConnections({ names, places }) {
   const looks = new Map();

@@ -1,5 +1,5 @@
-// Reads settings with the real program and never goes to the network: git's own commands run here, on the
-// repositories that the place serves for a host.
+// Stands in for `ssh`. Reads settings with the real program, but never uses the network. Git's own commands run here,
+// with the repositories that the place serves for a host.
 import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { delimiter, join, resolve } from "node:path";
@@ -24,7 +24,7 @@ function runHere(program, args) {
   return error ? { exit: 127, stderr: `${error.message}\n` } : { exit: status ?? 1 };
 }
 
-/** The first word that is no option is the host, the rest the command. */
+/** The first word that isn't an option is the host. The rest is the command. */
 function readCall(args) {
   const withValue = new Set(["-o", "-p", "-i", "-l", "-F", "-J"]);
   let at = 0;

@@ -2,8 +2,8 @@ import { mkdirSync, readFileSync, renameSync, rmdirSync, writeFileSync } from "n
 import { join } from "node:path";
 
 /**
- * What a stand-in remembers from call to call lies in one JSON file of the place. Calls may run side by side,
- * so a change holds a lock from reading to writing.
+ * Changes what a stand-in remembers between calls, in a JSON file of the place. Calls may run in parallel, so this
+ * holds a lock from reading to writing.
  */
 export function changeState(root, name, initial, change) {
   const path = join(root, `${name}.json`);

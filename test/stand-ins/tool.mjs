@@ -1,4 +1,4 @@
-// Stands in for one outside program: `node tool.mjs <place> <tool> <words of the call…>`.
+// Stands in for one external program: `node tool.mjs <place> <tool> <words of the call…>`.
 import { appendFileSync, closeSync, openSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { docker } from "./docker.mjs";
@@ -15,9 +15,9 @@ const UNKNOWN_CALL = 97;
 const nothingFound = () => ({ exit: 1 });
 const opened = (_, words) => (words.length === 1 ? { exit: 0 } : undefined);
 
-/** What tools say as long as a test gives no answer; undefined for what they don't know. */
+/** What tools return if the test has set no answer. Undefined for calls that they don't know. */
 const builtIn = {
-  // In a place of its own no other process matches, and nobody's process may be ended.
+  // Finds nothing. A test's place has no other process that matches, and the user's own processes must not be ended.
   pgrep: nothingFound,
   pkill: nothingFound,
   "xdg-open": opened,
@@ -48,7 +48,7 @@ if (!reply) {
   if (reply.hang) setInterval(() => {}, 60_000);
 }
 
-/** The newest answer that fits and is not used up. */
+/** Returns the latest answer that fits and isn't used up. */
 function answerOfTest() {
   const answers = readState(join(root, "answers.json")) ?? [];
   return answers
@@ -62,7 +62,10 @@ function answerOfTest() {
     );
 }
 
-/** Each turn is a file that only one call can create, since calls may run side by side. */
+/**
+ * Counts the uses of an answer, and returns false if it is used up. Each use is a file that only one call can create,
+ * because calls may run in parallel.
+ */
 function takeTurn({ id, times }) {
   for (let turn = 0; turn < times; turn += 1) {
     try {

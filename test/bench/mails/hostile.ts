@@ -1,6 +1,6 @@
 /**
- * What senders put into a mail to learn that it was opened, or to do harm. Each form has a host of its own, so that a
- * leak tells its name.
+ * What senders put into a mail to find out whether it was opened, or to do harm. Each example uses its own host, so
+ * that a request shows which one got through.
  */
 export function hostileForms(sender: string): Record<string, string> {
   const at = (name: string) => `http://${name}.${sender}/${name}`;
@@ -23,7 +23,7 @@ export function hostileForms(sender: string): Record<string, string> {
     srcset: `<img srcset="${at("srcset")} 2x"><picture><source srcset="${at("source")}"><img></picture>`,
     media: `<video autoplay src="${at("video")}" poster="${at("poster")}"></video><audio autoplay src="${at("audio")}">`,
     svg: `<svg><image href="${at("svg")}"/><use href="${at("use")}#a"/></svg>`,
-    // Parsed, cleaned and written out again, these bring back what was taken out.
+    // If these are parsed, cleaned and written as text again, what was removed comes back.
     "math-style": `<math><mtext><table><mglyph><style><!--</style><img title="--&gt;&lt;/mglyph&gt;&lt;link rel=preconnect href=${at("math-style")}&gt;">`,
     "math-link": `<math><style><link rel="preconnect" href="${at("math-link")}"></style></math>`,
     noscript: `<noscript><p title="</noscript><link rel=preconnect href=${at("noscript")}>"></noscript>`,
@@ -34,7 +34,7 @@ export function hostileForms(sender: string): Record<string, string> {
   };
 }
 
-/** Short mails that grow when they are parsed, or take minutes to be cleaned. */
+/** Short mails that become huge when they are parsed, or take minutes to clean. */
 export const heavyMails: Record<string, string> = {
   "nested formatting": "<b a=1><p><b a=2><p><i a=3><p>".repeat(4_000),
   "many attributes": `<p ${Array.from({ length: 100_000 }, (_, n) => `a${n}=1`).join(" ")}>x</p>`,

@@ -1,4 +1,4 @@
-/** As shops send them: tables in tables, as high as the window, with a second logo for dark screens. */
+/** Returns a newsletter as shops send it: nested tables as high as the window, and a second logo for dark screens. */
 export function newsletter(pictures: string): string {
   const row = (title: string, text: string) => `
     <tr><td style="padding: 24px 32px">

@@ -5,15 +5,15 @@ import { Hooks } from "./hooks.mjs";
 import { carryOut, ordersOf } from "./orders.mjs";
 import { Interrupted, pause } from "./tools.mjs";
 
-/** The agent says why it does not start, and ends with 1. */
+/** Thrown if the agent doesn't start. It prints the message and exits with code 1. */
 export class StartRefused extends Error {}
 
-/** One agent with its conversation, whether in a terminal or in print mode. */
+/** An agent with its conversation, in a terminal or in print mode. */
 export class Agent {
-  /** Files that it wrote and did not commit yet. @type {Set<string>} */
+  /** Files that the agent wrote but hasn't committed yet. @type {Set<string>} */
   changed = new Set();
   ignoresHangUp = false;
-  /** Called when background work has ended, since the agent then goes on by itself. */
+  /** Called when background work has ended, because the agent then continues by itself. */
   onWake = () => {};
 
   /**
@@ -31,7 +31,7 @@ export class Agent {
     });
   }
 
-  /** Begins a new conversation, as if the agent had just been started. */
+  /** Starts a new conversation, as if the agent had just been started. */
   clear() {
     const { version, model, kept } = this.conversation;
     this.conversation = new Conversation({ folder: this.projectFolder, version, model, kept });
@@ -57,12 +57,12 @@ export class Agent {
   }
 
   /**
-   * Works on one prompt until its end.
+   * Works on one prompt until it is done.
    *
-   * @param {string | null} prompt null when the agent goes on by itself
+   * @param {string | null} prompt null if the agent continues by itself
    * @param {import("./tools.mjs").Stage} stage
    * @param {AbortSignal} signal
-   * @param {{ orders?: string[], reply?: string }} [given] what a test lays down in place of the prompt's own orders
+   * @param {{ orders?: string[], reply?: string }} [given] replaces the orders in the prompt
    */
   async takeTurn(prompt, stage, signal, given = {}) {
     const { conversation, hooks, steering } = this;

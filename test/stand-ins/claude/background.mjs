@@ -1,6 +1,6 @@
 /** @typedef {{ id: string, type: string, status: "running", description: string }} Task */
 
-/** Work that goes on after the turn that began it, and that the agent reports to its Stop hook. */
+/** Work that continues after the turn that started it. The agent reports it to its Stop hook. */
 export class Background {
   /** @type {Task[]} */
   running = [];

@@ -8,7 +8,7 @@ import { agentEvent, agentLog, bytesReceived, releaseAgent, steerAgent } from ".
 
 const SESSION = "11111111-1111-4111-8111-111111111111";
 
-/** An agent in a real terminal of tmux, in a folder of its own. */
+/** Starts an agent in a real tmux terminal, in its own folder. */
 function openAgent(
   place: Place,
   args: string[] = [],
@@ -46,7 +46,7 @@ function runAgent(place: Place, args: string[], input = "") {
   return spawnSync("claude", args, { cwd: workFolder(place), env: place.env, input, encoding: "utf8" });
 }
 
-/** Text between the rules, without the arrow. */
+/** Returns the text in the input box, without the lines around it and the arrow. */
 function boxText(screen: string): string | undefined {
   return /─{3,}\n❯(.*?)\n─{3,}/s.exec(screen)?.[1]?.replace(/\s+/g, " ").trim();
 }
@@ -80,7 +80,7 @@ describe("the agent in a terminal", () => {
     ).toContain("All done");
   });
 
-  it("loses keys typed before its box shows, and queues prompts while it works", async () => {
+  it("loses keys typed before its input box appears, and queues prompts while it works", async () => {
     const place = openPlace();
     steerAgent(place.agentDir, { startDelayMs: 600 });
     const agent = openAgent(place);
@@ -117,7 +117,7 @@ describe("the agent in a terminal", () => {
     ],
     ["an answer in own words", "ask: Which? | Red | Type something.", ["2", "x", "y", "Enter"], "xy"],
     ["a question that is dismissed", "ask: Which? | Red | Blue", ["Escape"], null],
-  ])("takes %s", async (_, order, keys, label) => {
+  ])("accepts %s", async (_, order, keys, label) => {
     const place = openPlace();
     const agent = openAgent(place);
     await agent.shows("? for shortcuts");
@@ -133,7 +133,7 @@ describe("the agent in a terminal", () => {
     await agent.shows("? for shortcuts");
   });
 
-  it("asks for trust and for the bypass of permissions before its box when told to", async () => {
+  it("can first ask the user to trust the folder and to accept the bypass of permissions", async () => {
     const place = openPlace();
     steerAgent(place.agentDir, { showTrustDialog: true, showBypassDialog: true });
     const agent = openAgent(place, ["--dangerously-skip-permissions"]);
@@ -146,7 +146,7 @@ describe("the agent in a terminal", () => {
     expect(boxText(agent.screen())).toBe("");
   });
 
-  it("signs in before anything else when nobody is signed in", async () => {
+  it("asks the user to sign in before anything else", async () => {
     const place = openPlace();
     steerAgent(place.agentDir, { signedIn: false });
     expect(runAgent(place, ["auth", "status", "--json"])).toMatchObject({ status: 1 });
@@ -159,7 +159,7 @@ describe("the agent in a terminal", () => {
     });
   });
 
-  it("goes on by itself when its background work has ended", async () => {
+  it("continues by itself when its background work has ended", async () => {
     const place = openPlace();
     const folder = workFolder(place);
     const stop = [{ hooks: [{ type: "command", command: "cat" }] }];
@@ -185,7 +185,7 @@ describe("the agent in a terminal", () => {
     ]);
   });
 
-  it("runs the hooks of its settings with what they read", async () => {
+  it("runs the hooks of its settings with the input that they expect", async () => {
     const place = openPlace();
     const folder = workFolder(place);
     const hook = { type: "command", command: `cat >> ${place.root}/hooks; echo >> ${place.root}/hooks` };
@@ -228,7 +228,7 @@ describe("the agent in a terminal", () => {
     expect(seen[7]).toMatchObject({ background_tasks: [task] });
   });
 
-  it("stops a turn at Escape without its Stop hook, and ends at the second Ctrl-C", async () => {
+  it("stops a turn on Escape without running its Stop hook, and ends on the second Ctrl-C", async () => {
     const place = openPlace();
     const agent = openAgent(place);
     await agent.shows("? for shortcuts");
@@ -255,19 +255,19 @@ describe("the agent in a terminal", () => {
     await agent.shows(`ended with ${code}`);
   });
 
-  it("stops itself at Ctrl-Z and comes back with its text when woken", async () => {
+  it("suspends itself on Ctrl-Z, and still has its text when it continues", async () => {
     const place = openPlace();
     const agent = openAgent(place);
     await agent.shows("? for shortcuts");
     agent.type("half a");
     agent.press("C-z");
-    // tmux wakes its own child at once.
+    // tmux immediately continues a child that was stopped.
     await agentEvent(place.agentDir, "continue");
     agent.type(" sentence");
     await agent.shows("❯ half a sentence");
   });
 
-  it("outlives its terminal when told to ignore hang-ups", async () => {
+  it("continues after its terminal has closed, if told to ignore hang-ups", async () => {
     const place = openPlace();
     steerAgent(place.agentDir, { ignoreHangUp: true });
     const agent = openAgent(place);
@@ -280,7 +280,7 @@ describe("the agent in a terminal", () => {
     expect(await agentEvent(place.agentDir, "exit")).toMatchObject({ code: 143 });
   });
 
-  it("keeps one frame below what it prints, also after changes of size", async () => {
+  it("keeps one frame below its output, even after the terminal was resized", async () => {
     const place = openPlace();
     const agent = openAgent(place, [], { columns: 70, rows: 20 });
     await agent.shows("? for shortcuts");
@@ -310,7 +310,7 @@ describe("the agent in a terminal", () => {
 });
 
 describe("conversations", () => {
-  it("resumes what it knows, and refuses a used id and an unknown one", async () => {
+  it("resumes known conversations, and refuses a used id and an unknown one", async () => {
     const place = openPlace();
     expect(runAgent(place, ["--continue", "-p"], "x")).toMatchObject({
       status: 1,
@@ -329,7 +329,7 @@ describe("conversations", () => {
   });
 });
 
-it("writes typed commands into the conversation, and begins a new one at /clear", async () => {
+it("writes typed commands into the conversation, and starts a new one on /clear", async () => {
   const place = openPlace();
   const folder = workFolder(place);
   const hooks = { UserPromptSubmit: [{ hooks: [{ type: "command", command: "cat" }] }] };
@@ -358,7 +358,7 @@ it("writes typed commands into the conversation, and begins a new one at /clear"
 });
 
 describe("print mode", () => {
-  it("answers by a word of the prompt, as result or as failure", () => {
+  it("chooses its answer by a word in the prompt, and can also fail", () => {
     const place = openPlace();
     steerAgent(place.agentDir, {
       printAnswers: [
@@ -377,7 +377,7 @@ describe("print mode", () => {
     expect(runAgent(place, ["-p"], "anything else").stdout).toBe("Done.\n");
   });
 
-  it("ends without reading its input when told to", () => {
+  it("can end without reading its input", () => {
     const place = openPlace();
     steerAgent(place.agentDir, { leaveInputUnread: true, printAnswers: [{ answer: "no need" }] });
     const run = runAgent(place, ["-p"], "x".repeat(4_000_000));

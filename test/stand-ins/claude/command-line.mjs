@@ -1,6 +1,6 @@
 /**
- * Flags that the program passes, and nothing else: a flag that slips in unnoticed would fail only in front of a user.
- * "list" flags swallow every word up to the next flag, as the real agent's do, a prompt included.
+ * The flags that the program uses, and no others. Otherwise a wrong flag would pass all tests, and only fail for users.
+ * "list" flags take every word up to the next flag, even a prompt, as those of the real agent do.
  *
  * @type {Record<string, Record<string, "switch" | "value" | "list">>}
  */
@@ -47,14 +47,14 @@ const CHOICES = {
   "--effort": ["low", "medium", "high", "xhigh", "max"],
 };
 
-/** A command line that the program should never have written. */
+/** Thrown for a command line that the program should never use. */
 export class UsageError extends Error {}
 
 /**
  * @typedef {object} CommandLine
  * @property {Set<string>} given names of all flags, in their long form
  * @property {Map<string, string[]>} values
- * @property {string[]} words what is no flag
+ * @property {string[]} words everything that isn't a flag
  */
 
 /**

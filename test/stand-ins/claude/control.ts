@@ -4,58 +4,58 @@ import { setTimeout as sleep } from "node:timers/promises";
 
 export type AgentProgram = "claude" | "cursor-agent";
 
-/** One row of the answers that print mode chooses from. The first row that fits holds. */
+/** An answer in print mode. The first one that fits the prompt is used. */
 export interface PrintAnswer {
-  /** Text that the prompt contains, in any letter case. A row without it fits every prompt. */
+  /** Text that the prompt must contain, in upper or lower case. Without it, the answer fits every prompt. */
   match?: string;
   /** The same for the text of `--append-system-prompt`. */
   system?: string;
-  /** The answer; anything but text is given as JSON. */
+  /** The answer. Anything other than text is returned as JSON. */
   answer?: unknown;
-  /** The run fails with this text: `is_error` is true, and the exit code 1 unless another is given. */
+  /** Makes the run fail with this text. `is_error` is true then, and the exit code is 1 unless `exitCode` is set. */
   fail?: string;
   delayMs?: number;
   exitCode?: number;
   stderr?: string;
-  /** Replaces all of the standard output, envelope included. */
+  /** Replaces the whole standard output, including the JSON around the answer. */
   stdout?: string;
-  /** Order lines carried out before the answer. */
+  /** Orders to carry out before the answer. */
   orders?: string[];
   usage?: Record<string, number>;
-  /** A child that outlives the agent holds its pipes open for so long. */
+  /** A child process that outlives the agent keeps the agent's pipes open for this long. */
   childMs?: number;
 }
 
-/** What a test can tell the stand-in agent. Everything may change while it runs. */
+/** The settings of the stand-in agent. Tests may change all of them while it runs. */
 export interface AgentSettings {
   version?: string;
   signedIn?: boolean;
-  /** Until the input box shows. Keys typed before are lost. */
+  /** How long the input box takes to appear. Keys that are typed earlier are lost. */
   startDelayMs?: number;
-  /** The same when an earlier conversation is loaded. */
+  /** The same if the agent resumes an earlier conversation. */
   resumeDelayMs?: number;
-  /** It writes this and ends, before anything of it shows. */
+  /** Writes this text and ends, before it shows anything else. */
   refuseStart?: string;
-  /** A resumed conversation goes on in a new file under a new id, with all that was said before. */
+  /** A resumed conversation continues in a new file with a new id, which contains everything that was said before. */
   newIdAtResume?: boolean;
   /** "unless-accepted" asks only in folders that `~/.claude.json` does not mark as trusted. */
   showTrustDialog?: boolean | "unless-accepted";
-  /** The second answer of the trust dialog, "No, exit" by default. */
+  /** The second option in the trust dialog. Defaults to "No, exit". */
   trustRefusal?: "No, exit" | "No, continue without these permissions";
   showBypassDialog?: boolean;
-  /** Stands in faint letters in an empty input box. */
+  /** Shown in faint letters in an empty input box. */
   suggestion?: string;
-  /** What stands before the text in the input box. */
+  /** The character before the text in the input box. */
   arrow?: string;
-  /** Longer pastes show as a placeholder. */
+  /** A paste with more characters is shown as a placeholder. */
   pasteCharacters?: number;
-  /** Pastes with as many line breaks show as a placeholder. */
+  /** A paste with at least this many line breaks is shown as a placeholder. */
   pasteLines?: number;
-  /** Answer to a prompt that orders none. */
+  /** The answer to a prompt without orders. */
   reply?: string;
   /** How long the agent works on a prompt without orders. */
   replyDelayMs?: number;
-  /** What is sent while it works becomes part of that turn, and stands nowhere in its conversation. */
+  /** Texts that are sent while the agent works become part of that turn, and don't appear in the conversation. */
   takesTextsIn?: boolean;
   model?: string;
   ignoreHangUp?: boolean;
@@ -86,12 +86,12 @@ export function steerAgent(
 ): void {
   const file = join(standInDir, `${program}.json`);
   const before: AgentSettings = existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : {};
-  // Renamed into place, since a running agent may read it at any moment.
+  // Replaces the file in one step, because a running agent may read it at any moment.
   writeFileSync(`${file}.new`, JSON.stringify({ ...before, ...settings }, null, 2));
   renameSync(`${file}.new`, file);
 }
 
-/** Everything that agents noted so far, oldest first. */
+/** Returns everything that agents have logged so far, the oldest first. */
 export function agentLog(standInDir: string, program: AgentProgram = "claude"): AgentLogEntry[] {
   const file = join(standInDir, `${program}.log.jsonl`);
   if (!existsSync(file)) return [];
@@ -99,7 +99,7 @@ export function agentLog(standInDir: string, program: AgentProgram = "claude"): 
   return lines.map((line): AgentLogEntry => JSON.parse(line));
 }
 
-/** Waits until an agent notes an event that fits, and gives it. */
+/** Waits until an agent logs an event that fits, and returns it. */
 export async function agentEvent(
   standInDir: string,
   event: string,
@@ -115,7 +115,7 @@ export async function agentEvent(
   }
 }
 
-/** All bytes that agents received from their terminals, also those that were lost. */
+/** Returns all bytes that agents received from their terminals, including those that were lost. */
 export function bytesReceived(standInDir: string, pid?: number): Buffer {
   const entries = agentLog(standInDir).filter(
     (entry) => entry.event === "bytes" && (pid ?? entry.pid) === entry.pid,
@@ -123,7 +123,7 @@ export function bytesReceived(standInDir: string, pid?: number): Buffer {
   return Buffer.concat(entries.map((entry) => Buffer.from(String(entry.data), "base64")));
 }
 
-/** Lets an agent go on that waits with the order "until: <mark>". */
+/** Lets an agent continue that waits because of the order "until: <mark>". */
 export function releaseAgent(standInDir: string, mark: string): void {
   writeFileSync(join(standInDir, mark), "");
 }

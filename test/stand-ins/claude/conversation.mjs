@@ -11,7 +11,7 @@ import {
 import { homedir } from "node:os";
 import { basename, join } from "node:path";
 
-/** The agent's own folder, with its settings and conversations. */
+/** Returns the agent's own folder, with its settings and conversations. */
 export function configFolder() {
   return process.env.CLAUDE_CONFIG_DIR || join(homedir(), ".claude");
 }
@@ -22,7 +22,8 @@ function conversationFolder(folder) {
 }
 
 /**
- * The file of a conversation. The agent looks for it nowhere but in the folder where it was started.
+ * Returns the file of a conversation. Null if there is none. Like the real agent, only searches the folder where the
+ * agent was started.
  *
  * @param {string} folder
  * @param {string} id
@@ -42,7 +43,7 @@ export function newestConversation(folder) {
   return files.sort((a, b) => statSync(b).mtimeMs - statSync(a).mtimeMs)[0] ?? null;
 }
 
-/** One conversation and the file in which the agent keeps it, a JSON object a line. */
+/** A conversation and the file where the agent stores it. Each line of the file is a JSON object. */
 export class Conversation {
   /** @type {string | null} */
   #last = null;
@@ -53,8 +54,8 @@ export class Conversation {
    * @param {string} facts.version
    * @param {string} facts.model
    * @param {string} [facts.id]
-   * @param {string} [facts.file] of an earlier conversation that goes on
-   * @param {boolean} [facts.kept] false when nothing is to be written
+   * @param {string} [facts.file] of an earlier conversation to continue
+   * @param {boolean} [facts.kept] false if nothing should be written
    */
   constructor({ folder, version, model, id, file, kept = true }) {
     this.id = file ? basename(file, ".jsonl") : (id ?? randomUUID());
@@ -63,12 +64,12 @@ export class Conversation {
     this.version = version;
     this.model = model;
     this.kept = kept;
-    /** Tokens that the next answers report as read from the cache. */
+    /** How many tokens the next answers report as read from the cache. */
     this.cachedTokens = 1200;
   }
 
   /**
-   * Takes over what was said in another conversation, as releases do that go on under a new id.
+   * Copies another conversation into this one, like versions of the agent that continue with a new id.
    *
    * @param {string} file
    */
@@ -102,14 +103,14 @@ export class Conversation {
 
   /**
    * @param {string | object[]} content
-   * @param {object} [toolUseResult] what a tool gave besides its text
+   * @param {object} [toolUseResult] what a tool returned in addition to its text
    */
   user(content, toolUseResult) {
     this.append({ type: "user", message: { role: "user", content }, toolUseResult });
   }
 
   /**
-   * A command that was typed, which the agent carried out itself.
+   * Adds a typed command that the agent carried out itself.
    *
    * @param {string} name
    * @param {string} words
@@ -142,7 +143,7 @@ export class Conversation {
     };
   }
 
-  /** What was said so far, as a resumed agent shows it. */
+  /** Returns what was said so far, as a resumed agent shows it. */
   history() {
     if (!existsSync(this.file)) return [];
     /** @type {{ role: "user" | "assistant", text: string }[]} */

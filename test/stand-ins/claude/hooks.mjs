@@ -6,7 +6,7 @@ import { configFolder } from "./conversation.mjs";
 
 const TIME_LIMIT_MS = 60_000;
 
-/** Events whose groups may be limited to some tools or kinds. */
+/** Events whose hooks can be limited to some tools or kinds of notifications. */
 const MATCHED = new Set(["PreToolUse", "PostToolUse", "Notification"]);
 
 /**
@@ -14,7 +14,7 @@ const MATCHED = new Set(["PreToolUse", "PostToolUse", "Notification"]);
  * @typedef {{ blocked: boolean, reason: string }} Verdict
  */
 
-/** The hook commands of all settings files that count, as they stood when the agent started. */
+/** The hook commands from all settings files that apply, as they were when the agent started. */
 export class Hooks {
   /** @type {Record<string, unknown>[]} */
   #settings = [];
@@ -36,7 +36,7 @@ export class Hooks {
       project: join(this.folder, ".claude/settings.json"),
       local: join(this.folder, ".claude/settings.local.json"),
     };
-    // A restricted run takes only what it is handed.
+    // A restricted run only uses settings from its command line.
     const read = line.given.has("--restricted") ? [] : sources.map((source) => files[source.trim()] ?? "");
     for (const file of read) this.#add(file);
     const extra = flagValue(line, "--settings");
@@ -73,7 +73,7 @@ export class Hooks {
   }
 
   /**
-   * Runs all hooks of an event side by side and waits for them, as the agent does.
+   * Runs all hooks of an event in parallel and waits for them, as the agent does.
    *
    * @param {string} event
    * @param {Record<string, unknown>} facts
@@ -126,7 +126,7 @@ export class Hooks {
         this.steering.log("hook", { name: event, command, exitCode, ms: Date.now() - began, stdout, stderr });
         resolve({ exitCode, stderr });
       };
-      // "close" follows in this case too.
+      // The "close" event follows in this case too.
       child.on("error", (error) => {
         stderr += error.message;
       });
@@ -136,7 +136,8 @@ export class Hooks {
 }
 
 /**
- * The agent marks all that it starts, so that an agent started from there knows that it is inside another.
+ * Returns the environment for all processes that the agent starts. It marks them, so that an agent among them knows
+ * that it runs inside another one.
  *
  * @param {string} sessionId
  */

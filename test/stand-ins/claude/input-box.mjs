@@ -1,9 +1,9 @@
 import { faint } from "./screen.mjs";
 import { wrap } from "./text-width.mjs";
 
-/** The agent's input box: the text being written, its cursor and the pastes that show as placeholders. */
+/** The agent's input box: its text, its cursor, and pastes that are shown as placeholders. */
 export class InputBox {
-  /** A "!" in an empty box, typed or pasted, begins a line for the shell. */
+  /** A "!" in an empty box, typed or pasted, makes the following text a shell command. */
   isShell = false;
   text = "";
   cursor = 0;
@@ -40,7 +40,7 @@ export class InputBox {
     this.isShell = false;
   }
 
-  /** Empties the box and gives the whole prompt. */
+  /** Empties the box and returns the whole prompt. */
   take() {
     let prompt = this.text;
     for (const [placeholder, text] of this.#pastes) prompt = prompt.replace(placeholder, () => text);
@@ -78,12 +78,12 @@ export class InputBox {
   }
 
   /**
-   * The rows between the rules. Of a text that is too high, the end shows.
+   * Returns the rows between the two lines of the box. If the text has too many rows, returns the last ones.
    *
    * @param {number} width
    * @param {number} height
    * @param {string} arrow
-   * @param {string} [suggestion] what an empty box shows
+   * @param {string} [suggestion] shown in an empty box
    */
   rows(width, height, arrow, suggestion) {
     const mark = this.isShell ? "!" : arrow;

@@ -1,6 +1,6 @@
 const PASTE_BEGINS = "\x1b[200~";
 const PASTE_ENDS = "\x1b[201~";
-/** A burst of plain text this long was pasted, whatever the terminal says. */
+/** A piece of plain text that is longer than this counts as pasted, even if the terminal doesn't say so. */
 const BURST_CHARACTERS = 200;
 
 /** @type {Record<string, string>} */
@@ -26,19 +26,19 @@ const CONTROLS = { "\r": "enter", "\n": "newline", "\t": "tab", "\x7f": "backspa
 
 /** @typedef {{ type: "text" | "paste" | "key", text: string }} Input  a key's text is its name */
 
-/** Makes keys, text and pastes of what the terminal sends, in whatever pieces it comes. */
+/** Turns what the terminal sends into keys, text and pastes, even if it arrives in pieces. */
 export class KeyReader {
   #held = "";
   /** @type {string | null} */
   #pasted = null;
 
-  /** True while a lone Escape may still turn out to begin a longer sequence. */
+  /** Whether a single Escape may still be the start of a longer sequence. */
   get waits() {
     return this.#held !== "" && this.#pasted === null;
   }
 
   /**
-   * Nothing more came: what was held back stands for itself.
+   * Call this if nothing more has arrived. Returns the Escape that was held back, if there is one.
    *
    * @returns {Input[]}
    */
@@ -107,7 +107,7 @@ function isBurst(data) {
 }
 
 /**
- * How much of the end mark the text ends with.
+ * Returns how many characters of the end mark the text ends with.
  *
  * @param {string} data
  */

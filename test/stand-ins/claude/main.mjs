@@ -4,7 +4,7 @@ import { Steering } from "./steering.mjs";
 const USAGE_EXIT_CODE = 2;
 
 /**
- * Plays the command line of a coding agent.
+ * Acts like the command line of a coding agent.
  *
  * @param {"claude" | "cursor-agent"} program
  */
@@ -16,7 +16,7 @@ export async function play(program) {
     cwd: process.cwd(),
     parent: process.ppid,
     terminal: Boolean(process.stdin.isTTY && process.stdout.isTTY),
-    // Names only: values hold tokens.
+    // Only the names, because values may contain tokens.
     env: Object.keys(process.env).sort(),
   });
   try {

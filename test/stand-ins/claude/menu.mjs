@@ -6,18 +6,18 @@ import { wrap } from "./text-width.mjs";
 
 const FREE_TEXT = /^(?:type something|tell claude what|chat about this)|tell claude what to do/i;
 
-/** A question on the screen, answered by a number, or by the arrow keys and Enter. */
+/** A question on the screen. The user answers with a number, or with the arrow keys and Enter. */
 export class Menu {
   cursor = 0;
 
   /**
    * @param {object} facts
    * @param {string} facts.question
-   * @param {Option[]} facts.options an option "---" is a rule between the others
+   * @param {Option[]} facts.options an option "---" is a line between the others
    * @param {boolean} [facts.numbered]
    * @param {string[]} [facts.above] lines before the question
    * @param {string} [facts.footer]
-   * @param {boolean} [facts.typed] false when no option leads to an answer typed by the user
+   * @param {boolean} [facts.typed] false if the user can't type their own answer
    */
   constructor({
     question,
@@ -43,7 +43,7 @@ export class Menu {
 
   /**
    * @param {import("./keys.mjs").Input} input
-   * @returns {Choice | "cancelled" | null} null while nothing is chosen
+   * @returns {Choice | "cancelled" | null} null if the user hasn't chosen yet
    */
   take({ type, text }) {
     if (type === "paste") return null;
@@ -81,7 +81,7 @@ export class Menu {
       if (option.label === "---") return ["─".repeat(width)];
       const chosen = number === this.cursor;
       number += 1;
-      // Numbers begin in one column, also when some have two digits.
+      // Aligns the labels, even if some numbers have two digits.
       const mark = this.numbered ? `${number}. `.padEnd(digits + 2) : "";
       const indent = " ".repeat(3 + mark.length);
       const [first = "", ...more] = wrap(option.label, width - indent.length);

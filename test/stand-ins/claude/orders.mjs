@@ -8,7 +8,7 @@ import { callShell, callTool, Interrupted, pause, stopIfInterrupted } from "./to
 /** @typedef {import("./tools.mjs").Turn} Turn */
 /** @typedef {{ verb: string, words: string }} Order */
 
-/** Lines printed at once when no rate is given. */
+/** How many lines are printed at once if the order gives no rate. */
 const BURST_LINES = 500;
 const LOOK_AGAIN_MS = 25;
 
@@ -148,7 +148,7 @@ const ORDERS = {
   async exit({ stage }, words) {
     if (/^SIG[A-Z]+$/.test(words) && words in constants.signals) {
       process.kill(process.pid, words);
-      // SIGTERM and SIGHUP are handled like those that come from outside.
+      // Wait for the signal. SIGTERM and SIGHUP are handled like those from outside.
       await new Promise(() => {});
     }
     await stage.leave(whole(words || "0"));
@@ -156,7 +156,8 @@ const ORDERS = {
 };
 
 /**
- * The orders of a prompt, one a line: a known word, a colon, and what belongs to it. All other lines are only words.
+ * Returns the orders in a prompt. Each order is a line with a known word, a colon and its arguments. All other lines
+ * are plain text.
  *
  * @param {string} prompt
  * @returns {Order[]}
@@ -181,7 +182,7 @@ export async function carryOut(turn, { verb, words }) {
     await ORDERS[verb]?.(turn, words);
   } catch (error) {
     if (error instanceof Interrupted) throw error;
-    // A test must see at once that its order could not be followed.
+    // Shows the failure on the screen too, so that the test notices it at once.
     turn.agent.steering.log("order-failed", { verb, words, message: String(error) });
     turn.stage.say(`Could not follow "${verb}: ${words}": ${error instanceof Error ? error.message : error}`);
   }
@@ -190,7 +191,7 @@ export async function carryOut(turn, { verb, words }) {
 /**
  * @param {Turn} turn
  * @param {string} tool
- * @param {string} words the question and its answers, parted by " | ", each with a detail after " :: "
+ * @param {string} words the question and its answers, separated by " | ", each with an optional detail after " :: "
  * @param {boolean} numbered
  */
 async function askUser(turn, tool, words, numbered) {
@@ -222,7 +223,7 @@ async function answerTo({ agent, stage }, menu, message) {
   const options = menu.options.map((option) => option.label);
   agent.steering.log("question", { question: menu.question, options });
   const answer = stage.ask(menu);
-  // The question stands on the screen before anybody is told about it.
+  // The question must be on the screen before the hook reports it.
   await agent.hooks.run(
     "Notification",
     { message, notification_type: "permission_prompt" },
@@ -265,7 +266,7 @@ function refuse(words) {
 }
 
 /**
- * One line has to hold line breaks and control characters too.
+ * Replaces escape sequences. An order is only one line, but may need line breaks and control characters.
  *
  * @param {string} text
  */

@@ -8,7 +8,7 @@ import { isSignedIn } from "./subcommands.mjs";
 /** @typedef {import("./control.ts").PrintAnswer} PrintAnswer */
 
 /**
- * One prompt, one answer, no terminal.
+ * Answers one prompt without a terminal.
  *
  * @param {import("./steering.mjs").Steering} steering
  * @param {import("./command-line.mjs").CommandLine} line
@@ -79,7 +79,7 @@ export async function answerOnce(steering, line) {
   if (chosen.stderr) process.stderr.write(`${chosen.stderr}\n`);
   process.stdout.write(chosen.stdout ?? `${output[/** @type {keyof typeof output} */ (format)]}\n`);
   if (chosen.childMs) {
-    // Holds the pipes open after the agent has ended.
+    // Keeps the pipes open after the agent has ended.
     spawn("sleep", [String(chosen.childMs / 1000)], { stdio: "inherit", detached: true }).unref();
   }
   return chosen.exitCode ?? (failed ? 1 : 0);
@@ -103,7 +103,7 @@ async function work(agent, prompt, { answer, orders }) {
     leave: async (code) => process.exit(code),
   };
   const text = typeof answer === "string" || answer === undefined ? answer : JSON.stringify(answer);
-  // An answer laid down by the test takes the place of what the prompt itself orders.
+  // If the test has set an answer, it replaces the orders in the prompt.
   const given = { orders: orders ?? (text === undefined ? undefined : []), reply: text };
   await agent.takeTurn(prompt, stage, new AbortController().signal, given);
   return said.at(-1) ?? "";
@@ -112,13 +112,13 @@ async function work(agent, prompt, { answer, orders }) {
 /** @param {boolean} hasPrompt */
 async function readInput(hasPrompt) {
   if (process.stdin.isTTY) return "";
-  // With a prompt among the arguments nobody may ever close the input.
+  // If the prompt is an argument, the caller may never close the input.
   const limit = hasPrompt ? setTimeout(() => process.stdin.destroy(), 300) : undefined;
   let text = "";
   try {
     for await (const chunk of process.stdin.setEncoding("utf8")) text += chunk;
   } catch {
-    // Given up above.
+    // The timer above has closed the input.
   }
   clearTimeout(limit);
   return text;

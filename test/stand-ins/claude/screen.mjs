@@ -1,17 +1,17 @@
 import { columnsOf, wrap } from "./text-width.mjs";
 
-/** Rows kept to draw the screen again after a change of its size. */
+/** How many rows are kept, to draw the screen again after it was resized. */
 const REMEMBERED_LINES = 400;
 
 export const dim = (/** @type {string} */ text) => `\x1b[38;5;246m${text}\x1b[39m`;
-/** The cursor stands on the first letter. */
+/** The cursor is on the first letter. */
 export const faint = (/** @type {string} */ text) =>
   `\x1b[7m${text.slice(0, 1)}\x1b[27m\x1b[2m${text.slice(1)}\x1b[22m`;
 export const bright = (/** @type {string} */ text) => `\x1b[38;5;174m${text}\x1b[39m`;
 
 /**
- * The agent's screen: finished lines scroll away above, and below them stands a frame that is drawn again and again
- * in place. A line feed is enough at the end of a line: Node leaves the terminal's own output rules on in raw mode.
+ * The agent's screen. Finished lines scroll up. Below them is a frame that is drawn again in the same position. A line
+ * feed is enough to end a line, because Node leaves the terminal's output settings on in raw mode.
  */
 export class Screen {
   /** @type {string[]} */
@@ -22,7 +22,7 @@ export class Screen {
   /** @param {NodeJS.WriteStream} out */
   constructor(out) {
     this.out = out;
-    // A terminal that is gone must not end an agent that ignores it.
+    // If the terminal is gone, an agent that ignores this must still continue.
     out.on("error", () => {
       this.#open = false;
     });
@@ -41,7 +41,7 @@ export class Screen {
     this.write("\x1b[?2004h\x1b[?25l");
   }
 
-  /** Leaves what stands on the screen, and the cursor below it. */
+  /** Leaves the text on the screen, with the cursor below it. */
   close() {
     this.write("\n\x1b[?2004l\x1b[?25h");
     this.#open = false;
@@ -65,7 +65,7 @@ export class Screen {
   }
 
   /**
-   * After a change of size nobody knows where the old frame stands, so everything is drawn again.
+   * Draws everything again after a resize, because the position of the old frame is unknown then.
    *
    * @param {string[]} frame
    */

@@ -3,7 +3,7 @@ import { join } from "node:path";
 
 /** @typedef {import("./control.ts").AgentSettings} AgentSettings */
 
-/** How the stand-in behaves while no test says otherwise. */
+/** The stand-in's settings, unless a test changes them. */
 const DEFAULTS = {
   version: "2.1.300",
   signedIn: true,
@@ -16,8 +16,8 @@ const DEFAULTS = {
 };
 
 /**
- * What a test tells the stand-in, and what the stand-in tells the test. Settings are read afresh each time, since a
- * test may change them while the agent runs.
+ * Reads the settings that a test has made, and writes the stand-in's log for the test. Reads the settings again each
+ * time, because the test may change them while the agent runs.
  */
 export class Steering {
   /** @param {string} program "claude" or "cursor-agent" */
@@ -47,7 +47,7 @@ export class Steering {
     try {
       appendFileSync(join(this.folder, `${this.program}.log.jsonl`), `${JSON.stringify(entry)}\n`);
     } catch {
-      // The test is over and its folder is gone.
+      // The test has ended and its folder is gone.
     }
   }
 }

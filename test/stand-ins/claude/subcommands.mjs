@@ -11,7 +11,7 @@ import { configFolder } from "./conversation.mjs";
 /**
  * @param {Steering} steering
  * @param {string[]} args
- * @returns {Promise<number | null>} the exit code; null when the words are no subcommand
+ * @returns {Promise<number | null>} the exit code; null if this isn't a subcommand
  */
 export async function runSubcommand(steering, args) {
   const [first, second, ...rest] = args;
@@ -125,7 +125,7 @@ function removeServer([name = "", scopeFlag, scope, ...rest]) {
   return 0;
 }
 
-/** The servers that the user has registered, in the agent's own file in the home folder. */
+/** Returns the MCP servers that the user has registered, from the agent's own file in the home folder. */
 function userServers() {
   const file = join(homedir(), ".claude.json");
   const config = existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : {};

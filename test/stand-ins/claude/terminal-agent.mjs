@@ -16,7 +16,10 @@ const REDRAW_MS = 120;
 const ESCAPE_WAIT_MS = 50;
 const SECOND_PRESS_MS = 1_000;
 const COMPACT_MS = 400;
-/** Commands that it carries out itself, with what it then prints in place of "(no content)". @type {Record<string, string>} */
+/**
+ * Commands that the agent carries out itself, with what it prints then. If that is empty, it prints "(no content)".
+ * @type {Record<string, string>}
+ */
 const COMMANDS = {
   rename: "Session renamed to: ",
   color: "Session color set to: ",
@@ -28,16 +31,19 @@ const COMMANDS = {
   cost: "Total cost: $0.00",
   review: "No changes to review",
 };
-/** An agent without a terminal lives on when told to, but never longer than this. */
+/** How long an agent may run without a terminal, if a test lets it ignore the loss. */
 const ORPHAN_LIFE_MS = 300_000;
 
-/** The agent as a person sees it in a terminal. */
+/** The agent in a terminal, as the user sees it. */
 export class TerminalAgent {
   #screen = new Screen(process.stdout);
   #keys = new KeyReader();
   #decoder = new StringDecoder("utf8");
   #box = new InputBox();
-  /** Prompts sent while it works; null stands for going on by itself. @type {(string | null)[]} */
+  /**
+   * Prompts that wait until the agent has finished its turn. Null means that it continues by itself. @type {(string |
+   * null)[]}
+   */
   #queue = [];
   #boxShows = false;
   #lastCtrlC = 0;
@@ -46,7 +52,7 @@ export class TerminalAgent {
   #working = null;
   /** @type {{ menu: Menu, answer: (choice: import("./menu.mjs").Choice | null) => void } | null} */
   #asking = null;
-  /** Takes the next text from the box as an answer. @type {((text: string) => void) | null} */
+  /** If set, the next text from the box is the answer to a question. @type {((text: string) => void) | null} */
   #typedAnswer = null;
   /** @type {NodeJS.Timeout | undefined} */
   #escapeTimer;
@@ -115,7 +121,7 @@ export class TerminalAgent {
       .flatMap(({ role, text }) => (role === "user" ? sent(text) : said(text)));
   }
 
-  /** The questions that can stand before the input box. */
+  /** Asks the questions that may come before the input box. */
   async #askAtStart() {
     const { showTrustDialog, showBypassDialog, trustRefusal = "No, exit" } = this.steering.settings();
     if (!isSignedIn(this.steering)) {
@@ -190,7 +196,7 @@ export class TerminalAgent {
     for (const input of inputs) {
       if (input.text === "ctrl-z" && input.type === "key") this.#suspend();
       else if (this.#asking) this.#answer(this.#asking, input);
-      // A question at the start has been answered, and the box is not there yet.
+      // The user has answered a question at the start, but the input box isn't there yet.
       else if (!this.#boxShows) continue;
       else if (input.type === "text") this.#box.insert(input.text);
       else if (input.type === "paste") this.#box.paste(input.text, this.steering.settings());
@@ -268,7 +274,7 @@ export class TerminalAgent {
     if (!this.#working) void this.#work();
   }
 
-  /** Takes one prompt after the other until none is left. */
+  /** Works on the queued prompts, one after another. */
   async #work() {
     while (this.#queue.length > 0) {
       const prompt = this.#queue.shift() ?? null;
@@ -284,10 +290,10 @@ export class TerminalAgent {
   }
 
   /**
-   * Commands that the agent carries out itself, without a turn.
+   * Carries out a command of the agent itself, without a turn.
    *
    * @param {string} prompt
-   * @returns {Promise<boolean>} false when it is a prompt like any other
+   * @returns {Promise<boolean>} false if this is an ordinary prompt
    */
   async #command(prompt) {
     const [, name = "", words = ""] = /^\/(\w+)(?: (.*))?$/.exec(prompt) ?? [];
@@ -369,19 +375,19 @@ export class TerminalAgent {
     return [`${bright(head)}${dim(facts.slice(0, Math.max(0, width - head.length)))}`, ""];
   }
 
-  /** Stops itself like any program at Ctrl-Z; whoever started it has to wake it. */
+  /** Suspends the agent, like any program on Ctrl-Z. The process that started it has to continue it. */
   #suspend() {
     this.steering.log("suspend");
     this.#screen.close();
     process.stdin.setRawMode(false);
     process.stdout.write(`${this.#name()} has been suspended. Run \`fg\` to bring it back.\n`);
-    // SIGTSTP has no effect on a program whose starter is outside its terminal, as directly under tmux.
+    // SIGTSTP has no effect if the parent process is outside of this terminal, as it is when tmux starts the agent.
     process.kill(process.pid, "SIGSTOP");
   }
 
   #comeBack() {
     this.steering.log("continue");
-    // Node takes the terminal for raw still, though a shell may have changed it meanwhile.
+    // Node assumes that the terminal is still in raw mode, but a shell may have changed that.
     process.stdin.setRawMode(false);
     process.stdin.setRawMode(true);
     this.#screen.open();
@@ -395,7 +401,7 @@ export class TerminalAgent {
       this.#leave(128 + constants.signals.SIGHUP);
     setTimeout(() => process.exit(1), ORPHAN_LIFE_MS);
     setInterval(() => {
-      // The test that wanted it so is over.
+      // The test that needed this agent has ended.
       if (!folder || !existsSync(folder)) process.exit(1);
     }, SECOND_PRESS_MS);
   }

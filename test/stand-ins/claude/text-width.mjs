@@ -3,7 +3,7 @@ const WIDE =
 const ZERO = /\p{Mark}|\p{Cf}/u;
 
 /**
- * Columns that a text takes up in a terminal.
+ * Returns how many columns a text takes up in a terminal.
  *
  * @param {string} text
  */
@@ -14,11 +14,11 @@ export function columnsOf(text) {
 }
 
 /**
- * Breaks a line between words, and a word only when it fills a row of its own.
+ * Breaks a line between words. Only breaks a word if it is longer than a row.
  *
  * @param {string} line
  * @param {number} width
- * @returns {string[]} one row at least
+ * @returns {string[]} at least one row
  */
 export function wrap(line, width) {
   const room = Math.max(4, width);

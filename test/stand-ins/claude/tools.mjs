@@ -2,39 +2,41 @@ import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { childEnvironment } from "./hooks.mjs";
 
-/** Lines of a command's output that the agent shows. */
+/** How many lines of a command's output the agent shows. */
 const SHOWN_LINES = 5;
 
-/** The turn was stopped by a key. */
+/** Thrown if the user stops the turn with a key. */
 export class Interrupted extends Error {}
 
 /**
- * What the orders of one turn work with.
+ * What the orders of a turn can use.
  *
  * @typedef {object} Turn
  * @property {import("./agent.mjs").Agent} agent
  * @property {Stage} stage
  * @property {AbortSignal} signal
  *
- * Where the turn shows: a terminal, or the answer of a print-mode run.
+ * Where the turn's output goes: to a terminal, or into the answer of print mode.
  *
  * @typedef {object} Stage
  * @property {(text: string) => void} say
  * @property {(title: string, output: string[]) => void} showTool
  * @property {(lines: string[]) => void} print
  * @property {(bytes: string) => void} write
- * @property {(menu: import("./menu.mjs").Menu) => Promise<import("./menu.mjs").Choice | null>} ask null when nobody answers
+ * @property {(menu: import("./menu.mjs").Menu) => Promise<import("./menu.mjs").Choice | null>} ask null if the user
+ * doesn't answer
  * @property {(code: number) => Promise<never>} leave
  */
 
 /**
- * Uses a tool as the agent does: hooks before and after, and both halves in the conversation.
+ * Uses a tool as the agent does: runs the hooks before and after it, and adds the call and its result to the
+ * conversation.
  *
  * @param {Turn} turn
  * @param {string} name
  * @param {Record<string, unknown>} input
- * @param {() => Promise<string>} work gives what the tool answers
- * @param {() => object | undefined} [resultOf] what the conversation keeps of it besides
+ * @param {() => Promise<string>} work returns the tool's output
+ * @param {() => object | undefined} [resultOf] returns what the conversation stores in addition
  */
 export async function callTool(turn, name, input, work, resultOf = () => undefined) {
   const { conversation, hooks } = turn.agent;
@@ -82,7 +84,7 @@ function runShell({ agent, signal }, command) {
       try {
         if (child.pid) process.kill(-child.pid, "SIGTERM");
       } catch {
-        // It ended at this very moment.
+        // It has just ended by itself.
       }
     };
     signal.addEventListener("abort", stop, { once: true });

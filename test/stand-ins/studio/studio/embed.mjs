@@ -3,8 +3,8 @@ import { createServer } from "node:http";
 import { join } from "node:path";
 
 /**
- * A build of the design studio. `STUDIO_STAND_IN` steers it: "hangs" never starts, "fails" fails. `/compute?ms=` keeps
- * its thread busy, `/crash` ends it.
+ * Stands in for a build of the design studio. `STUDIO_STAND_IN` controls how it starts: "hangs" never finishes, "fails"
+ * throws. `/compute?ms=` blocks its thread, `/crash` ends it.
  */
 export async function startStudio(options) {
   const how = process.env.STUDIO_STAND_IN;

@@ -1,4 +1,4 @@
-// The skill's checker: `index.mjs --geo --json <folder>`. A page with a description is good enough for it.
+// The skill's checker: `index.mjs --geo --json <folder>`. Accepts every page with a description.
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 
