@@ -2,4 +2,4 @@
 export const CHANGED_ELSEWHERE = "CHANGED_ELSEWHERE";
 
 export const CHANGED_ELSEWHERE_SENTENCE =
-  "This was changed elsewhere meanwhile. Nothing was saved, and what you typed is still here.";
+  "Somebody else has changed this in the meantime. Nothing was saved, and your text is still here.";

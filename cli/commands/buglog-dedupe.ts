@@ -43,7 +43,7 @@ export async function dedupeBugLogs({ repo, apply }: { repo: string; apply?: boo
 /** Prints what can be removed, and returns the file's new text. Null if there is nothing to remove. */
 function reportOn(file: string, text: string): string | null {
   const log: unknown = JSON.parse(text);
-  if (!isObject(log) || !Array.isArray(log.bugs)) throw new Error('It holds no list "bugs".');
+  if (!isObject(log) || !Array.isArray(log.bugs)) throw new Error('It has no list named "bugs".');
   const bugs: unknown[] = log.bugs;
   const rows = bugs.filter(isObject) as BugLogRow[];
   const { rows: kept, removed } = cleanBugRows(rows, new Date());

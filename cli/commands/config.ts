@@ -23,7 +23,7 @@ async function showSettings(key?: string): Promise<void> {
 
 async function changeSetting(key: string, text: string): Promise<void> {
   // Another version may know it, so save it anyway.
-  if (!Object.hasOwn(appConfigSchema.shape, key)) printError("Plenara has no setting of that name.");
+  if (!Object.hasOwn(appConfigSchema.shape, key)) printError("Plenara has no setting with that name.");
   const value = parseSetting(text);
   const stored = await storeSetting(key, value);
   const isPrivate = key === "cloud" || holdsSecret(key, value) || holdsSecret(key, stored);

@@ -19,7 +19,7 @@ export async function createTask(
   prompt: string,
   options: { start?: boolean; direct?: boolean; base?: string },
 ): Promise<void> {
-  if (!prompt.trim()) throw new Error("The task has no prompt. Say in a few words what is to be done.");
+  if (!prompt.trim()) throw new Error("The task has no prompt. Say in a few words what the agent should do.");
   const context = await openContext();
   const { slug, repoPath, cardDefaults } = await findProject(project, await context.registry.listWithSlugs());
   // Without a server, this process starts the agent. That is always Claude, whatever new cards usually use.

@@ -49,7 +49,6 @@ export async function showSignIn(): Promise<void> {
 
 export async function signOut(): Promise<void> {
   await clearSession(getDataDir(), CLI_SESSION_FILE);
-  const rest =
-    "Keys that it has for the team cloud and Marrowby stay. Remove them in Settings → Connections.";
+  const rest = "The keys for the team cloud and Marrowby stay. Remove them in Settings → Connections.";
   print(`Signed out of Quellan on this machine. ${rest}`);
 }

@@ -15,7 +15,7 @@ const APP_WORKFLOWS: readonly { id: string; label: string; description: string }
   {
     id: "gsc-review",
     label: "Google Search Console",
-    description: "How a site does in search, and what to mend first.",
+    description: "How a site does in search, and what to fix first.",
   },
   {
     id: "redirects",
@@ -25,20 +25,20 @@ const APP_WORKFLOWS: readonly { id: string; label: string; description: string }
   {
     id: "classify-pages",
     label: "Rewrite or reindex",
-    description: "Which pages need new words, and which only another look by Google.",
+    description: "Which pages need new text, and which Google only has to read again.",
   },
   {
     id: "ads-performance",
     label: "Google Ads · Performance",
-    description: "What an account's campaigns bring, and what to change.",
+    description: "What an account's campaigns achieve, and what to change.",
   },
   { id: "ads-setup", label: "Google Ads · Set up", description: "Plan campaigns and build them, paused." },
   {
     id: "conversion-audit",
     label: "Conversion tracking audit",
-    description: "Whether an account counts what it bids for.",
+    description: "Whether an account measures the conversions that it bids for.",
   },
-  { id: "outreach", label: "Batch outbound", description: "A mail of its own for each of many people." },
+  { id: "outreach", label: "Batch outbound", description: "A personal mail for each of many people." },
 ];
 
 const IDS: ReadonlySet<string> = new Set(APP_WORKFLOWS.map(({ id }) => id));

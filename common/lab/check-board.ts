@@ -3,7 +3,7 @@ import { type Boards, isReachable } from "./board-tree.js";
 import { MAX_BEND, MAX_BOARDS, MAX_EDGES, MAX_NODES } from "./limits.js";
 
 export const NAMELESS = "A node needs a name.";
-export const BENT_TOO_FAR = "A connection can't be bent that far.";
+export const BENT_TOO_FAR = "A connection can't be bent any further.";
 
 /** Explains why a board can't be stored under this key. Null if it can. */
 export function boardProblem(boards: Boards, key: string, { nodes, edges }: BlueprintBoard): string | null {

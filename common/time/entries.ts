@@ -102,7 +102,7 @@ export function isStillUnlogged(
 
 /** Explains why the time that the user wanted to log is no longer the same. */
 export function leftToLogText(ms: number): string {
-  const left = ms > 0 ? `${formatElapsed(ms)} is left to log.` : "Nothing is left to log.";
+  const left = ms > 0 ? `${formatElapsed(ms)} is left to log.` : "All time has been logged.";
   return `Some of this time was logged, changed or deleted meanwhile. ${left}`;
 }
 

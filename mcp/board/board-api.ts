@@ -17,7 +17,7 @@ export function httpBoardApi({ url, slug, session }: { url: string; slug: string
   const change = <Name extends keyof Outputs>(name: Name, input: Inputs[Name]) =>
     inWords(
       mutate<Outputs[Name]>(url, `board.${name}`, input),
-      "It may have been done all the same. Look with board_card_status before you try again.",
+      "The change may have been made anyway. Check with board_card_status before you try again.",
     );
   const agent = { slug, session };
 

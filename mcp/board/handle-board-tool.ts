@@ -166,7 +166,7 @@ async function startRun({ api, args }: Call): Promise<string> {
 async function endRun({ api, args }: Call): Promise<string> {
   const cardId = cardIdOf(args);
   const { endedAt, isDone } = await api.runEnd(cardId, timeDraftOf(args));
-  const now = isDone ? " It is in Done already, so Plenara logs it now or asks the user." : "";
+  const now = isDone ? " The card is already in Done, so Plenara logs the time now or asks the user." : "";
   return `Run on card ${cardId} ended at ${endedAt}. Its time is logged when the card reaches Done.${now}`;
 }
 

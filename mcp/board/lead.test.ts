@@ -298,7 +298,7 @@ it("logs the hours of a run that ends after its card is done, and leaves finishi
   for (const cardId of [own, late]) await lead("board_run_start", { cardId });
   await site.board.moveCard(late, "done");
   expect(await lead("board_run_end", { cardId: late })).toContain(
-    "It is in Done already, so Plenara logs it now",
+    "The card is already in Done, so Plenara logs the time now",
   );
   expect(cardDone).toHaveBeenCalledWith(slug, expect.anything(), late);
   expect(await lead("board_run_end", { cardId: own })).toMatch(/reaches Done\.$/);

@@ -59,7 +59,7 @@ async function generate(api: StudioServerApi, session: StudioSession, call: Args
     throw new Error("Give cartridgeId; studio_cartridges lists them.");
   }
   if (!isObject(args)) throw new Error("args must be an object of the cartridge's inputs.");
-  const whenCutOff = "The job may have begun all the same, and each one is paid for.";
+  const whenCutOff = "The job may have started anyway, and each job costs money.";
   const { jobId } = await inWords(api.generate({ cartridgeId, args }), whenCutOff);
   return waitAndSave(api, session, jobId, call);
 }
@@ -80,7 +80,7 @@ async function waitAndSave(
   const options = { timeoutMs: waitMs, pollMs, sleep: wait, mayPass };
   const job = await resumable(jobId, async () => {
     const seen = await followStudioJob(() => api.jobStatus(jobId), options);
-    if (!seen) throw new Error("Nobody answered for the job.");
+    if (!seen) throw new Error("The job's service did not answer.");
     return seen;
   });
   const { status, assetUrl, error } = job;

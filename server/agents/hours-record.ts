@@ -44,6 +44,6 @@ export interface HoursToSend<T> {
 }
 
 export function loggedAlready(tracker: TimeDestination, what = "this time"): RpcError {
-  const sentence = `Logged already: ${TIME_TRACKERS[tracker]} has ${what}. Nothing was sent twice.`;
+  const sentence = `Logged already: ${TIME_TRACKERS[tracker]} has ${what}. Nothing was logged twice.`;
   return new RpcError("CONFLICT", sentence, { type: TIME_LOGGED });
 }

@@ -35,7 +35,7 @@ const { router, procedure } = createProcedureKit<AgentsContext>();
 
 const slug = z.string();
 /** Used in file names and in the name of a tmux socket. */
-const id = z.string().refine(isPlainName, "That is no id of a card.");
+const id = z.string().refine(isPlainName, "That is not the id of a card.");
 const task = z.object({ slug, taskId: id });
 /** The review threads whose text the agent gets. */
 const revision = z.object({ threadIds: z.array(z.string()) }).optional();

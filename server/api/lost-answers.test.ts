@@ -179,7 +179,7 @@ describe.each(Object.entries(LOSSES))("when %s", (loss, { change, isAwayAfter })
       restore();
       if (failure !== null) {
         const isSent = cloud.requestsTo(route).length > before;
-        expect(failure.includes("It may have been done all the same.")).toBe(isSent);
+        expect(failure.includes("It may have worked anyway.")).toBe(isSent);
         await press(words);
       }
       expect(count(words)).toBe(1);

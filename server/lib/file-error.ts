@@ -21,7 +21,7 @@ export const saysDiskFull = (text: string) => /no space left|out of diskspace|qu
 
 /** Explains why the computer refused something, and what the user can do. Undefined for any other error. */
 export function systemRefusal(error: unknown): string | undefined {
-  if (isDiskFull(error)) return "The disk is full. Make room, then try again.";
+  if (isDiskFull(error)) return "The disk is full. Free some space, then try again.";
   if (!(error instanceof Error) || !("path" in error) || typeof error.path !== "string") return undefined;
   // If the lock file can't be created, the file itself can't be changed.
   const path = error.path.replace(/\.lock$/, "");

@@ -17,7 +17,7 @@ it.runIf(process.platform === "linux")("explains that the disk is full", async (
     createContext: () => ({}),
   });
   expect(await response.json()).toMatchObject({
-    error: { message: "The disk is full. Make room, then try again." },
+    error: { message: "The disk is full. Free some space, then try again." },
   });
 });
 

@@ -16,7 +16,7 @@ export function typedFolder(text: string): string {
   if (typed === "") return "";
   const path = withHome(typed);
   if (!isAbsolute(path)) {
-    throw new RpcError("BAD_REQUEST", `"${typed}" is not a whole path. Begin with "/" or "~/".`);
+    throw new RpcError("BAD_REQUEST", `"${typed}" is not a full path. Begin with "/" or "~/".`);
   }
   return resolve(path);
 }

@@ -122,7 +122,7 @@ describe("Build Tasks", () => {
       await choose(page, "Build Tasks");
       expect(await transcript.inputValue()).toBe("We talked.");
     }
-    await dialog.getByText("How this ended isn't known.").waitFor();
+    await dialog.getByText("The result is unknown.").waitFor();
   });
 });
 

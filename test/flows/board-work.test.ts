@@ -57,7 +57,7 @@ describe("a card", () => {
     const question = page.getByRole("dialog", { name: "The worktrees are away" });
     await question.waitFor();
     await question.getByRole("button", { name: "Begin again from the branches" }).click();
-    await page.getByText("The tasks can begin again from their branches.").waitFor();
+    await page.getByText("The tasks can start over from their branches.").waitFor();
     expect(await site.card(id)).toMatchObject({ columnId: "review" });
   });
 

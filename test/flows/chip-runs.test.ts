@@ -141,7 +141,7 @@ it("leaves nothing behind if a chip can't run", async () => {
   }
   publish(site);
   const accept = cloud.replace("GET /api/capabilities/base/files", { status: 500 });
-  expect(await refusal()).toBe("The team cloud is in trouble (HTTP 500). Try again in a moment.");
+  expect(await refusal()).toBe("The team cloud has a problem (HTTP 500). Try again in a moment.");
   accept();
   cloud.registry.versions.set("base@1", [{ path: "../../x", content: "" }]);
   expect(await refusal()).toBe("unsafe path in capability base: ../../x");

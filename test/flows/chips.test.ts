@@ -78,7 +78,7 @@ it("revises a chip that a reviewer sends back before publishing it", async () =>
   expectPageError(bea.page, /500/);
   await button(bea.page, "Publish").click();
   await bea.page.getByText("This chip changed while you read it.").waitFor();
-  await bea.page.getByText("The author saved again while you were reading.").waitFor();
+  await bea.page.getByText("The author saved a new version while you were reading.").waitFor();
   await bea.page.getByText("+ Later.").waitFor();
   await button(bea.page, "Publish").click();
   await bea.page.getByText("Nothing in flight.").waitFor();

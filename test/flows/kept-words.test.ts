@@ -284,7 +284,7 @@ it("keeps the prompt that the user is typing if a colleague starts the agent", a
   const prompt = page.getByRole("textbox", { name: "Prompt" });
   await prompt.fill("Draw it ");
   site.procedures.set("session.list", () => ({ [servedCard.id]: { state: "running", alive: true } }));
-  await page.getByText("The agent has started meanwhile.").waitFor();
+  await page.getByText("The agent has started in the meantime.").waitFor();
   await page.keyboard.type("in blue");
   expect(await prompt.inputValue()).toBe("Draw it in blue");
   await button(page, "Show the agent").click();

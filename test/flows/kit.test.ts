@@ -335,7 +335,7 @@ describe("dialogs", () => {
     const field = page.getByRole("textbox", { name: "Name" });
     await field.fill("a/b");
     await field.press("Enter");
-    await page.getByText("A name can't hold a slash.").waitFor();
+    await page.getByText("A name can't contain a slash.").waitFor();
     expect(await field.inputValue()).toBe("a/b");
     await field.fill("a-b");
     await field.press("Enter");

@@ -102,7 +102,7 @@ it("keeps the text and the caret of a user who goes on typing", async () => {
   await field.press("End");
   await page.keyboard.type(" in Graz");
   await better.give({ text: "Write three ads" });
-  await page.getByText("You went on typing, so your text stayed as it is.").waitFor();
+  await page.getByText("You continued typing, so your text was not changed.").waitFor();
   expect(await field.inputValue()).toBe("Ads for a bakery in Graz");
 
   // If the user has closed the dialog, the new text is there next time, and "Undo" still works.

@@ -104,7 +104,7 @@ describe("the board's tools", () => {
     await expect.poll(() => titles().length).toBeGreaterThan(3);
     await server.kill();
     expect(await making).toEqual({
-      text: "socket hang up. It may have been done all the same. Look with board_card_status before you try again.",
+      text: "socket hang up. The change may have been made anyway. Check with board_card_status before you try again.",
       isError: true,
     });
     await startServer(place, { port: server.port });
@@ -189,7 +189,7 @@ it("warns that a studio job may have started before the server stopped", async (
   await expect.poll(() => fennick.jobs.size).toBe(1);
   await server.kill();
   expect(await ordering).toEqual({
-    text: "socket hang up. The job may have begun all the same, and each one is paid for.",
+    text: "socket hang up. The job may have started anyway, and each job costs money.",
     isError: true,
   });
   expect((await order()).text).toMatch(/ECONNREFUSED .* Plenara isn't running\. Ask the user to start it\.$/);

@@ -228,7 +228,7 @@ it("keeps a proposal after Escape and a reload, and polishes the latest text", a
   await dialog(page, "Build presentation").waitFor({ state: "hidden" });
   await dialog(page, "Proposal intake").waitFor();
   await page.getByLabel("Narrative (rough notes; AI will polish)").fill("smile alone");
-  await page.getByText("The portal still has the former wording.").waitFor();
+  await page.getByText("The portal still has the earlier text.").waitFor();
   expect(await item.count()).toBe(1);
 
   // The client must get the price that this page shows, although another window has stored a different one.

@@ -177,7 +177,7 @@ describe("the studio's screen", () => {
     await page.getByText("No studio on this machine.").waitFor();
     site.procedures.set("studio.editorBase", () => ({ base: null, source: null, bundled: true }));
     await page.reload();
-    await page.getByText("The studio built into this app is not running").waitFor();
+    await page.getByText("The built-in studio is not running").waitFor();
   });
 });
 

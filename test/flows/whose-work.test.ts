@@ -93,7 +93,7 @@ it("warns a user who takes over a card in Teamwork that it was started elsewhere
 
   await press(bobs, "Start Task");
   const takeOver = bobs.getByRole("dialog", { name: "Ada Byron is the primary" });
-  await takeOver.getByText(/^This card was begun on another machine\. Taking over reassigns/).waitFor();
+  await takeOver.getByText(/^This card was started on another computer\. Taking over reassigns/).waitFor();
   await takeOver.getByRole("button", { name: "Take over" }).click();
   await agentEvent(bob.place.agentDir, "turn");
 

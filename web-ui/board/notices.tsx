@@ -151,7 +151,7 @@ export function EndedAgentsNotice({ slug }: { slug: string }) {
     >
       {startedBy
         ? `"${title}": ${startedBy} has ${isDone ? "completed this card on another machine" : "started this card on another machine, too"}. What your agent makes is in ${workspacePath}.`
-        : `The card "${title}" was deleted by somebody else, so its agent was ended. What it had not committed is in ${workspacePath}.`}
+        : `The card "${title}" was deleted by somebody else, so its agent was ended. Its uncommitted changes are in ${workspacePath}.`}
     </StackedNotice>
   ));
 }

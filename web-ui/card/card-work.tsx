@@ -39,7 +39,7 @@ export function CardWork({ open, ...terminal }: CardWorkProps) {
             </Button>
           }
         >
-          <strong className="font-medium">The agent has started meanwhile.</strong>{" "}
+          <strong className="font-medium">The agent has started in the meantime.</strong>{" "}
           <span className="text-muted">
             What you type here is kept, but the agent doesn't get it by itself.
           </span>

@@ -23,7 +23,7 @@ export async function offerNewWorktrees(error: unknown): Promise<void> {
     if (!isDeleted) return;
     try {
       await server.session.beginWorktreesAgain.mutate({ folder });
-      showToast("The tasks can begin again from their branches. Press the button once more.", "success");
+      showToast("The tasks can start over from their branches. Press the button again.", "success");
     } catch (failure) {
       showToast(errorSentence(failure), "error");
     }

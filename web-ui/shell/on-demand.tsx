@@ -109,7 +109,7 @@ export class ScreenBoundary extends Component<ScreenBoundaryProps, FailureState>
 
   override componentDidCatch() {
     if (!dropUnfitDrafts()) return;
-    showToast("What you typed here before an update doesn't fit this form any more, and is gone.", "warn", {
+    showToast("Your text from before an update doesn't fit this form any more and was discarded.", "warn", {
       sticky: true,
     });
     this.setState({ failure: undefined });

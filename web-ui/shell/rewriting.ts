@@ -40,7 +40,7 @@ export function useIsRewriting(field: string): boolean {
 }
 
 export function tellKeptText(): void {
-  showToast("You went on typing, so your text stayed as it is.", "info");
+  showToast("You continued typing, so your text was not changed.", "info");
 }
 
 /**

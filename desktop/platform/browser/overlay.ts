@@ -28,7 +28,7 @@ export async function showOverlay(tab: Tab, overlay: Overlay): Promise<number | 
     awaitPromise: true,
     returnByValue: true,
   });
-  if (exceptionDetails) throw new Error("The page could not show it.");
+  if (exceptionDetails) throw new Error("The page could not be displayed.");
   const { value } = Object(result);
   return typeof value === "number" ? value : null;
 }

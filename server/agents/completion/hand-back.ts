@@ -26,7 +26,7 @@ export async function handBackToSession(
   text: string,
 ): Promise<boolean> {
   if (ctx.terminalManager.isAlive(taskId) && (await hasUnsentText(ctx.terminalManager, taskId))) {
-    await returnToReview(sessions, taskId, "The session could not be asked for help.");
+    await returnToReview(sessions, taskId, "The agent could not be reached.");
     throw new RpcError(
       "CONFLICT",
       "The card's agent has to make its work fit to land first. Send or clear what stands in its input, then " +

@@ -34,7 +34,7 @@ export async function lookAtSentWork(
   );
   const sentUp = found.flatMap(({ repo, sent }) => (sent ? [{ repo, sent }] : []));
   if (sentUp.length === 0) return fates;
-  setCompletionStep(cardId, "Looking what became of the work that was sent up…");
+  setCompletionStep(cardId, "Checking the status of the pushed work…");
   await Promise.all(
     sentUp.map(async ({ repo, sent }) => {
       const fate = await askWhatBecameOf(sent, LOOK_MS).catch(toNothing);

@@ -16,7 +16,7 @@ export async function untilGitHasEnded(place: string, isIt: (args: string) => bo
   const deadline = Date.now() + PATIENCE_MS;
   while (await isAtWork()) {
     if (Date.now() > deadline)
-      throw new Error(`Git is still at work on ${place}. Try again when it is through.`);
+      throw new Error(`Git is still working on ${place}. Try again when it is through.`);
     await wait(LOOK_AGAIN_MS);
   }
 }

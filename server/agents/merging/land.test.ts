@@ -190,7 +190,7 @@ describe("fastForwardLand", () => {
     expect(await fastForwardLand(repo, "main", "plenara/card")).toEqual({
       landed: false,
       reason: "checkoutNotReady",
-      error: `'main' is checked out at ${repo}, with unsolved conflicts in a.txt. Solve them there.`,
+      error: `'main' is checked out at ${repo}, with unresolved conflicts in a.txt. Resolve them there.`,
     });
   });
 

@@ -223,7 +223,7 @@ async function whatStops(base: string, checkout: string): Promise<string | null>
   if (held) return held;
   const files = await conflictFilesOf(checkout);
   if (files.length === 0) return null;
-  return `'${base}' is checked out at ${checkout}, with unsolved conflicts in ${files.join(", ")}. Solve them there.`;
+  return `'${base}' is checked out at ${checkout}, with unresolved conflicts in ${files.join(", ")}. Resolve them there.`;
 }
 
 /** Brings a local base up to date with its remote, as far as a fast-forward can do that. */

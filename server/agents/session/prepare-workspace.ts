@@ -144,7 +144,7 @@ async function makeWorkspace(
     const isEmpty = (await hasCommits(project.repoPath).catch(() => null)) === false;
     const cure = isEmpty ? "Commit once" : "Fix the base branch or the repository";
     const wayOn = /disk is full/.test(reason)
-      ? "Make room, then start it again."
+      ? "Free some disk space, then start it again."
       : `${cure}, or set the card to Direct to run in the checkout as it is.`;
     throw new RpcError(
       "PRECONDITION_FAILED",

@@ -32,7 +32,7 @@ async function addCard(changes: Partial<Card> = {}): Promise<string> {
 const openTerminal = (id: string) => ctx.terminalManager.spawn(id, "cat", []);
 
 it("refuses ids that could lead to other paths", async () => {
-  const refused = { code: "BAD_REQUEST", message: expect.stringContaining("That is no id of a card.") };
+  const refused = { code: "BAD_REQUEST", message: expect.stringContaining("That is not the id of a card.") };
   await expect(session.terminalBuffer({ taskId: "../config" })).rejects.toMatchObject(refused);
   await expect(session.prepareRevision({ slug: "site", feedbackCardId: "a/b" })).rejects.toMatchObject(
     refused,

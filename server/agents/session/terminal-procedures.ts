@@ -84,7 +84,7 @@ export async function retryPush(
 ): Promise<PushResult> {
   const project = await registry.get(slug);
   if (!project) throw new RpcError("NOT_FOUND", `No project '${slug}'.`);
-  if (!isBranchName(branch)) throw new RpcError("BAD_REQUEST", `"${branch}" is no name of a branch.`);
+  if (!isBranchName(branch)) throw new RpcError("BAD_REQUEST", `"${branch}" is not a branch name.`);
   const push = await pushAgain(project.repoPath, branch);
   // The push had actually worked, and only its response was lost.
   return push.state === "upToDate" ? { ...push, state: "pushed" } : push;

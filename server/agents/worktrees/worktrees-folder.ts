@@ -33,8 +33,8 @@ export class WorktreesAwayError extends RpcError {
   constructor(folder: string) {
     super(
       "PRECONDITION_FAILED",
-      `The worktrees are away: ${folder} is not the folder that they were made in. Connect its disk, then try again. ` +
-        "If it was deleted, begin again from the branches; what was not committed is gone then.",
+      `The worktrees are not connected: ${folder}is not the folder in which they were created. Connect its disk, then try again. ` +
+        "If it was deleted, start over from the branches. Changes that were not committed are lost then.",
       { type: "WORKTREES_AWAY", folder },
     );
   }

@@ -81,7 +81,7 @@ describe("agentCreateCards", () => {
       now += 8_000;
       return create(...card);
     });
-    const reason = "This takes too long for one call.";
+    const reason = "This takes too long for a single call.";
     expect(await ask(5)).toMatchObject({ created: [{}, {}, {}], notMade: { count: 2, reason } });
   });
 

@@ -56,7 +56,7 @@ export async function agentCreateCards(
     wishes = await takeWishes(slug, session, wanted, await board.getCards());
     for (const [index, card] of wanted.entries()) {
       if (index > 0 && performance.now() - began > LONGEST_CALL_MS) {
-        throw new Error("This takes too long for one call.");
+        throw new Error("This takes too long for a single call.");
       }
       const { id, title } = await createCard(ctx, {
         slug,

@@ -62,7 +62,7 @@ it("lists a card's files", async () => {
     { filename: "b.png", bytes: 4 },
   ]);
   await expect(site.call.cardAssets({ slug, cardId: "../../shop" })).rejects.toThrow(
-    "That is no id of a card.",
+    "That is not the id of a card.",
   );
 });
 

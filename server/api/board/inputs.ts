@@ -17,7 +17,7 @@ const number = z.number().optional();
 
 export const slug = z.string();
 /** Used in file names and URLs. */
-export const cardId = z.string().refine(isPlainName, "That is no id of a card.");
+export const cardId = z.string().refine(isPlainName, "That is not the id of a card.");
 
 export const project = z.object({ slug });
 export const card = project.extend({ cardId });
@@ -63,7 +63,7 @@ const work = {
   mcps: texts,
 };
 
-const issueKey = z.string().max(60).regex(TICKET_KEY_PATTERN, "That is no key of the ticket service.");
+const issueKey = z.string().max(60).regex(TICKET_KEY_PATTERN, "That is not a ticket key.");
 const issueTitle = z.string().max(255).optional();
 
 export const cardCreation = project.extend({

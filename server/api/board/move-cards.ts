@@ -65,7 +65,7 @@ async function moveOne(
   const newId = await copyCard(ctx, from, to, await leaveTickets(card));
   // Another machine may have moved the card at the same moment, and deleted its copy again.
   const made = await to.getCard(newId);
-  if (!made) throw new Error("Its copy is gone again, so it stays here. Try once more.");
+  if (!made) throw new Error("The copy was deleted, so the card stays here. Try again.");
   const [old, copy] = [
     { slug: from.slug, cardId },
     { slug: to.slug, cardId: newId },

@@ -97,7 +97,7 @@ describe("with the team cloud", () => {
 it("keeps a card of a shared board, which only exists in the cloud", async () => {
   const { call } = await openBoard({ cloud, meta: { cloudSynced: true } });
   const before = cloud.requests.length;
-  await expect(call.removeFromVoxbury(card)).rejects.toThrow("there is no local copy that would stay");
+  await expect(call.removeFromVoxbury(card)).rejects.toThrow("no local copy would be left");
   expect(cloud.requests.slice(before)).toEqual([]);
 });
 

@@ -77,7 +77,7 @@ export async function removeFromCloud(
   if (project && projectCloud(ctx, project)) {
     throw new RpcError(
       "CONFLICT",
-      "This project's board lies in Voxbury, so there is no local copy that would stay. Move the card to the trash instead.",
+      "This project's board is in Voxbury, so no local copy would be left. Move the card to the trash instead.",
     );
   }
   const cloud = ctx.getCloudConfig();

@@ -52,7 +52,7 @@ export async function writeClaudeMd(
   if (!repoPath) {
     throw new RpcError(
       "PRECONDITION_FAILED",
-      "Browse-only projects have no CLAUDE.md — no local repo to keep it in.",
+      "Browse-only projects have no CLAUDE.md, because they have no local repository.",
     );
   }
   const trouble = await findFolderTrouble({ repoPath }, `save ${NAME} again`);

@@ -90,7 +90,7 @@ function pathOf(slug: string, key: string): string {
   // Some characters, such as a backslash or a line break, don't survive in a URL. The request would then be for another
   // file.
   if (!decodeURIComponent(new URL(path, "http://cloud").pathname).endsWith(`/${key}`)) {
-    throw new Error("No address can hold this name.");
+    throw new Error("This name can't be part of an address.");
   }
   return path;
 }

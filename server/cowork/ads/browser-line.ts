@@ -54,7 +54,7 @@ export async function inBrowserTurn<T>(use: BrowserUse, task: (stop: AbortSignal
           use.onWait?.(before.what);
         });
       }
-      if (stop.aborted) throw new Error("The server stopped before this could begin.");
+      if (stop.aborted) throw new Error("The server stopped before this could start.");
       use.onTurn?.();
       return await task(stop);
     } finally {

@@ -24,7 +24,7 @@ interface StudioJob {
   cartridgeId: string;
 }
 
-export const LOST_ASSET = "That job is no longer followed here — the server restarted.";
+export const LOST_ASSET = "The server restarted, so this job is no longer tracked.";
 
 const TITLE_LENGTH = 80;
 /** Films take the longest, and a job may wait in a queue. The result is already paid for, so we wait for hours. */

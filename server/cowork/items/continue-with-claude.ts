@@ -37,7 +37,7 @@ async function assertNoChat(ctx: CoworkContext, itemId: string): Promise<void> {
   const statuses = await linkedCardStatus(ctx, { cards: [linked] });
   const columnId = statuses[linked.cardId]?.columnId;
   if (columnId === undefined || columnId === "trash") return;
-  throw new RpcError("CONFLICT", "This result has a chat already. Open it to go on there.");
+  throw new RpcError("CONFLICT", "This result already has a chat. Open it to continue there.");
 }
 
 async function handOff(ctx: CoworkContext, { itemId, title, prompt }: HandOff): Promise<ItemCard> {

@@ -329,7 +329,7 @@ describe("while a commit or an agent is running", () => {
     const commit = focus.commit({ sessionId, message: "One", amend: false });
     await expect.poll(() => existsSync(join(place.root, "begun"))).toBe(true);
     write("two", "");
-    const refusal = "A commit is running; try again when it is done.";
+    const refusal = "A commit is running. Try again when it is finished.";
     await expect(focus.stage({ sessionId, paths: ["two"] })).rejects.toThrow(refusal);
     await expect(focus.createBranch({ sessionId, name: "next" })).rejects.toThrow(refusal);
     writeFileSync(join(place.root, "go"), "");

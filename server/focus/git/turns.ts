@@ -65,5 +65,5 @@ export async function inFolderTurn<T>(
 
 function assertNoCommit({ gitDir }: Pick<RepoLocation, "gitDir">): void {
   if (committing.has(gitDir))
-    throw new RpcError("CONFLICT", "A commit is running; try again when it is done.");
+    throw new RpcError("CONFLICT", "A commit is running. Try again when it is finished.");
 }

@@ -16,7 +16,7 @@ export async function injectText(terminals: TerminalManager, sessionId: string, 
     throw new Error("Claude is waiting for an answer. Answer it first.");
   await assertNothingUnsent(terminals, terminalId);
   const isTaken = await deliverPrompt(terminals, terminalId, text);
-  if (!isTaken) throw new Error("Claude did not take the text; look at its terminal.");
+  if (!isTaken) throw new Error("Claude did not accept the text. Check its terminal.");
 }
 
 /** Returns the text of a saved prompt, followed by the paths of its images. */

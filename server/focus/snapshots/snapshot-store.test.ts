@@ -216,7 +216,7 @@ describe("a capture", () => {
     const result = await new SnapshotStore(store.dir, folder()).capture("session");
     expect(result).toEqual({
       ok: false,
-      reason: "This folder is too large to record; pick a project folder.",
+      reason: "This folder is too large to record. Choose a project folder.",
     });
     expect(existsSync(store.dir)).toBe(false);
   });

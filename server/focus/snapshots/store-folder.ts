@@ -71,7 +71,7 @@ export async function assertRecordable({ dir, workdir }: StoreGit): Promise<void
     realPathOr(getDataDir()),
   ]);
   if (isTooBroad || own.some((path) => isInside(path, folder))) {
-    throw new Error("This folder is too large to record; pick a project folder.");
+    throw new Error("This folder is too large to record. Choose a project folder.");
   }
 }
 

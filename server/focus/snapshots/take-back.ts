@@ -55,7 +55,7 @@ export async function bringFileBack(
 ): Promise<void> {
   const found = await looksInto(git.workdir)(path);
   if (found !== "nothing" && found !== "file")
-    throw new SnapshotError(`Something else stands in the place of ${textOf(path)}. Move it away first.`);
+    throw new SnapshotError(`Something else is at ${textOf(path)}. Move it away first.`);
   await assertUnchanged();
   await writeFilesOf(git, ref, [{ status: found === "file" ? "M" : "D", path }]);
 }

@@ -96,7 +96,7 @@ class SessionNotFoundError extends Error {
 
 function complete(raw: FocusSession): FocusSession {
   const session = sessionFrom(raw);
-  if (!session) throw new Error("This file holds no session.");
+  if (!session) throw new Error("This file contains no session.");
   return frozen(session);
 }
 

@@ -6,7 +6,7 @@ import * as gmail from "./gmail-procedures.js";
 
 const name = z.string().min(1);
 /** Becomes a folder's name. */
-const folderName = name.refine(isPlainName, "That is no name of a folder.");
+const folderName = name.refine(isPlainName, "That is not a folder name.");
 
 export const gmailRouter = router({
   fetchUnread: procedure

@@ -12,7 +12,7 @@ import { forgetUnreadCount } from "./unread-count.js";
 type Context = Pick<AgentsContext, "config">;
 
 const CHANGES_AT_ONCE = 8;
-const NEWER_MAIL = "A newer mail has come into this thread. Look at it first.";
+const NEWER_MAIL = "A newer mail has arrived in this thread. Read it first.";
 /** Only the newest unread threads are checked. Threads that just got a mail are among them. */
 const UNREAD_LOOKED_AT = 100;
 

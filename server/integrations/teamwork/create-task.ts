@@ -50,7 +50,7 @@ export async function createTeamworkTask(
   );
   // Nothing can be linked to a task without its id.
   if (!id)
-    throw new Error("Teamwork did not say which task it made. Look for it there before you try again.");
+    throw new Error("Teamwork did not say which task it created. Look for it there before you try again.");
   if (workflowId && stageId) {
     await moveTeamworkTaskToStage({ workflowId, stageId, taskId: id }, { waitsForQuota }).catch(
       (error: unknown) => logWarning("teamwork", `${onStageFailure(id)}: ${errorMessage(error)}`),

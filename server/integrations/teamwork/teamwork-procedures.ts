@@ -153,7 +153,7 @@ export function ensureInboxTasklist({
     const answer = await postTeamwork(site, `projects/${projectId}/tasklists.json`, { "todo-list": list });
     const id = parsePersonId(answer.TASKLISTID ?? answer.tasklistId);
     if (!id)
-      throw new Error("Teamwork did not say which tasklist it made. Look for it there, then try again.");
+      throw new Error("Teamwork did not say which tasklist it created. Look for it there, then try again.");
     return { id, name: INBOX, created: true };
   });
 }

@@ -204,7 +204,7 @@ export async function addIssueComment(
     const sessions = await ctx.getSessionManager(slug);
     const last = commentedAt(await readCardTimes(slug, cardId), await sessions.get(cardId));
     if (known !== undefined && last !== known) {
-      return { ok: false, kind: "conflict", message: "A comment was posted meanwhile." };
+      return { ok: false, kind: "conflict", message: "A comment was posted in the meantime." };
     }
     const answer = await postComment(comment);
     if (!answer.ok) return answer;

@@ -384,7 +384,7 @@ it("tells of a comment that waits when the time is logged by itself", async () =
   const comment = { issueKey: "SHOP-7", body: "It is there.", slug, cardId: id, commentedAt };
   const [first, second] = [comment, comment].map((one) => app.marrowby.addIssueComment(one));
   expect(await first).toEqual({ ok: true });
-  expect(await second).toMatchObject({ message: "A comment was posted meanwhile." });
+  expect(await second).toMatchObject({ message: "A comment was posted in the meantime." });
   expect(marrowby.comments).toHaveLength(1);
   expect((await hours()).notices).toEqual([]);
 });

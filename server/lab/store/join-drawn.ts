@@ -77,7 +77,7 @@ function withPartOf(blueprint: StoredBlueprint, key: string, at: string): Stored
       return commitWithInner(blueprint, parent, next, pruned, at);
     }
   }
-  throw new Error("The part that this board belongs to was deleted, and can't be brought back.");
+  throw new Error("The part that this board belongs to was deleted and can't be restored.");
 }
 
 /** Returns the node on the board `parent` that contains another board at any depth. Null if that board is elsewhere. */

@@ -40,7 +40,7 @@ it("distinguishes a missing response from a refusal", async () => {
   expect(await notify.send({ id: "a" })).toEqual({ sent: 2, failed: 1 });
   const answerAgain = cloud.replace(SEND, { drop: true });
   await expect(notify.send({ id: "a" })).rejects.toThrow(
-    "No answer came. It may have been sent: look at the list before you send again.",
+    "There was no answer. The mail may have been sent. Check the list before you send it again.",
   );
   answerAgain();
   cloud.replace(SEND, { status: 400, json: { error: "The domain is not verified" } });

@@ -80,6 +80,6 @@ async function send(ctx: Context, { id, ...changes }: EmailToSend): Promise<Sent
   }
   throw new RpcError(
     "TIMEOUT",
-    "No answer came. It may have been sent: look at the list before you send again.",
+    "There was no answer. The mail may have been sent. Check the list before you send it again.",
   );
 }

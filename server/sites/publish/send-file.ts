@@ -27,7 +27,7 @@ export function sendFile(file: string): typeof fetch {
       };
       source.on("error", fail);
       source.on("end", () => {
-        if (source.bytesRead < size) fail(new Error("The file has changed while it was sent."));
+        if (source.bytesRead < size) fail(new Error("The file changed while it was being sent."));
       });
       request.on("error", fail);
       request.on("response", (response) => {

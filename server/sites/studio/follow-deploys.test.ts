@@ -77,5 +77,5 @@ it("checks each site once after its newest deploy, even if nobody is waiting, an
   await vi.waitFor(async () => expect(await look()).toMatchObject({ check: { state: "pass" } }));
   expect([(await look())?.mayCheckAgain, await stateOf(broken)]).toEqual([false, ["review", "review"]]);
   const overtaken = checkDeployAgain(ctx, { designId: "design-1", cardId: old }, check);
-  await expect(overtaken).rejects.toThrow("A later deploy went to this site.");
+  await expect(overtaken).rejects.toThrow("This site has been deployed again since.");
 });

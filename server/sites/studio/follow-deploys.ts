@@ -65,7 +65,7 @@ export async function checkDeployAgain(
 ): Promise<void> {
   const { newest } = await deploysOfSites();
   const open = newest.find((one) => one.designId === designId && one.deploy.cardId === cardId);
-  if (!open) throw new RpcError("CONFLICT", "A later deploy went to this site.");
+  if (!open) throw new RpcError("CONFLICT", "This site has been deployed again since.");
   await startLiveCheck(ctx, open, check);
 }
 

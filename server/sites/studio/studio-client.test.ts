@@ -14,7 +14,7 @@ beforeEach(async () => {
 const configOf = (changes: Partial<AppConfig>) => ({ ...defaultConfig(), ...changes });
 const direct = () => ({ studioBaseUrl: ` ${fennick.url}// `, studioToken: fennick.token });
 
-const MAY_HAVE_BEGUN = " The job may have begun all the same, and each one is paid for.";
+const MAY_HAVE_BEGUN = " The job may have started anyway, and each job costs money.";
 
 async function openCloud() {
   const cloud = await openTeamCloud();

@@ -118,7 +118,7 @@ function createStudioApi(kind: StudioApi["kind"], base: string, ask: AskStudio):
  */
 function tellOpenJob(error: unknown): never {
   if (!(error instanceof RpcError) || error.code !== "BAD_GATEWAY") throw error;
-  throw tellMore(error, "The job may have begun all the same, and each one is paid for.");
+  throw tellMore(error, "The job may have started anyway, and each job costs money.");
 }
 
 function understood<Schema extends z.ZodType>(schema: Schema, answer: unknown): z.infer<Schema> {

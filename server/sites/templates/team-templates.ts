@@ -75,7 +75,8 @@ export function seedBuiltinTemplates(ctx: Context): Promise<{ seeded: number }> 
 async function mergedChanges(ctx: Context, id: string, changes: Partial<TeamTemplate>, began: object) {
   const templates = (await listTeamTemplates(ctx)).map(normalizeTemplate);
   const stored = templates.find((template) => template.id === id);
-  if (!stored) throw new RpcError("NOT_FOUND", "This template was deleted meanwhile. Nothing was saved.");
+  if (!stored)
+    throw new RpcError("NOT_FOUND", "This template was deleted in the meantime. Nothing was saved.");
   const merged = await mergeEdits<object>(stored, changes, began);
   return Object.fromEntries(Object.entries(merged).filter(([field]) => field in changes));
 }

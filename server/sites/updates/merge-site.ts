@@ -69,7 +69,7 @@ export async function mergePublished(pages: CardPages, { tree, notes }: Publishe
   const files = await unmergedFiles(checkout);
   await failed.abort();
   const what = files || failed.output;
-  throw new NeedsAgent("Somebody else has changed the same place on this site.", {
+  throw new NeedsAgent("Somebody else has changed the same part of this site.", {
     wish: "bring both together",
     text: `Somebody else has published a change to this site where you have changed it as well (${what}). Run \`git merge ${now}\`, keep what each of you has changed, and commit. The user publishes it then.`,
   });
@@ -160,7 +160,7 @@ export async function trackedPages({ checkout, folder }: CardPages): Promise<Set
   const paths = stdout.split("\0").filter(Boolean);
   const unreadable = paths.find((path) => path.includes("\uFFFD"));
   if (unreadable === undefined) return new Set(paths);
-  throw new NeedsAgent(`The name of the file ${unreadable} can't stand in an address.`, {
+  throw new NeedsAgent(`The name of the file ${unreadable} can't be part of an address.`, {
     wish: "rename it",
     text: `The file name ${unreadable} is not in UTF-8. Rename the file with \`git mv\`, and the links to it. The user publishes it then.`,
   });

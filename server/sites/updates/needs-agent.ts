@@ -41,7 +41,7 @@ export async function askAgent(
   const { terminalManager } = ctx;
   const isAlive = terminalManager.isAlive(cardId);
   if (isAlive && (await hasUnsentText(terminalManager, cardId)))
-    return refusal("Send or clear what stands in the agent's input, then publish again.");
+    return refusal("Send or clear the text in the agent's input, then publish again.");
   const sessions = await ctx.getSessionManager(slug);
   const session = await sessions.get(cardId);
   const knowsIt = order.isBegun === true || told.get(cardId) === order.text;

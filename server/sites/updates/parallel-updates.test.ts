@@ -26,7 +26,7 @@ it("merges two updates of one site, and asks the agent if they conflict", async 
   const latin1 = Buffer.from(`${two.pages}/caf\xe9.html`, "latin1");
   await writeFile(latin1, "");
   await two.git("add", "-A");
-  await expect(publish(two)).rejects.toThrow("can't stand in an address. Nothing was published.");
+  await expect(publish(two)).rejects.toThrow("can't be part of an address. Nothing was published.");
   await rename(latin1, `${two.pages}/cafe.html`);
   await two.git("add", "-A");
   expect(await publish(two)).toMatchObject({ siteAlert: null });
@@ -37,7 +37,7 @@ it("merges two updates of one site, and asks the agent if they conflict", async 
   await one.write("index.html", "Best team\n\n\nPhone\n");
   await publish(one);
   await two.write("index.html", "Worst team\n\n\nNew phone\n");
-  const refused = "Somebody else has changed the same place on this site. Nothing was published.";
+  const refused = "Somebody else has changed the same part of this site. Nothing was published.";
   await expect(publish(two)).rejects.toThrow(`${refused} Resume the card's chat, then publish again.`);
   expect(await published("index.html")).toBe("Best team\n\n\nNew phone");
 
@@ -59,11 +59,11 @@ it("merges two updates of one site, and asks the agent if they conflict", async 
   expect(files).toBe("output/acme-2/index.html");
   await two.git("merge", commit).catch(() => undefined);
   await expect(publish(two)).rejects.toThrow(
-    "has not finished bringing two versions together. Nothing was published. The card's agent has been asked to go on",
+    "has not finished merging two versions. Nothing was published. The card's agent has been asked to go on",
   );
   expect(await lastOrder()).toContain(`A git merge of ${commit} (output/acme-2/index.html) is not finished`);
   await expect(createAppCaller(ctx).session.finish({ slug, taskId: two.card.id })).rejects.toThrow(
-    "The card's agent has not finished bringing two versions together. Ask it in its chat to go on",
+    "The card's agent has not finished merging two versions. Ask it in its chat to go on",
   );
   isAlive.mockRestore();
   await two.write("index.html", "Good team\n\n\nNew phone\n");

@@ -12,7 +12,7 @@ export async function mergeSite(
   began: object,
 ): Promise<WordpressSiteEntry> {
   const known = stored.find(({ id }) => id === entry.id);
-  if (!known) throw new RpcError("NOT_FOUND", "This site was removed meanwhile. Nothing was saved.");
+  if (!known) throw new RpcError("NOT_FOUND", "This site was removed in the meantime. Nothing was saved.");
   const { password: _, wpAppPassword: __, ...shown } = known;
   return mergeEdits<WordpressSiteEntry>(shown, entry, began, { together: SITE_LOGIN });
 }

@@ -75,7 +75,7 @@ describe("askCloud", () => {
       "a failure",
       { status: 503, json: { error: 5 } },
       {},
-      { message: "The team cloud is in trouble (HTTP 503). Try again in a moment.", mayHaveHappened: true },
+      { message: "The team cloud has a problem (HTTP 503). Try again in a moment.", mayHaveHappened: true },
     ],
     [
       "one of its database",

@@ -81,7 +81,7 @@ export function tellRefusal(status: number, body: unknown): string {
   const { error, message } = isObject(body) ? body : {};
   if (textOf(error) || textOf(message)) return formatApiError(body, status, "");
   return status >= 500
-    ? `The team cloud is in trouble (HTTP ${status}). Try again in a moment.`
+    ? `The team cloud has a problem (HTTP ${status}). Try again in a moment.`
     : `The team cloud refused this (HTTP ${status}).`;
 }
 

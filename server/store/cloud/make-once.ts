@@ -14,7 +14,7 @@ const KEPT_MS = 24 * 3_600_000;
 /** The clocks of this machine and of the cloud may differ. */
 const CLOCKS_MS = 60_000;
 
-export const MAY_BE_DONE = "It may have been done all the same. Try again: it won't be done twice.";
+export const MAY_BE_DONE = "It may have worked anyway. Try again: nothing happens twice.";
 
 interface NewThing<T> {
   /** Identifies the request by its kind, its target and its text. Requests with the same values count as one. */

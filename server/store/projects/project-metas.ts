@@ -44,7 +44,7 @@ export async function findDamage(slug: string): Promise<DamagedProject | null> {
   if (!(await hasMeta(slug)) || (await readProject(slug).catch(passOverUnlessBusy))) return null;
   const sentence =
     `The project "${slug}" can't be shown: ${getProjectMetaPath(slug)} can't be read. ` +
-    "Put back an earlier copy of that file; the project's cards are still there.";
+    "Restore an earlier copy of that file. The project's cards are still there.";
   return { slug, sentence };
 }
 

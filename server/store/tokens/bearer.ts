@@ -4,6 +4,6 @@
  */
 export function bearer(token: string): string {
   if (!/^[\x20-\x7e]*$/.test(token))
-    throw new Error("The stored token holds characters that no token can have.");
+    throw new Error("The stored token contains characters that a token can't have.");
   return `Bearer ${token}`;
 }

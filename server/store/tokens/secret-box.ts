@@ -149,6 +149,6 @@ function outputOf({ code, stdout, stderr, timedOut }: ProcessResult): string {
 }
 
 function quoted(word: string): string {
-  if (/[\r\n\0]/.test(word)) throw new Error("A name for the Keychain can't hold a line break.");
+  if (/[\r\n\0]/.test(word)) throw new Error("A name in the Keychain can't contain a line break.");
   return `"${word.replace(/[\\"]/g, "\\$&")}"`;
 }

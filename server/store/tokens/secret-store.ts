@@ -114,7 +114,7 @@ export class SecretStore {
       await this.changeConfig((config) => place.set(config, secret));
       this.cache.set(name, secret);
     } else {
-      throw new Error("This machine has no keychain to store a secret in.");
+      throw new Error("This computer has no keychain in which to store a secret.");
     }
   }
 

@@ -71,8 +71,8 @@ export const BoardColumn = memo(function BoardColumn(props: BoardColumnProps) {
 });
 
 function emptyText(columnId: string): string {
-  if (columnId === BACKLOG_COLUMN) return "Tasks that wait to be started.";
-  if (isInProgress(columnId)) return "Started tasks, each with an agent at work.";
-  if (columnId === REVIEW_COLUMN) return "Finished work that waits for you.";
+  if (columnId === BACKLOG_COLUMN) return "Tasks that are waiting to be started.";
+  if (isInProgress(columnId)) return "Started tasks. An agent is working on each of them.";
+  if (columnId === REVIEW_COLUMN) return "Finished work that is waiting for you.";
   return columnId === DONE_COLUMN ? "Completed tasks." : "No cards yet.";
 }

@@ -82,7 +82,10 @@ export function BuildTasksDialog({ slug, onClose, onSubmit }: BuildTasksDialogPr
         />
         {form.tasks && (
           <div role="status">
-            <p>These tasks of the last run have no card yet. The text isn't read again for them.</p>
+            <p>
+              These tasks of the last run have no card yet. They were found before, so the text isn't read
+              again.
+            </p>
             <ul className="mt-1 list-disc pl-5 text-muted">
               {form.tasks.map(({ title }) => (
                 <li key={title}>{title}</li>

@@ -32,7 +32,7 @@ export interface BuildTasksForm {
   isEndUnknown?: boolean;
 }
 
-export const END_UNKNOWN = "How this ended isn't known. Look at the board before you start it again.";
+export const END_UNKNOWN = "The result is unknown. Check the board before you start it again.";
 
 /**
  * Returns a form with the content of a failed run, or an empty one. That has the program's own defaults, not those of

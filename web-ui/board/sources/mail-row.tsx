@@ -94,7 +94,7 @@ function SenderProject({ row, slug }: { row: Row; slug: string }) {
       {isHere ? (
         <StrangerNotes to={email.answerTo ?? email.from} projects={[project.id]} />
       ) : (
-        "This mail belongs to another project than this board."
+        "This mail belongs to a different project."
       )}
     </div>
   );

@@ -228,7 +228,7 @@ export class ChipEditing extends KeptState<EditorState> {
   private async store(): Promise<SavedChip> {
     const state = this.get();
     const { text } = state;
-    if (!text) throw new Error("The chip is not read yet.");
+    if (!text) throw new Error("The chip is still loading.");
     const { id, ...draft } = draftToSave(state, text, this.canPlatformChips);
     const saved = { id, text, ...(await this.send(id, draft)) };
     this.change(afterSave(this.get(), saved));

@@ -127,7 +127,7 @@ function OfferButton({ chip: { id, label } }: { chip: LibraryChip }) {
       },
     });
     if (note === null) return;
-    showToast(`"${label}" is offered. Until somebody decides, it stays your organization's own.`, "success");
+    showToast(`"${label}" is offered. Until it is accepted, only your organization has it.`, "success");
     await refreshRegistry();
   };
   return (

@@ -51,7 +51,7 @@ export function SubmissionPane(props: SubmissionPaneProps) {
     <div className="flex min-w-0 flex-col gap-5 border-t border-hairline pt-4">
       {isNewer && (
         <p role="alert" className="text-warn">
-          The author saved again while you were reading. This is the newest text.
+          The author saved a new version while you were reading. This is the newest one.
         </p>
       )}
       <ReadState query={submitted}>

@@ -68,7 +68,7 @@ function OwnChanges({ repositories, isProjectFolder }: Here) {
   return (
     <>
       {isProjectFolder ? (
-        <Note>It works in the project's own folder: these are all open changes there.</Note>
+        <Note>It works in the project's own folder. These are all uncommitted changes there.</Note>
       ) : (
         newFiles.length > 0 && (
           <Note title={newFiles.join("\n")}>

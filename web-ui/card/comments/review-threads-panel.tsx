@@ -77,9 +77,7 @@ function Versions({ designCardId, version, shown, onShow }: VersionsProps) {
           {all.isFetching ? "Loading…" : "All versions"}
         </Button>
       )}
-      {all.data && versions.length === 1 && (
-        <p className="text-muted">Nothing was written on other versions.</p>
-      )}
+      {all.data && versions.length === 1 && <p className="text-muted">Other versions have no comments.</p>}
     </div>
   );
 }

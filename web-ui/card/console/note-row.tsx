@@ -53,7 +53,7 @@ export function NoteRow({ slug, note, edit, onEdit }: NoteRowProps) {
   };
   const draft = useDraft(drafts, `${slug}/${id}`, { text });
   const askToDiscard = async () => {
-    const question = "What you changed in this note and have not saved will be gone.";
+    const question = "Your unsaved changes to this note will be lost.";
     if (!(await confirmDialog(question, { title: "Discard changes", confirmLabel: "Discard", danger: true })))
       return;
     draft.discard();

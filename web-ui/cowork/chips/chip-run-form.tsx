@@ -25,8 +25,7 @@ export interface ChipToRun {
 
 type RunInput = RpcInputs["coworker"]["runChip"];
 
-const NOWHERE =
-  "This chip's result has nowhere to go. Whoever looks after the chip has to choose where it may.";
+const NOWHERE = "This chip has no destination for its results. Its author has to choose one.";
 
 /** The state of a chip's form and its run. The form keeps its content until a run has started. */
 export function useChipRun({ chipId, inputs, result }: ChipToRun, onStarted: (itemId: string) => void) {

@@ -69,7 +69,7 @@ function ContentResult({ item }: { item: CoworkItem }) {
     return (
       <p role="status" className="flex items-center gap-2 text-muted">
         <Spinner />
-        Still working. This takes some minutes, and closing it changes nothing.
+        Still working. This takes a few minutes. You can close this window.
       </p>
     );
   }

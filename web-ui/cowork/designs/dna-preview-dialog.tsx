@@ -89,7 +89,7 @@ function TidiedAway({ place, card }: Pick<PreviewProps, "place" | "card">) {
   const bring = useAction(rpc.coworker.bringDesignBack, {
     trpc: longCall,
     onDone({ isBack }) {
-      if (!isBack) showToast("This machine has no pages of this design.", "warn");
+      if (!isBack) showToast("This computer doesn't have this design's pages.", "warn");
       return cache.coworker.dnaPreview.invalidate();
     },
   });
@@ -103,7 +103,7 @@ function TidiedAway({ place, card }: Pick<PreviewProps, "place" | "card">) {
         disabled={bring.isBusy}
         onClick={() => bring.run(place)}
       >
-        {bring.isBusy ? "Bringing them back…" : "Bring them back"}
+        {bring.isBusy ? "Restoring them…" : "Bring them back"}
       </Button>
       <PublishedAt card={card} />
     </div>

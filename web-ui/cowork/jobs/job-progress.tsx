@@ -19,7 +19,7 @@ export function JobProgress({ live, children }: JobProgressProps) {
       )}
       <p className="flex items-baseline gap-2">
         <Spinner />
-        <span>{isWaiting ? "Waiting for its turn." : children}</span>
+        <span>{isWaiting ? "Waiting to start." : children}</span>
       </p>
     </div>
   );

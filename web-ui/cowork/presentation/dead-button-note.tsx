@@ -4,8 +4,6 @@ import { DEAD_BUTTON } from "../../../common/cowork/plans/dead-button.js";
 export function DeadButtonNote({ html }: { html: string }) {
   if (!html.includes(DEAD_BUTTON)) return null;
   return (
-    <p className="text-label text-warn">
-      Its last button leads nowhere. Say under “Client portal” where it should.
-    </p>
+    <p className="text-label text-warn">Its last button has no address. Enter one under “Client portal”.</p>
   );
 }

@@ -22,11 +22,11 @@ import { IntakeSections } from "./intake-sections.js";
 const SAVING = { idle: "", saving: "Saving...", saved: "All changes saved" };
 
 const UNPOLISHED = {
-  former: "The portal still has the former wording.",
-  added: "The portal has the texts that you added as you typed them.",
+  former: "The portal still has the earlier text.",
+  added: "The portal shows the texts that you added exactly as you typed them.",
 };
 
-const CHOOSE_FIRST = "First choose what stays of what was changed elsewhere.";
+const CHOOSE_FIRST = "First choose which of the other person's changes to keep.";
 
 const polishName = (itemId: string | null) => `proposal ${itemId}`;
 

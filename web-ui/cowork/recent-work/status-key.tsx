@@ -6,7 +6,7 @@ import { StatusSign } from "./status-mark.js";
 const meanings: Record<CoworkStatus, string> = {
   "needs-you": "Waiting on a person: ready to review, or a task that stopped and needs a decision.",
   running: "Still in progress. Nothing for you to do yet.",
-  stalled: "It was paused, or it broke off. Open it to go on.",
+  stalled: "It was paused or interrupted. Open it to continue.",
   done: "Finished and dealt with: completed, sent, or exported.",
   failed: "The run errored. Open it to see why.",
 };

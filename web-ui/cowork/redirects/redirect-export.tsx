@@ -50,14 +50,14 @@ function HandWork({ byHand }: { byHand: ByHand }) {
       {circles.length > 0 && (
         <HandList
           title={`${counted(circles.length, "circle")} to be undone by hand`}
-          text="Visitors of these pages get nowhere. Only you know where they belong: change one rule of each."
+          text="Visitors of these pages are sent in a circle. Only you know where they should go: change one rule in each."
           lines={circles}
         />
       )}
       {otherFiles.length > 0 && (
         <HandList
           title={`${counted(otherFiles.length, "line")} to be changed in the other files`}
-          text="The server follows these before it asks Rank Math, so the corrected rules have no say there."
+          text="The server follows these before it asks Rank Math, so the corrected rules have no effect there."
           lines={otherFiles}
         />
       )}

@@ -83,7 +83,7 @@ export function bringBackDeadUrls(urls: readonly string[], useArchive: boolean):
   const known = new Set(urlLines(text));
   const missing = urls.filter((url) => !known.has(url));
   entry.change({ urls: appendLines(text, missing), useArchive });
-  if (!work.get().read) showToast("Read the map again: the dead URLs wait below it.", "info");
+  if (!work.get().read) showToast("Read the map again: the dead URLs are listed below it.", "info");
 }
 
 export const useMapDraft = () => useDraft(drafts, "", EMPTY);

@@ -35,7 +35,7 @@ export function AnalysisSummary({ analysis }: { analysis: MapAnalysis }) {
             {counted(unreadableCount, "line")} could not be read, e.g.{" "}
             {unreadable[0]?.line.slice(0, SHOWN_CHARACTERS)}
           </summary>
-          <p className="pt-1 text-muted">See whether they lead elsewhere.</p>
+          <p className="pt-1 text-muted">Check whether they redirect elsewhere.</p>
           <ul className="max-h-60 overflow-auto font-mono text-label">
             {unreadable.map(({ line }, index) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: a file can have the same line twice.

@@ -43,7 +43,7 @@ export function DevRequestDialog({ onClose }: Pick<WorkflowProps, "onClose">) {
     start({
       form: draft,
       begin: () => server.coworker.createDevRequest.mutate(value, longCall),
-      startedText: "Request sent. Recent Work shows how it is coming on.",
+      startedText: "Request sent. Recent Work shows its progress.",
       failureText: "Couldn't send the request",
     });
   const footer = (

@@ -33,7 +33,7 @@ export function DevRequestPage({ item, onClose }: DevRequestPageProps) {
       </SessionHeader>
       <div className="min-h-0 flex-1 overflow-y-auto">
         <div className="mx-auto flex max-w-[46rem] flex-col gap-3 px-5 py-6">
-          <p className="text-muted">The developers have this request on their board.</p>
+          <p className="text-muted">The request is on the developers' board.</p>
           <p className="text-reading whitespace-pre-wrap wrap-anywhere">{input.description}</p>
           {neededBy && <p className="text-muted">Needed by {neededBy}</p>}
           {task && (

@@ -48,7 +48,7 @@ export function useGoogleDocExport(itemId: string, draft?: Draft): GoogleDocExpo
 }
 
 function noGoogleDoc(reason: unknown): string {
-  const why = typeof reason === "string" ? reason : "Google Drive is not connected, or did not take it.";
+  const why = typeof reason === "string" ? reason : "Google Drive is not connected, or did not accept it.";
   return `No Google Doc was created: ${withPeriod(why)} Use Download .docx to save the document.`;
 }
 

@@ -40,7 +40,7 @@ export function SessionBanner({ session, refusal, onShowTerminal }: SessionBanne
         {reason ? (
           `Claude did not start: ${reason}`
         ) : status?.status === "completed" ? (
-          "This chat is finished. Resume it to go on."
+          "This chat is finished. Resume it to continue."
         ) : (
           <>
             This chat is paused, so typing below will not reach Claude. Click <strong>Resume chat</strong> to

@@ -235,7 +235,7 @@ export function DiffView(props: DiffViewProps) {
         <Note>This file has a merge conflict. Resolve it in the file (Open file), then stage it.</Note>
       )}
       {texts?.isRepository && (
-        <Note>This is a repository of its own. Of it, only the name of a commit is kept here.</Note>
+        <Note>This is a separate repository. Only the id of its commit is stored here.</Note>
       )}
       {texts && isShown && hasBars && !texts.conflicted && !texts.writable && !texts.isRepository && (
         <Note>

@@ -16,7 +16,7 @@ export function useSessionRows() {
 export function useDamagedSessions(): string | null {
   const paths = rpc.focus.damaged.useQuery(undefined, { refetchInterval: STATES_POLL_MS }).data ?? [];
   if (paths.length === 0) return null;
-  return `Some sessions can't be shown, since their files can't be read. Put back earlier copies of ${paths.join(", ")}.`;
+  return `Some sessions can't be shown, since their files can't be read. Restore earlier copies of ${paths.join(", ")}.`;
 }
 
 export function useCardStates(ids: readonly string[]) {

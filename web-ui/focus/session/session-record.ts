@@ -21,7 +21,7 @@ async function readSession(sessionId: string, signal: AbortSignal): Promise<Sess
   const kept = lastReadSession(sessionId);
   const session = answer.session ? newerSession(answer.session, kept) : kept;
   if (session) return { ...answer, session };
-  throw new Error("The session's record did not come.");
+  throw new Error("The session's record could not be loaded.");
 }
 
 function useSessionQuery<Part>(

@@ -25,7 +25,7 @@ export default function Entry() {
   const [isOn, setOn] = useState(true);
   return (
     <div className="grid items-start gap-x-8 gap-y-5 sm:grid-cols-2">
-      <Field label="Name" hint="Shown in the sidebar." help="Other people of the team see this name too.">
+      <Field label="Name" hint="Shown in the sidebar." help="The rest of your team sees this name, too.">
         <Input placeholder="My project" />
       </Field>
       <Field label="Port" error="This port is in use.">
@@ -38,7 +38,7 @@ export default function Entry() {
         <Input defaultValue={LONG_TEXT} />
       </Field>
       <Field label="Description">
-        <Textarea placeholder="What is to be done?" />
+        <Textarea placeholder="What should be done?" />
       </Field>
       <div className="flex flex-col gap-4">
         <Switch

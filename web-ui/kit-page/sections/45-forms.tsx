@@ -82,7 +82,7 @@ export default function Forms() {
       <div className="flex flex-col gap-5">
         <SavedField
           label="Folder"
-          hint='Saved when you leave it; "wrong" is refused.'
+          hint='Saved when you leave the field. "wrong" is refused.'
           text={texts.textOf("folder")}
           stored={folder}
           onSave={save}

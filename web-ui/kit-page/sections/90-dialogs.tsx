@@ -65,7 +65,7 @@ export default function Dialogs() {
                   confirmLabel: "Rename",
                   initialValue: "plenara",
                   tryAnswer: (name) => {
-                    if (name.includes("/")) throw new Error("A name can't hold a slash.");
+                    if (name.includes("/")) throw new Error("A name can't contain a slash.");
                   },
                 }),
               ),

@@ -19,7 +19,7 @@ export function UnsavedMark<Fields extends object>({ draft, labels = {} }: Unsav
   if (!draft.isChanged) return null;
   if (draft.startsSomething) return <ResetButton draft={draft} />;
   const discard = async () => {
-    const question = "What you changed here and have not saved will be gone.";
+    const question = "Your unsaved changes will be lost.";
     if (await confirmDialog(question, { title: "Discard changes", confirmLabel: "Discard", danger: true }))
       draft.discard();
   };

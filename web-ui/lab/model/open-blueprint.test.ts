@@ -182,7 +182,7 @@ it("shows a step that was just made elsewhere before Ctrl+Z undoes it", async ()
   await api.setWriteMode({ blueprintId: id, writeMode: "direct" });
   await api.propose({ blueprintId: id, proposal: { boardKey: "root", addNodes } });
   expect([await undo(window, id), window.boardOf("root").nodes.length]).toEqual([null, 2]);
-  expect(toasts).toEqual(["This board has just been changed elsewhere. Ctrl+Z takes that back."]);
+  expect(toasts).toEqual(["This board has just been changed elsewhere. Ctrl+Z undoes that."]);
   await undo(window, id);
   expect(placesOn(await stored())).toEqual({ shop: 1 });
 });

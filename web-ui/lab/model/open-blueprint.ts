@@ -50,7 +50,7 @@ const RETRY_MS = 1_000;
 /** The server has a problem of its own, such as a full disk. The same board can be saved later. */
 const FAILED = "INTERNAL_SERVER_ERROR";
 
-const JUST_CHANGED = "This board has just been changed elsewhere. Ctrl+Z takes that back.";
+const JUST_CHANGED = "This board has just been changed elsewhere. Ctrl+Z undoes that.";
 
 /**
  * What the user draws in a Lab, until the server has stored it. It belongs to the Lab and not to a screen: if a save

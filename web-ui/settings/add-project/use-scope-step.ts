@@ -42,7 +42,7 @@ export function useScopeStep(project: RegisteredProject | null): ScopeStepState 
       isAsking.current = true;
       const what = draft ? "The scope draft is not saved." : "Reading the scope document is not finished.";
       const isLost = await confirmDialog(`${what} ${verb} and lose it?`, {
-        title: "Lose the scope draft?",
+        title: "Discard the scope draft?",
         confirmLabel: `${verb} and lose it`,
         danger: true,
       });

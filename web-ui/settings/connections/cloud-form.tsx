@@ -37,7 +37,7 @@ const transports = [
 async function saveAddress(workersUrl: string): Promise<void> {
   if (workersUrl && !mayCarryToken(workersUrl)) {
     throw new Error(
-      "Enter an address that begins with https://, so that nobody on the way can read your token.",
+      "Enter an address that begins with https://, so that nobody can read your token on the way.",
     );
   }
   await changeCloud({ workersUrl });

@@ -44,7 +44,7 @@ export default function DnaGitSync() {
         </Button>
       </div>
       <p className="note-width text-label text-muted">
-        Resync brings published designs back into the repository that are missing there.
+        Resync restores published designs that are missing in the repository.
       </p>
     </SettingsSection>
   );

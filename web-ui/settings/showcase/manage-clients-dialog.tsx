@@ -78,7 +78,7 @@ function OpenDialog({ scope, onClose }: { scope: DraftScope; onClose: () => void
       }
     >
       <p className="mb-4 max-w-[75ch] text-muted">
-        One client may stand here under several names. Give them the same name to join them, or hide a client.
+        A client may be listed under several names. Give them the same name to merge them, or hide a client.
         Regenerate to apply.
       </p>
       <ReadState query={clients} waiting="Loading...">

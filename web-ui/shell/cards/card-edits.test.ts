@@ -86,7 +86,7 @@ it("keeps a text that can't be saved, and notifies the user once they have left 
   close();
   await edits.save();
   expect(toastTexts()).toEqual([
-    'The notes of "Login" could not be saved: The disk is full. What you typed is kept.',
+    'The notes of "Login" could not be saved: The disk is full. Your text is kept.',
   ]);
   dismissToasts();
   site.refuse = () => null;

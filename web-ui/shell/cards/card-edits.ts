@@ -264,7 +264,7 @@ export class CardEdits extends KeptState<EditsState> {
     const name = this.stored.title ?? this.cardId;
     const { slug, cardId } = this;
     if (this.get().clashes[field]) {
-      const sentence = `The ${field} of "${name}" changed elsewhere meanwhile. What you typed is kept: open the card to see both.`;
+      const sentence = `The ${field} of "${name}" was changed by somebody else in the meantime. Your text is kept: open the card to see both.`;
       showToast(sentence, "warn", { sticky: true, key: this.noticeOf(field) });
       return;
     }
@@ -274,7 +274,7 @@ export class CardEdits extends KeptState<EditsState> {
       this.told.delete(field);
       this.leave(field);
     };
-    const sentence = `The ${field} of "${name}" could not be saved: ${withPeriod(reason)} What you typed is kept.`;
+    const sentence = `The ${field} of "${name}" could not be saved: ${withPeriod(reason)} Your text is kept.`;
     showToast(sentence, "error", {
       sticky: true,
       key: this.noticeOf(field),

@@ -55,7 +55,7 @@ export function TakeOverPrimaryDialog(props: TakeOverPrimaryDialogProps) {
       }
     >
       <p className="text-muted">
-        {isBegunElsewhere && "This card was begun on another machine. "}
+        {isBegunElsewhere && "This card was started on another computer. "}
         {`Taking over reassigns the primary to ${me?.name ?? "you"}. Time tracking from this point forward will attribute to the new primary.`}
       </p>
     </Modal>

@@ -8,7 +8,7 @@ function questionAbout(doing: NonNullable<AgentDoing>): string {
     return "The agent waits for an answer in its terminal. Complete the card with what is there now?";
   if (typeof doing === "object")
     return `Claude ended with "${doing.endedWith}". Complete the card with what is there now?`;
-  return "The agent may still be at work on this card. Complete it with what is there now?";
+  return "The agent may still be working on this card. Complete it with what is there now?";
 }
 
 /**

@@ -35,7 +35,7 @@ export function ReviewNotices({ failure, onKeep, onReplace, onReload, onFile }: 
     return (
       <ScopeNotice tone="warn" role="alert" title="Store the document, too?">
         <p>
-          {`The page was loaded anew since Claude read ${fileName}. To store the file with the scope, choose it once more.`}
+          {`The page has been reloaded since Claude read ${fileName}. To store the file with the scope, choose it again.`}
         </p>
         <div className="flex flex-wrap gap-2 pt-1.5">
           <FileChoice

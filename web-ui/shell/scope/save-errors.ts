@@ -5,7 +5,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 
 const NOT_SAVED = "The scope could not be saved. Try again.";
 export const REPLACE_QUESTION =
-  "This removes all items of the saved scope, with their corrections, and puts those of this document in their place. The old ones can't be brought back here. Links and open flags carry over where an item with the same title exists.";
+  "This removes all items of the saved scope, with their corrections, and puts those of this document in their place. The old items can't be restored here. Links and open flags carry over where an item with the same title exists.";
 
 /** Why a scope wasn't saved, and what the user can do about it. */
 export type ScopeSaveFailure =

@@ -69,7 +69,7 @@ function Subject({ prompt: { subject, question, isCut } }: { prompt: AgentPrompt
   if (!text) return null;
   return (
     <>
-      {isCut && <p className="text-label text-warn-badge">More of it stands in Claude's terminal.</p>}
+      {isCut && <p className="text-label text-warn-badge">The rest is in Claude's terminal.</p>}
       <pre className="max-h-72 overflow-auto rounded-control border border-hairline bg-surface-1 p-2 font-mono text-label whitespace-pre-wrap wrap-anywhere">
         {text}
       </pre>

@@ -40,10 +40,14 @@ export function writeToClipboard(text: string, onRefused = () => {}): void {
  */
 export function offerToClipboard(text: string): void {
   writeToClipboard(text, () =>
-    showToast("A program in a terminal has copied a text. Your browser needs a press to take it.", "info", {
-      sticky: true,
-      key: OFFER,
-      actions: [{ label: "Copy it", run: () => writeToClipboard(text) }],
-    }),
+    showToast(
+      "A program in a terminal has copied a text. Press the button to copy it to your clipboard.",
+      "info",
+      {
+        sticky: true,
+        key: OFFER,
+        actions: [{ label: "Copy it", run: () => writeToClipboard(text) }],
+      },
+    ),
   );
 }

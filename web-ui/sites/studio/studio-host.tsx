@@ -42,8 +42,7 @@ export function StudioHost(props: StudioHostProps) {
   if (!base && bundled) {
     return (
       <Notice>
-        The studio built into this app is not running; the server's log says why. Restart Plenara to start it
-        again.
+        The built-in studio is not running. The server's log says why. Restart Plenara to start it again.
       </Notice>
     );
   }

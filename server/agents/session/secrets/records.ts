@@ -33,7 +33,7 @@ export const sshEntrySchema = z
   .superRefine((entry, context) => {
     const field = LINE_FIELDS.find((name) => /[\r\n"]/.test(entry[name]));
     if (!field) return;
-    const message = `SSH entry "${entry.alias}": ${field} must not hold a line break or a double quote.`;
+    const message = `SSH entry "${entry.alias}": ${field} must not contain a line break or a double quote.`;
     context.addIssue({ code: "custom", path: [field], message });
   });
 export type SshEntry = z.infer<typeof sshEntrySchema>;

@@ -106,7 +106,7 @@ describe("updates", () => {
     [
       "a host that adds a line",
       () => caller.updateSsh({ slug, entries: [{ ...ssh, host: "a\nHost *" }] }),
-      'SSH entry "shop": host must not hold a line break or a double quote.',
+      'SSH entry "shop": host must not contain a line break or a double quote.',
     ],
     [
       "a site twice",

@@ -84,7 +84,7 @@ async function backup(ctx: Context, cloud: CloudAccess, slug: string, failure: s
     if (await isOtherProject(cloud, slug)) {
       throw new RpcError(
         "CONFLICT",
-        `The project "${slug}" in Voxbury is another one than "${project?.name}" on this machine. Nothing was changed.`,
+        `The project "${slug}" in Voxbury is not the same as "${project?.name}" on this machine. Nothing was changed.`,
       );
     }
     return await backupCloudBoard(ctx, cloud, slug);

@@ -331,7 +331,7 @@ describe("another project of the same name", () => {
     cloud.addProject("shop", { name: "Shop", repo_url: "https://git.example/their/shop", cards });
     const before = structuredClone(cloud.projects.get("shop"));
     for (const leave of [project.removeProjectFromVoxbury, project.disconnectProjectFromVoxbury]) {
-      await expect(leave({ slug: "shop" })).rejects.toThrow("is another one than");
+      await expect(leave({ slug: "shop" })).rejects.toThrow("is not the same as");
     }
     await expect(project.syncToVoxbury({ slug: "shop" })).rejects.toMatchObject({
       code: "CONFLICT",

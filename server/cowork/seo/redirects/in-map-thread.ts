@@ -34,7 +34,7 @@ function perform(thread: URL, call: MapCall, limitMs?: number): Promise<{ answer
     worker.once("error", reject);
     worker.once("exit", () => {
       clearTimeout(timer);
-      reject(new Error("The redirect map could not be worked on."));
+      reject(new Error("The redirect map could not be processed."));
     });
   });
 }

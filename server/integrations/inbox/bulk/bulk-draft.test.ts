@@ -102,7 +102,7 @@ it.each([
     "Last message is yours",
     () => box.receive("t", box.google.emailAddress, "Yes", { labels: ["SENT"] }),
   ],
-  ["got a newer mail", "A newer mail has come", () => box.receive("t", ANN, "Forget it.")],
+  ["got a newer mail", "A newer mail has arrived", () => box.receive("t", ANN, "Forget it.")],
 ])("saves no draft if the user has %s while the agent was writing", async (_, skipped, act) => {
   box.receive("t", ANN, "Shall we?");
   steer({ orders: ["until: go"] });

@@ -51,7 +51,7 @@ export async function draftStep(run: BulkRun, thread: BulkThread, project: Proje
     return;
   }
   if (!messages.some(({ messageId }) => messageId === now.latestMessageId)) {
-    item.skipped = "A newer mail has come";
+    item.skipped = "A newer mail has arrived";
     run.report(`${threadId}: skipped, a newer mail has come`);
     return;
   }

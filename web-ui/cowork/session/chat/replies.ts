@@ -52,7 +52,7 @@ export async function sendReply(card: CardOf, reader: TranscriptReader): Promise
   void reader.readToEnd();
 }
 
-const FINISHED = "This chat is finished. Resume it to go on.";
+const FINISHED = "This chat is finished. Resume it to continue.";
 const PAUSED = "This chat is paused. Click Resume chat to pick it back up.";
 
 /** Returns whether the agent got the text. If not, tells the user why. */

@@ -29,7 +29,7 @@ export async function saveToGoogleDocs(itemId: string, path: string): Promise<vo
       const saved = await server.coworker.saveRunFileToDocs.mutate({ itemId, path }, longCall);
       if (saved.lacksPictures) {
         const file = path.split(/[\\/]/).at(-1);
-        const text = `The document has the text alone, without the pictures of ${file}.`;
+        const text = `The document contains only text, without the pictures of ${file}.`;
         showToast(text, "info", { sticky: true });
       }
       if ("url" in saved) return lead(() => void openExternalLink(saved.url));

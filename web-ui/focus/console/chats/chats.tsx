@@ -24,7 +24,7 @@ export function ChildChat({ sessionId, childId, isShown }: ChildChatProps) {
       isChosen={isShown}
       exchanges={history.data}
       failure={useReadFailure(history)}
-      emptyHint="A side chat: it knows what you have asked in it before."
+      emptyHint="A side chat. It remembers what you asked in it before."
     />
   );
 }

@@ -83,7 +83,7 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
   const { data: card } = rpc.board.getCard.useQuery(cardInput ?? skipToken);
   const { projectId } = place;
   const obstacle =
-    (offered.unlogged.ms === 0 && "Nothing is left to log.") ||
+    (offered.unlogged.ms === 0 && "All time has been logged.") ||
     (projectId === null ? "Choose a project first." : fields.problem);
 
   /**
@@ -193,7 +193,7 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
         </div>
         {offered.hasMore && (
           <p className="text-label text-muted">
-            {`Only the hours of ${monthName(offered.startedAt)}. Those of later months come next.`}
+            {`Only the hours of ${monthName(offered.startedAt)}. Later months follow.`}
           </p>
         )}
         <Field label="Description">

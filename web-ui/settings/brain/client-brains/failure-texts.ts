@@ -14,7 +14,7 @@ const troubles: Readonly<Record<string, string>> = {
   brain: "The brain did not answer, so this run stopped. It runs again at its next time.",
   app: "Plenara was closed during this run.",
   setup: "The setup was changed during this run.",
-  profile: "What this run could have learnt about the client for later ones is missing.",
+  profile: "Later runs can't use what this one learned about the client.",
 };
 
 const signIns: Readonly<Record<string, string>> = {

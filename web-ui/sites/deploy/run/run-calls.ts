@@ -92,7 +92,7 @@ export function useRunCalls(siteId: string, runId: string) {
         const runs = await server.deploy.activeRuns.query(undefined, longCall);
         const ofSite = runs.filter((run) => run.siteId === siteId);
         if (hasLiveLease(ofSite, Date.now()))
-          throw new Error("The site stays online: somebody has gone on with its deploy meanwhile.");
+          throw new Error("The site stays online: somebody has continued its deploy in the meantime.");
         await server.deploy.retireHosting.mutate({ siteId }, longCall);
         void pageCache.coworker.listDeployedSites.invalidate();
       }),

@@ -183,7 +183,7 @@ export function RunDialog({ site, runId, onClose }: RunDialogProps) {
 function obstacleTo(next: DeployStep | string, run: DeployRun, isAdding: boolean): string | null {
   if (typeof next === "string") return next;
   if (isAdding) return "Confirm the recipients first, or remove the forms that you added.";
-  return waitsForPerson(next, run) ? `Next is yours to do: ${next.title}.` : null;
+  return waitsForPerson(next, run) ? `Your next step: ${next.title}.` : null;
 }
 
 interface NextButtonProps {
