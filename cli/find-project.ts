@@ -13,17 +13,17 @@ export interface NamedProject {
   name: string;
 }
 
-export interface PlacedProject extends NamedProject {
+export interface ProjectWithFolder extends NamedProject {
   id?: string;
   /** Empty for a browse-only project. */
   repoPath: string;
 }
 
 /** Returns the project with this slug or name, or the one that this folder belongs to. */
-export async function findProject<Project extends PlacedProject>(
+export async function findProject<Project extends ProjectWithFolder>(
   words: string,
   projects: readonly Project[],
-  folders: PlaceFolders = placeFolders,
+  folders: ProjectFolders = projectFolders,
 ): Promise<Project> {
   const named = findByName(words, projects);
   if (named.length > 0) return theOnly(named, words, projects);
@@ -51,20 +51,20 @@ function findByName<Project extends NamedProject & { id?: string }>(
   return projects.filter(({ name }) => name.trim().toLowerCase() === wanted);
 }
 
-interface PlaceFolders extends Pick<Folders, "realPath" | "topLevel" | "mainCheckout" | "childRepos"> {
+interface ProjectFolders extends Pick<Folders, "realPath" | "topLevel" | "mainCheckout" | "childRepos"> {
   isThere(folder: string): Promise<boolean>;
 }
 
-const placeFolders: PlaceFolders = { ...machineFolders, isThere: entryExists };
+const projectFolders: ProjectFolders = { ...machineFolders, isThere: entryExists };
 
 /**
  * Returns the innermost project around a folder. For a folder in a worktree, such as a card's, that is the project
  * around the same folder in the main checkout. Returns several only if the worktree contains several projects.
  */
-export async function projectsOfFolder<Project extends Pick<PlacedProject, "repoPath">>(
+export async function projectsOfFolder<Project extends Pick<ProjectWithFolder, "repoPath">>(
   folder: string,
   projects: readonly Project[],
-  folders: PlaceFolders = placeFolders,
+  folders: ProjectFolders = projectFolders,
 ): Promise<Project[]> {
   const places = await Promise.all(
     projects
@@ -82,7 +82,7 @@ export async function projectsOfFolder<Project extends Pick<PlacedProject, "repo
   const isWorktree = isInside(here, await folders.realPath(getDefaultWorktreeDir()));
   if (owners.length > 0 && !isWorktree) return owners;
 
-  const origin = (await folders.isThere(here)) ? await placeInFirstCheckout(here, folders) : null;
+  const origin = (await folders.isThere(here)) ? await pathInMainCheckout(here, folders) : null;
   if (!origin) return owners;
   const elsewhere = around(origin);
   if (elsewhere.length > 0) return elsewhere;
@@ -91,7 +91,7 @@ export async function projectsOfFolder<Project extends Pick<PlacedProject, "repo
 }
 
 /** Returns the path of a worktree's folder in the main checkout. Null if there is none. */
-async function placeInFirstCheckout(here: string, folders: PlaceFolders): Promise<string | null> {
+async function pathInMainCheckout(here: string, folders: ProjectFolders): Promise<string | null> {
   const top = await folders.topLevel(here);
   // A card with several repositories has a folder around its worktrees.
   const [child] = top ? [] : ((await folders.childRepos(here)) ?? []);

@@ -9,7 +9,7 @@ import { loadConfig } from "../server/store/config.js";
 import { getDataDir, getDesktopBrowserDir, getDesktopWindowPath } from "../server/store/paths.js";
 import { showFatal, stackOf } from "./fatal.js";
 import { desktopLog } from "./log.js";
-import { placeFile } from "./platform/browser/window-place.js";
+import { positionFile } from "./platform/browser/window-place.js";
 import { createPlatform } from "./platform/index.js";
 import { takeInstanceLock } from "./platform/instance-lock.js";
 import { quit } from "./quit.js";
@@ -45,7 +45,7 @@ async function main(): Promise<void> {
     executable,
     profileDir: browserFolder(executable, getDesktopBrowserDir()),
     getPorts: possiblePorts,
-    place: placeFile(getDesktopWindowPath()),
+    place: positionFile(getDesktopWindowPath()),
     updater: createUpdater({ log: desktopLog, endProcess }),
     endProcess,
     log: desktopLog,

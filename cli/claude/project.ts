@@ -34,7 +34,7 @@ export interface ProjectQuestion {
 }
 
 /** A project with the real path of its folder. */
-interface Place {
+interface ProjectLocation {
   project: ProjectEntry;
   path: string;
 }
@@ -81,20 +81,23 @@ export async function resolveClaudeProject(
   throw await explainStranger(top, places, folders);
 }
 
-function asOneRepository({ project }: Place, repos: readonly string[] | undefined): ResolvedProject {
+function asOneRepository(
+  { project }: ProjectLocation,
+  repos: readonly string[] | undefined,
+): ResolvedProject {
   if (!repos) return project;
   throw new ClaudeCommandError(
     `repos= is only for a project whose folder holds several repositories. ${project.slug} is one repository.`,
   );
 }
 
-interface Collection extends Place {
+interface Collection extends ProjectLocation {
   children: string[];
 }
 
 /** Returns the innermost project around a folder that contains several repositories. Null if there is none. */
 async function findCollection(
-  places: readonly Place[],
+  places: readonly ProjectLocation[],
   folder: string,
   folders: Folders,
 ): Promise<Collection | null> {
@@ -129,7 +132,10 @@ function chooseRepos(
   return { ...project, repos };
 }
 
-async function wrongFolder({ project, path }: Place, folders: Folders): Promise<ClaudeCommandError> {
+async function wrongFolder(
+  { project, path }: ProjectLocation,
+  folders: Folders,
+): Promise<ClaudeCommandError> {
   const { repoPath, slug } = project;
   const rest = (await folders.childRepos(path)) ? " or one of its repositories" : "";
   return new ClaudeCommandError(`Run this in ${repoPath}${rest}, the folder registered for ${slug}.`);
@@ -138,7 +144,7 @@ async function wrongFolder({ project, path }: Place, folders: Folders): Promise<
 /** Creates the error for a repository that no project uses. It may be another checkout or clone of one that is used. */
 async function explainStranger(
   top: string,
-  places: readonly Place[],
+  places: readonly ProjectLocation[],
   folders: Folders,
 ): Promise<ClaudeCommandError> {
   const checkout = await folders.mainCheckout(top);
@@ -160,7 +166,7 @@ async function explainStranger(
 }
 
 /** All these folders contain the same folder, so the longest path is the innermost. */
-function deepest<Item extends Place>(places: readonly Item[]): Item | null {
+function deepest<Item extends ProjectLocation>(places: readonly Item[]): Item | null {
   return places.reduce<Item | null>(
     (found, place) => (found && found.path.length >= place.path.length ? found : place),
     null,

@@ -3,7 +3,7 @@ import { resolveClaudeBinary } from "../../server/agents/agent/agent-binary.js";
 import { ensureClaudeFolderTrusted } from "../../server/agents/agent/claude-settings.js";
 import { takeCard } from "../../server/agents/cards/take-card.js";
 import { withCard } from "../../server/agents/session/card-queue.js";
-import { assertWorkingFolder, sessionPlace } from "../../server/agents/session/card-session.js";
+import { assertWorkingFolder, getSessionContext } from "../../server/agents/session/card-session.js";
 import { followAgent } from "../../server/agents/session/follow-agent.js";
 import { findAssignment } from "../../server/agents/session/primary-stamp.js";
 import { tmuxSocket } from "../../server/agents/terminal/tmux.js";
@@ -72,7 +72,7 @@ async function startHere(
   const { repoPath: cwd } = project;
   if (!(await confirmFolderTrust(cwd, prompter, "all"))) return null;
 
-  const place = await sessionPlace(context, slug, project, card.id);
+  const place = await getSessionContext(context, slug, project, card.id);
   const { sessions } = place;
   const { terminalManager } = context;
   return withCard(card.id, async () => {

@@ -1,5 +1,5 @@
 import type { Card } from "../records/board.js";
-import { placeOfRepoPath } from "./repo-path.js";
+import { parseDesignRepoPath } from "./repo-path.js";
 import { clientSlugFromTitle, designRepoSlug, withoutMark } from "./slugs.js";
 
 export interface CardDesign {
@@ -22,6 +22,6 @@ export function cardDesign(card: DesignCard): CardDesign {
   return {
     client: card.previewClientSlug || card.dnaSyncClientSlug || clientSlugFromTitle(card.title),
     title,
-    folder: placeOfRepoPath(card.dnaRepoPath ?? "")?.design ?? designRepoSlug(title, card.id),
+    folder: parseDesignRepoPath(card.dnaRepoPath ?? "")?.design ?? designRepoSlug(title, card.id),
   };
 }

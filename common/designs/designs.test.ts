@@ -4,7 +4,7 @@ import { mayEnterRepo, mayHoldCredentials } from "./file-rules.js";
 import { geoEditorPrompt, meetsGeoGrade } from "./geo.js";
 import { designObjectKey, designVersionUrl } from "./object-key.js";
 import { designPages } from "./pages.js";
-import { placeOfRepoPath, placeOfStudioId } from "./repo-path.js";
+import { parseDesignRepoPath, parseStudioId } from "./repo-path.js";
 import { clientSlugFromTitle, designRepoSlug, designSlugify } from "./slugs.js";
 import { classifyDnaGitError, describeDnaSyncFailure } from "./sync-failure.js";
 
@@ -33,13 +33,13 @@ it.each([
   ["acme__../x", null],
   ["card.slug", null],
 ])("reads the studio's id %j", (id, place) => {
-  expect(placeOfStudioId(id)).toEqual(place);
+  expect(parseStudioId(id)).toEqual(place);
 });
 
 it("rejects any path that isn't a design's", () => {
-  expect(placeOfRepoPath("clients/a/b")).toEqual({ client: "a", design: "b" });
+  expect(parseDesignRepoPath("clients/a/b")).toEqual({ client: "a", design: "b" });
   for (const path of ["clients/a", "clients/a/b/c", "clients/../b", "mutations/a/b"])
-    expect(placeOfRepoPath(path)).toBeNull();
+    expect(parseDesignRepoPath(path)).toBeNull();
 });
 
 it.each([

@@ -39,7 +39,7 @@ export async function takeInstanceLock(
 async function socketPath(dataDir: string, folder?: string): Promise<string> {
   const { uid, username } = userInfo();
   const name = createHash("sha256")
-    .update(`${username}\n${await realPlaceOf(dataDir)}`)
+    .update(`${username}\n${await resolveLinks(dataDir)}`)
     .digest("hex")
     .slice(0, 16);
   if (process.platform === "win32") return `\\\\.\\pipe\\plenara-${name}`;
@@ -56,12 +56,12 @@ async function socketPath(dataDir: string, folder?: string): Promise<string> {
  * Resolves links, because a directory can have several names through them. Before the first start, it doesn't exist
  * yet.
  */
-async function realPlaceOf(path: string): Promise<string> {
+async function resolveLinks(path: string): Promise<string> {
   try {
     return await realpath(path);
   } catch {
     const parent = dirname(path);
-    return parent === path ? path : join(await realPlaceOf(parent), basename(path));
+    return parent === path ? path : join(await resolveLinks(parent), basename(path));
   }
 }
 

@@ -1,6 +1,6 @@
 import type { MailHeader, MailPart } from "../../server/agents/google-services.js";
 
-export interface DraftPlace {
+export interface DraftIds {
   /** Changes with each edit. */
   messageId: string;
   threadId: string;
@@ -8,7 +8,7 @@ export interface DraftPlace {
 
 /** The drafts of a mailbox by id. Each is the decoded text of the message that was sent here. */
 export class Drafts extends Map<string, string> {
-  private readonly places = new Map<string, DraftPlace>();
+  private readonly places = new Map<string, DraftIds>();
   private versions = 0;
 
   create(raw: string, threadId: string | undefined): string {
@@ -25,7 +25,7 @@ export class Drafts extends Map<string, string> {
     this.placeOf(id).messageId = `draft-message-${this.versions}`;
   }
 
-  placeOf(id: string): DraftPlace {
+  placeOf(id: string): DraftIds {
     const place = this.places.get(id);
     if (!place) throw new Error(`There is no draft ${id}.`);
     return place;

@@ -5,30 +5,30 @@ import { showToast } from "../kit/toast-store.js";
 import { refreshCowork } from "../shell/cowork/cowork-items.js";
 import { onceAtATime, useIsUnderWay } from "../shell/under-way.js";
 
-interface StartPlace {
+interface StartSource {
   element: RefObject<HTMLElement | null>;
   onStarted: (itemId: string) => void;
 }
 
 /** The forms, fields and buttons on the screen that can start an item, by name. */
-const places = new Map<string, StartPlace>();
+const sources = new Map<string, StartSource>();
 
 const startName = (place: string) => `cowork start ${place}`;
 
 /**
  * Registers a form, field or button that starts items, while it is on the screen. Returns whether its start is running.
  */
-export function useStartPlace(
+export function useStartSource(
   place: string,
   element: RefObject<HTMLElement | null>,
   onStarted: (itemId: string) => void,
 ): boolean {
   const tell = useEffectEvent(onStarted);
   useEffect(() => {
-    const shown: StartPlace = { element, onStarted: (itemId) => tell(itemId) };
-    places.set(place, shown);
+    const shown: StartSource = { element, onStarted: (itemId) => tell(itemId) };
+    sources.set(place, shown);
     return () => {
-      if (places.get(place) === shown) places.delete(place);
+      if (sources.get(place) === shown) sources.delete(place);
     };
   }, [place, element]);
   return useIsUnderWay(startName(place));
@@ -53,7 +53,7 @@ export function startItem({ place, begin, failureText }: Start): Promise<boolean
     try {
       const { itemId } = await begin();
       void refreshCowork();
-      const shown = places.get(place);
+      const shown = sources.get(place);
       if (shown && isInFront(shown.element.current)) shown.onStarted(itemId);
       return true;
     } catch (error) {

@@ -3,7 +3,7 @@ import { createPortal } from "react-dom";
 import { type MenuItem, MenuRows } from "./dropdown-menu.js";
 import { useLayer } from "./layer.js";
 import { moveBetweenRows } from "./move-between-rows.js";
-import { type FloatingPlace, placeFloating } from "./place-floating.js";
+import { type FloatingPosition, placeFloating } from "./place-floating.js";
 
 export interface Point {
   x: number;
@@ -24,7 +24,7 @@ interface ContextMenuProps {
 export function ContextMenu({ at, label, items, note, onClose }: ContextMenuProps) {
   const root = useRef<HTMLDivElement>(null);
   const panel = useRef<HTMLDivElement>(null);
-  const [place, setPlace] = useState<FloatingPlace | null>(null);
+  const [place, setPlace] = useState<FloatingPosition | null>(null);
   useLayer({ isOpen: true, element: root, onEscape: onClose });
 
   useLayoutEffect(() => {

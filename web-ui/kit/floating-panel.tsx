@@ -5,7 +5,7 @@ import { FieldContext } from "./field-control.js";
 import { holdTab } from "./hold-tab.js";
 import { returnFocus, useLayer } from "./layer.js";
 import { moveBetweenRows } from "./move-between-rows.js";
-import { type FloatingPlace, type FloatingWish, placeFloating } from "./place-floating.js";
+import { type FloatingPosition, type FloatingWish, placeFloating } from "./place-floating.js";
 
 export interface FloatingPanelProps extends HTMLAttributes<HTMLDivElement> {
   trigger: RefObject<HTMLElement | null>;
@@ -39,7 +39,7 @@ export function FloatingPanel(props: FloatingPanelProps) {
     ...rest
   } = props;
   const panel = useRef<HTMLDivElement>(null);
-  const [place, setPlace] = useState<FloatingPlace | null>(null);
+  const [place, setPlace] = useState<FloatingPosition | null>(null);
   useLayer({ isOpen: true, element: panel, trigger, onEscape: onClose, onPressOutside: onClose });
 
   useLayoutEffect(() => {

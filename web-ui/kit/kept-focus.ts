@@ -1,7 +1,7 @@
 import { type RefObject, useEffect } from "react";
 import { tabStops } from "./hold-tab.js";
 import { topmostModal } from "./layer.js";
-import { controlMovedUp, type RowPlace, rowPlaceOf } from "./row-place.js";
+import { controlMovedUp, type RowPosition, rowPositionOf } from "./row-place.js";
 
 /**
  * Keeps the keyboard's position when the focused control is disabled or removed. For a dialog, or for a part of a
@@ -19,12 +19,12 @@ export function useKeptFocus(dialog: RefObject<HTMLElement | null>): void {
     if (!element) return;
     /** The focused control and the elements around it, from the inside out. */
     let way: Element[] = [];
-    let place: RowPlace | null = null;
+    let place: RowPosition | null = null;
     const remember = ({ target }: FocusEvent) => {
       // When a confirmation closes, the dialog gets the focus if the button that opened the confirmation is disabled by
       // then.
       if (target === element) return queueMicrotask(giveBack);
-      place = target instanceof Element ? rowPlaceOf(target) : null;
+      place = target instanceof Element ? rowPositionOf(target) : null;
       way = [];
       for (let at = target; at instanceof Element && at !== element.parentElement; at = at.parentElement) {
         way.push(at);

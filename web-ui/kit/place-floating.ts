@@ -15,7 +15,7 @@ export interface FloatingWish {
   width: number;
 }
 
-export interface FloatingPlace {
+export interface FloatingPosition {
   left: number;
   top?: number;
   bottom?: number;
@@ -33,7 +33,7 @@ export function placeFloating(
   trigger: Box,
   view: { width: number; height: number },
   wish: FloatingWish,
-): FloatingPlace {
+): FloatingPosition {
   const below = view.height - trigger.bottom;
   const above = trigger.top;
   const [wished, other] = wish.placement === "below" ? [below, above] : [above, below];

@@ -1,12 +1,12 @@
 /** The position of a control in a list's row, for finding the same control in the row that takes its place. */
-export interface RowPlace {
+export interface RowPosition {
   list: Element;
   row: Element;
   index: number;
   name: string;
 }
 
-export function rowPlaceOf(control: Element): RowPlace | null {
+export function rowPositionOf(control: Element): RowPosition | null {
   const row = control.closest("li, tr");
   const list = row?.parentElement;
   return row && list ? { list, row, index: [...list.children].indexOf(row), name: nameOf(control) } : null;
@@ -16,7 +16,7 @@ export function rowPlaceOf(control: Element): RowPlace | null {
  * Returns the same control in the row that has moved up. Null if the old row still exists, or if there is no such
  * control.
  */
-export function controlMovedUp({ list, row, index, name }: RowPlace): HTMLElement | null {
+export function controlMovedUp({ list, row, index, name }: RowPosition): HTMLElement | null {
   if (row.isConnected || !list.isConnected) return null;
   const next = list.children[Math.min(index, list.children.length - 1)];
   return [...(next?.querySelectorAll("button") ?? [])].find((button) => nameOf(button) === name) ?? null;

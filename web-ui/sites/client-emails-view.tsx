@@ -15,7 +15,7 @@ import { useClientNames } from "../shell/publish/use-client-options.js";
 import { ReadState } from "../shell/read-state.js";
 import { useIsUnderWay } from "../shell/under-way.js";
 import { useTypedText } from "../shell/unsent-text.js";
-import { dismissEmail, recipientsOf, sendEmail, subjectPlace, workName } from "./client-emails.js";
+import { dismissEmail, recipientsOf, sendEmail, unsentSubjectKey, workName } from "./client-emails.js";
 
 /** Lists the e-mails that tell clients about new versions. They wait here until the user sends them. */
 export function ClientEmailsView() {
@@ -102,7 +102,7 @@ function QueuedEmail({ email, client, gate, isOpen, onToggle, onDone }: QueuedEm
 
 function OpenEmail({ email, gate, onDone }: Pick<QueuedEmailProps, "email" | "gate" | "onDone">) {
   const { id, subject, body_html: html } = email;
-  const [typed, type] = useTypedText(subjectPlace(id), subject);
+  const [typed, type] = useTypedText(unsentSubjectKey(id), subject);
   const isSending = useIsUnderWay(workName("send", id));
   const isDismissing = useIsUnderWay(workName("dismiss", id));
   const isBusy = isSending || isDismissing;

@@ -15,7 +15,7 @@ export function recipientsOf({ recipients }: Pick<ClientEmail, "recipients">): s
 }
 
 /** Returns the key that a changed subject is stored under. */
-export const subjectPlace = (id: string) => `client email ${id} `;
+export const unsentSubjectKey = (id: string) => `client email ${id} `;
 
 /**
  * Returns the name under which the work is tracked. Sending can take a minute, and continues when the user leaves the
@@ -49,7 +49,7 @@ function change(
   return onceAtATime(workName(work, id), async () => {
     try {
       await call();
-      dropUnsentTexts(subjectPlace(id));
+      dropUnsentTexts(unsentSubjectKey(id));
     } catch (error) {
       showToast(errorSentence(error, failureText), "error");
     }

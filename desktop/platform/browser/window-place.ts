@@ -11,7 +11,7 @@ export interface Bounds {
 }
 
 /** The size and position in which a window was closed. */
-export interface WindowPlace extends Bounds {
+export interface WindowPosition extends Bounds {
   isMaximized: boolean;
 }
 
@@ -19,16 +19,16 @@ export interface WindowPlace extends Bounds {
  * Saves a window's position for the next start. The browser can't do that, because it remembers positions by address,
  * and ours is new each time.
  */
-export interface PlaceFile {
-  read(): WindowPlace | null;
-  write(place: WindowPlace): void;
+export interface PositionFile {
+  read(): WindowPosition | null;
+  write(place: WindowPosition): void;
 }
 
-export function placeFile(path: string): PlaceFile {
+export function positionFile(path: string): PositionFile {
   return {
     read() {
       try {
-        return placeFrom(parseJson(readFileSync(path, "utf8")));
+        return parsePosition(parseJson(readFileSync(path, "utf8")));
       } catch {
         return null;
       }
@@ -44,7 +44,7 @@ export function placeFile(path: string): PlaceFile {
   };
 }
 
-function placeFrom(value: unknown): WindowPlace | null {
+function parsePosition(value: unknown): WindowPosition | null {
   if (!isObject(value)) return null;
   const numbers = [value.left, value.top, value.width, value.height].map(Number);
   const [left = 0, top = 0, width = 0, height = 0] = numbers;
@@ -60,7 +60,7 @@ const FRAME = 48;
 const TITLE_BAR = 32;
 
 /** Moves a window that isn't visible on the screen. Maximizes a window that is too large for it. */
-export function fitInto(screen: Bounds, place: WindowPlace): WindowPlace {
+export function fitInto(screen: Bounds, place: WindowPosition): WindowPosition {
   const right = screen.left + screen.width;
   const bottom = screen.top + screen.height;
   const { left, top, width, height, isMaximized } = place;
@@ -94,7 +94,7 @@ export async function screenOf(tab: Tab): Promise<Bounds> {
   return { left, top, width, height };
 }
 
-export async function boundsOf(tab: Tab): Promise<WindowPlace & { state: string }> {
+export async function boundsOf(tab: Tab): Promise<WindowPosition & { state: string }> {
   const { bounds } = await tab.send("Browser.getWindowForTarget");
   const { windowState, ...place } = isObject(bounds) ? bounds : {};
   const state = String(windowState);
@@ -115,7 +115,7 @@ export async function setBounds(tab: Tab, bounds: Partial<Bounds> | { windowStat
 }
 
 /** Puts a window where it was closed last time, and saves where it is closed next time. */
-export async function keepPlace(tab: Tab, file: PlaceFile, size: Size): Promise<void> {
+export async function keepPosition(tab: Tab, file: PositionFile, size: Size): Promise<void> {
   const kept = file.read();
   const screen = await screenOf(tab);
   const first = middleOf(screen, size);
@@ -138,7 +138,7 @@ export async function keepPlace(tab: Tab, file: PlaceFile, size: Size): Promise<
   tab.listen(({ method, params }) => {
     if (method !== "Runtime.bindingCalled" || params.name !== PLACE_CALL) return;
     // A closing window no longer answers, but its page still knows the position.
-    const left = placeFrom(parseJson(String(params.payload)));
+    const left = parsePosition(parseJson(String(params.payload)));
     if (!left) void look().catch(() => undefined);
     else file.write({ ...place, ...(state === "normal" && boundsIn(left)) });
   });

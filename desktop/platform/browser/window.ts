@@ -7,9 +7,9 @@ import { originOf, prepareTab, settlePermissions, stayWithin } from "./tab-guard
 import {
   type Bounds,
   boundsOf,
-  keepPlace,
+  keepPosition,
   middleOf,
-  type PlaceFile,
+  type PositionFile,
   screenOf,
   setBounds,
 } from "./window-place.js";
@@ -27,7 +27,7 @@ export interface BrowserWindowOptions extends WindowOptions {
   browser: Browser;
   bridge?: Bridge;
   /** With a file, the window opens where it was closed last time. */
-  place: { left: number; top: number } | "middle" | PlaceFile;
+  place: { left: number; top: number } | "middle" | PositionFile;
   onMenuKey?(): void;
   /**
    * Whether the window opens again after the browser has crashed. True for the application's windows, not for boxes.
@@ -72,7 +72,7 @@ export async function openBrowserWindow(options: BrowserWindowOptions): Promise<
   async function makeReady(opened: Tab): Promise<void> {
     await prepareTab(opened, options);
     await stayWithin(opened, () => originOf(address), log);
-    if (place !== "middle" && "read" in place) return keepPlace(opened, place, options);
+    if (place !== "middle" && "read" in place) return keepPosition(opened, place, options);
     // Set the size too, because the browser gives a second window the size of the first.
     const bounds =
       place === "middle" ? middleOf(await screenOf(opened), options) : { width, height, ...place };

@@ -6,14 +6,14 @@ import { hasMoreToDo } from "../completion/assert-finished.js";
 import { findCardWork, hasBegun } from "../completion/find-work.js";
 import { branchWithOpenWork } from "../completion/open-work.js";
 import type { AgentsContext } from "../context.js";
-import { type SessionPlace, sessionPlace, slugOf } from "../session/card-session.js";
+import { getSessionContext, type SessionContext, slugOf } from "../session/card-session.js";
 import { isSameOwner, ownerOf } from "./card-owner.js";
 import { type WhoseWork, whoseWork } from "./whose-work.js";
 import { nameHere } from "./write-owner.js";
 
-async function placeOf(ctx: AgentsContext, slug: string, cardId: string): Promise<SessionPlace | null> {
+async function placeOf(ctx: AgentsContext, slug: string, cardId: string): Promise<SessionContext | null> {
   const project = await ctx.registry.get(slug);
-  return project && sessionPlace(ctx, slug, project, cardId);
+  return project && getSessionContext(ctx, slug, project, cardId);
 }
 
 /** Throws if a colleague works on the card on another machine. If it were deleted, their agent would be ended. */

@@ -13,7 +13,7 @@ import type { AgentsContext } from "../context.js";
 import { assertDesignCardClosable } from "../designs/design-gate.js";
 import { landedFor } from "../merging/landed-upstream.js";
 import { stopCardTurns, withCard } from "../session/card-queue.js";
-import { sessionPlace, slugOf } from "../session/card-session.js";
+import { getSessionContext, slugOf } from "../session/card-session.js";
 import { pauseAgent } from "../session/pause-session.js";
 import { reportColumnChange } from "../session/report-column-change.js";
 import { assertNotFocusManaged } from "./focus-check.js";
@@ -97,7 +97,7 @@ async function unmergedWorkOf(
 ): Promise<UnmergedWork> {
   if (!project || !card) return {};
   try {
-    const found = await findCardWork(await sessionPlace(ctx, slug, project, card.id), card);
+    const found = await findCardWork(await getSessionContext(ctx, slug, project, card.id), card);
     if (found.kind !== "here") return {};
     const { workspace, earlier } = found;
     const merged = landedFor(card.id);

@@ -4,13 +4,13 @@ import { turnNotice } from "../../../common/turn-notice.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { AgentsContext } from "../context.js";
 import { isCardInTurn } from "../session/card-queue.js";
-import type { SessionPlace } from "../session/card-session.js";
+import type { SessionContext } from "../session/card-session.js";
 import { isBackgroundWorkLive } from "../session/hook-events.js";
 import { hasUnsentText } from "../session/prompt-delivery.js";
 import { completionProgressOf } from "./progress.js";
 
 type Terminals = Pick<AgentsContext, "terminalManager">;
-type Place = Pick<SessionPlace, "cardId" | "sessions">;
+type Place = Pick<SessionContext, "cardId" | "sessions">;
 
 /**
  * Refuses another agent's request to complete a card whose own agent hasn't finished. The requesting agent only sees

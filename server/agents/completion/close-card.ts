@@ -10,7 +10,7 @@ import { reachDone } from "../cards/reach-done.js";
 import type { AgentsContext } from "../context.js";
 import type { BranchCommit } from "../git/inspect-worktree.js";
 import { forgetLanded } from "../merging/landed-upstream.js";
-import type { SessionPlace } from "../session/card-session.js";
+import type { SessionContext } from "../session/card-session.js";
 import { endAgent } from "../session/end-agent.js";
 import { removeChipFiles } from "../session/remove-chip-files.js";
 import { reportSessionUsage } from "../usage/report-session-usage.js";
@@ -30,7 +30,7 @@ const fullSentence = (error: unknown) => errorMessage(error).replace(/[^.?!]$/, 
 /** Ends the card's session, moves the card to Done, and clears away what the session left on this machine. */
 export async function closeCard(
   ctx: AgentsContext,
-  place: SessionPlace,
+  place: SessionContext,
   { card, commits, markTeamworkComplete, merged }: Closing,
 ): Promise<void> {
   const { slug, project, cardId, board, sessions } = place;

@@ -7,7 +7,7 @@ import { findUnlandedWork } from "../git/landed-work.js";
 import { DESIGN_BASE_BRANCH } from "../git/refs.js";
 import { syncBaseWithRemote } from "../merging/land.js";
 import { askWhatBecameOf, findSentWork } from "../merging/sent-work.js";
-import type { SessionPlace } from "../session/card-session.js";
+import type { SessionContext } from "../session/card-session.js";
 import { type CardRepository, cardWorkOf } from "./card-work.js";
 import { findCardWork } from "./find-work.js";
 
@@ -22,7 +22,7 @@ export function cardsBeneath({ id, baseRef, repoBaseRefs = {} }: Readonly<Card>)
  * branch gets deleted. Call this before the card reaches Done: cards that wait for it start right then.
  */
 export async function handOnBase(
-  { board }: Pick<SessionPlace, "board">,
+  { board }: Pick<SessionContext, "board">,
   card: Readonly<Card>,
   merged: readonly MergedWork[] = [],
 ): Promise<void> {
@@ -57,7 +57,7 @@ const LOOK_MS = 20_000;
  * deleted. Returns the title of a trashed card with unmerged work, because the next card would merge that too;
  * otherwise null. The caller must hold that card's lock. Never throws.
  */
-export async function handOnIfMergedSince(place: SessionPlace, cardId: string): Promise<string | null> {
+export async function handOnIfMergedSince(place: SessionContext, cardId: string): Promise<string | null> {
   const { board, project } = place;
   try {
     const card = await board.getCard(cardId);

@@ -2,7 +2,7 @@ import type { Blocked } from "../../../common/completion/results.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
-import type { SessionPlace } from "../session/card-session.js";
+import type { SessionContext } from "../session/card-session.js";
 import { includeUntrackedWork } from "../worktrees/untracked-work.js";
 import { contentOf } from "../worktrees/worktree-content.js";
 import type { ApproveOptions } from "./approve-options.js";
@@ -25,7 +25,7 @@ const CLIENT_FILES = "example/";
  * elsewhere, also asks about everything that has changed since.
  */
 export async function settleNewFiles(
-  { sessions, cardId }: SessionPlace,
+  { sessions, cardId }: SessionContext,
   work: CardWork,
   choice: ApproveOptions["untracked"],
   fates: SentWorkFates = new Map(),

@@ -1,7 +1,7 @@
 import type { Blocked } from "../../../common/completion/results.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { askWhatBecameOf, findSentWork, type SentWorkFate } from "../merging/sent-work.js";
-import type { SessionPlace } from "../session/card-session.js";
+import type { SessionContext } from "../session/card-session.js";
 import type { ApproveOptions } from "./approve-options.js";
 import { type CardRepository, type CardWork, withWorktree } from "./card-work.js";
 import { returnToReview } from "./hand-back.js";
@@ -18,7 +18,7 @@ const LOOK_MS = 20_000;
  * merged again. Returns at once if nothing was pushed.
  */
 export async function lookAtSentWork(
-  { cardId, project, sessions }: SessionPlace,
+  { cardId, project, sessions }: SessionContext,
   work: CardWork,
   { skipBaseSync, dirtyBase }: Pick<ApproveOptions, "skipBaseSync" | "dirtyBase">,
 ): Promise<Blocked | SentWorkFates> {

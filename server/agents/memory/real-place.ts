@@ -9,7 +9,7 @@ import { isInside } from "../../lib/paths-inside.js";
  * Returns the real path of a file in a workspace, even if the file doesn't exist. Null if it's outside of the workspace
  * or can't be determined. A repository may contain links to anywhere, even to paths where nothing exists yet.
  */
-export async function realPlaceIn(workspace: string, path: string): Promise<string | null> {
+export async function realPathIn(workspace: string, path: string): Promise<string | null> {
   try {
     const missing: string[] = [];
     let known = join(workspace, path);
@@ -24,14 +24,14 @@ export async function realPlaceIn(workspace: string, path: string): Promise<stri
   }
 }
 
-export interface Place {
+export interface RealPath {
   path: string;
   /** Null if there is no regular file. */
   stats: BigIntStats | null;
 }
 
 /** Returns a function that does the same for many files, and resolves each folder only once. */
-export function placeFinder(workspace: string): (path: string) => Promise<Place | null> {
+export function realPathFinder(workspace: string): (path: string) => Promise<RealPath | null> {
   const folders = new Map<string, Promise<string | null>>();
   return async (path) => {
     const stats = await lstat(join(workspace, path), { bigint: true }).catch((error: unknown) =>
@@ -39,11 +39,11 @@ export function placeFinder(workspace: string): (path: string) => Promise<Place 
     );
     // It's a link, or can't be read.
     if (stats === undefined || stats?.isSymbolicLink()) {
-      const place = await realPlaceIn(workspace, path);
+      const place = await realPathIn(workspace, path);
       return place === null ? null : { path: place, stats: null };
     }
     const above = dirname(path);
-    const folder = folders.get(above) ?? realPlaceIn(workspace, above);
+    const folder = folders.get(above) ?? realPathIn(workspace, above);
     folders.set(above, folder);
     const place = await folder;
     return place === null

@@ -58,7 +58,7 @@ export async function findSentWork(
     // same commit.
     .filter(({ at }) => commit || at === state.tip)
     .sort((a, b) => Number(b.name === branch) - Number(a.name === branch));
-  const isBase = (place: Place) => place.remote === remote && place.name === name;
+  const isBase = (place: RemoteBranch) => place.remote === remote && place.name === name;
   const others = [...state.sentAs, ...held].filter((place) => !isBase(place) && place.name !== "HEAD");
   const names = [...new Set(others.map((place) => place.name))];
   if (commit && names.length === 0) return null;
@@ -66,7 +66,7 @@ export async function findSentWork(
   return { repo, branch, tip, base: { ...base, remote }, names: names.slice(0, MAX_NAMES) };
 }
 
-interface Place {
+interface RemoteBranch {
   remote: string;
   name: string;
 }
@@ -75,7 +75,10 @@ interface Place {
  * The newest commit of a branch, and the names under which it was pushed. Agents create extra branches for pull
  * requests. Once the host has deleted such a branch, only the local branch's upstream still has its name.
  */
-async function readBranch(repo: string, ref: string): Promise<{ tip: string; sentAs: Place[] } | null> {
+async function readBranch(
+  repo: string,
+  ref: string,
+): Promise<{ tip: string; sentAs: RemoteBranch[] } | null> {
   const format = ["%(refname)", "%(objectname)", "%(upstream:remotename)", "%(upstream:remoteref)"];
   const args = ["for-each-ref", `--points-at=${ref}`, `--format=${format.join("%00")}`, "refs/heads"];
   const { stdout } = await gitRead(repo, args, { check: true });
@@ -98,7 +101,7 @@ async function isOnRemote(repo: string, commit: string): Promise<boolean> {
   return (await gitRead(repo, args, { check: true })).stdout === "";
 }
 
-async function copiesWith(repo: string, commit: string): Promise<(Place & { at: string })[]> {
+async function copiesWith(repo: string, commit: string): Promise<(RemoteBranch & { at: string })[]> {
   const remotes = await gitRemotes(repo);
   const format = "--format=%(refname)%00%(objectname)";
   const args = ["for-each-ref", `--contains=${commit}`, format, "refs/remotes/"];

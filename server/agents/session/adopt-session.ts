@@ -4,13 +4,13 @@ import { readAgentEnd } from "../terminal/agent-shell.js";
 import { agentEndPath } from "../terminal/buffer-file.js";
 import { isTmuxAvailable, tmuxHasSession, tmuxSocket } from "../terminal/tmux.js";
 
-import type { SessionPlace } from "./card-session.js";
+import type { SessionContext } from "./card-session.js";
 import { followAgent } from "./follow-agent.js";
 
 /** Checks whether an agent of this card is running, including one that kept running in tmux while no server ran. */
 export async function hasLivingAgent(
   { terminalManager }: Pick<AgentsContext, "terminalManager">,
-  { cardId, sessions }: Pick<SessionPlace, "cardId" | "sessions">,
+  { cardId, sessions }: Pick<SessionContext, "cardId" | "sessions">,
 ): Promise<boolean> {
   if (terminalManager.isAlive(cardId)) return true;
   if (!(await isTmuxAvailable())) return false;
@@ -26,7 +26,7 @@ export async function hasLivingAgent(
  */
 export async function attachAgent(
   ctx: AgentsContext,
-  place: SessionPlace,
+  place: SessionContext,
   /** Null if the folder no longer exists. */
   workspace: string | null,
 ): Promise<void> {

@@ -16,7 +16,7 @@ import { cardWorktreeDir } from "../worktrees/worktrees.js";
 import { hasLivingAgent } from "./adopt-session.js";
 import { buildAgentCommand } from "./agent-command.js";
 import { withCard } from "./card-queue.js";
-import { assertWorkingFolder, type CardSession, sessionPlace } from "./card-session.js";
+import { assertWorkingFolder, type CardSession, getSessionContext } from "./card-session.js";
 import { type Course, chooseCourse } from "./choose-course.js";
 import { prepareAccessLines } from "./compose-prompt.js";
 import { bringInstructions } from "./context-files/project-instructions.js";
@@ -81,7 +81,7 @@ async function openCard(
     await assertWorkingFolder(project, isStart(wish) ? "start" : "resume");
     await assertFolderTrusted(project.repoPath, "all", { fresh: !shared });
   }
-  const place = await sessionPlace(ctx, slug, project, cardId);
+  const place = await getSessionContext(ctx, slug, project, cardId);
   const card = await place.board.getCard(cardId);
   if (!card) throw new RpcError("NOT_FOUND", `Card "${cardId}" not found`);
   // Some agents run more of a folder's files than others, and only the card says which agent it is.

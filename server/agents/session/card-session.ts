@@ -11,7 +11,7 @@ import type { AgentsContext } from "../context.js";
 import { diskIsAway, isDiskAway } from "../git/disk-away.js";
 
 /** What identifies a card's session, with the stores that contain the card and the session. */
-export interface SessionPlace {
+export interface SessionContext {
   slug: string;
   project: Readonly<ProjectMeta>;
   cardId: string;
@@ -19,7 +19,7 @@ export interface SessionPlace {
   sessions: SessionManager;
 }
 
-export interface CardSession extends SessionPlace {
+export interface CardSession extends SessionContext {
   card: Readonly<Card>;
 }
 
@@ -31,12 +31,12 @@ export async function slugOf(ctx: Pick<AgentsContext, "registry">, project: stri
   return (await ctx.registry.resolveSlug(project)) ?? project;
 }
 
-export async function sessionPlace(
+export async function getSessionContext(
   ctx: AgentsContext,
   slug: string,
   project: Readonly<ProjectMeta>,
   cardId: string,
-): Promise<SessionPlace> {
+): Promise<SessionContext> {
   const [board, sessions] = await Promise.all([ctx.getBoardManager(slug), ctx.getSessionManager(slug)]);
   return { slug, project, cardId, board, sessions };
 }

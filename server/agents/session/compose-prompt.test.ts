@@ -7,7 +7,7 @@ import { openPlace } from "../../../test/bench/index.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { getDesignDnaRepoDir } from "../../store/paths.js";
 import type { AgentsContext } from "../context.js";
-import { type CardSession, sessionPlace } from "./card-session.js";
+import { type CardSession, getSessionContext } from "./card-session.js";
 import { composeBatchPrompt, composePrompts, prepareAccessLines } from "./compose-prompt.js";
 import { writeProjectSecrets } from "./secrets/store.js";
 
@@ -55,7 +55,7 @@ async function sessionOf(changes: Partial<Card>): Promise<CardSession> {
     ...{ baseRef: "main", autoReview: false, createdAt: now, updatedAt: now },
     ...changes,
   };
-  return { ...(await sessionPlace(ctx, "site", project, card.id)), card };
+  return { ...(await getSessionContext(ctx, "site", project, card.id)), card };
 }
 
 async function promptsOf(changes: Partial<Card>, override?: string, { isUnattended = false } = {}) {

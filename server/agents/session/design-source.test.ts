@@ -4,7 +4,7 @@ import { defaultConfig } from "../../../common/records/default-config.js";
 import { openPlace } from "../../../test/bench/index.js";
 import { createServerContext, type OpenedContext } from "../../boot/create-server-context.js";
 import type { AgentsContext } from "../context.js";
-import { sessionPlace } from "./card-session.js";
+import { getSessionContext } from "./card-session.js";
 import { bringDesign } from "./design-source.js";
 
 let ctx: OpenedContext;
@@ -35,7 +35,7 @@ async function bring(design: Partial<Card>, repository: readonly string[]) {
       return "new";
     },
   };
-  const session = { ...(await sessionPlace(ctx, "designs", project, id)), card };
+  const session = { ...(await getSessionContext(ctx, "designs", project, id)), card };
   await bringDesign({ ...ctx, designs }, session, "/work");
   const { dnaRepoPath: path, notes = "" } = (await board.getCard(id)) ?? {};
   return { restored, path, lacksExample: notes.includes("was not used") };

@@ -4,7 +4,7 @@ import type { AgentsContext } from "../context.js";
 import { reportSessionUsage } from "../usage/report-session-usage.js";
 import { cardAtRest } from "./card-at-rest.js";
 import { afterCardTurn } from "./card-queue.js";
-import type { SessionPlace } from "./card-session.js";
+import type { SessionContext } from "./card-session.js";
 import { startHeartbeat, syncBrainAtEnd } from "./project-cloud.js";
 import { stopSessionIdWatcher } from "./prompt-delivery.js";
 import { reportColumnChange } from "./report-column-change.js";
@@ -24,7 +24,7 @@ const END_SYNCS = {
  */
 export function followAgent(
   ctx: AgentsContext,
-  place: SessionPlace,
+  place: SessionContext,
   workspace: string | null,
   origin: AgentOrigin,
 ): void {
@@ -47,7 +47,7 @@ export function followAgent(
 
 async function noteEnd(
   ctx: AgentsContext,
-  { slug, cardId, board, sessions }: SessionPlace,
+  { slug, cardId, board, sessions }: SessionContext,
   exitCode: number,
   origin: AgentOrigin,
 ): Promise<void> {

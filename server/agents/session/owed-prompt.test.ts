@@ -5,7 +5,7 @@ import { openPlace } from "../../../test/bench/index.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { wholeBoard } from "../../store/board/whole-board.js";
 import { installAgentHooks, settingsLocalPath } from "../agent/agent-hooks.js";
-import { sessionPlace } from "./card-session.js";
+import { getSessionContext } from "./card-session.js";
 import { deliverPrompts, tellAgent } from "./owed-prompt.js";
 
 vi.mock("./prompt-delivery.js", async (original) => ({
@@ -23,7 +23,7 @@ it.each([
     const { home } = openPlace({ apply: true });
     const ctx = createServerContext(defaultConfig());
     const project = await ctx.registry.add("", "Site");
-    const { board, sessions } = await sessionPlace(ctx, "site", project, "");
+    const { board, sessions } = await getSessionContext(ctx, "site", project, "");
     const card = {
       title: "Login",
       prompt: "",

@@ -3,10 +3,10 @@ import { log, logWarning } from "../../lib/log.js";
 import { hasAgentHooks } from "../agent/agent-hooks.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
-import type { SessionPlace } from "./card-session.js";
+import type { SessionContext } from "./card-session.js";
 import { deliverPendingPrompt, writeToLiveTerminal } from "./prompt-delivery.js";
 
-type Place = Pick<SessionPlace, "cardId" | "board" | "sessions">;
+type Place = Pick<SessionContext, "cardId" | "board" | "sessions">;
 
 /**
  * Delivers the texts that a card's agent was started with. Don't wait for this, because the agent may ask a question
@@ -23,7 +23,7 @@ export async function deliverPrompts(ctx: AgentsContext, place: Place): Promise<
  */
 export async function tellAgent(
   { terminalManager }: Pick<AgentsContext, "terminalManager">,
-  { cardId, sessions }: Pick<SessionPlace, "cardId" | "sessions">,
+  { cardId, sessions }: Pick<SessionContext, "cardId" | "sessions">,
   text: string,
 ): Promise<boolean> {
   if (!terminalManager.isAlive(cardId)) return false;
@@ -40,7 +40,7 @@ export async function tellAgent(
  */
 async function deliverAndFollow(
   terminals: AgentsContext["terminalManager"],
-  sessions: SessionPlace["sessions"],
+  sessions: SessionContext["sessions"],
   cardId: string,
 ): Promise<void> {
   if (!(await deliverPendingPrompt(terminals, sessions, cardId))) return;

@@ -50,12 +50,12 @@ export async function isOwnWorktree(
     () => false,
   );
   if (!isLinked) return false;
-  const [own, main, ...others] = await Promise.all([folder, projectFolder, ...candidates].map(placeOf));
+  const [own, main, ...others] = await Promise.all([folder, projectFolder, ...candidates].map(fileIdentity));
   return Boolean(own) && own !== main && others.includes(own ?? null);
 }
 
 /** Returns what identifies the file or folder that a path leads to, whatever it's called. Null if there is none. */
-async function placeOf(path: string): Promise<string | null> {
+async function fileIdentity(path: string): Promise<string | null> {
   try {
     const { dev, ino } = await stat(path, { bigint: true });
     return `${dev}:${ino}`;

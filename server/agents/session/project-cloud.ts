@@ -3,7 +3,7 @@ import { entryExists } from "../../lib/file-there.js";
 import { log, logFailure, logWarning } from "../../lib/log.js";
 import type { CloudAccess } from "../../store/context.js";
 import type { AgentsContext, BrainSyncResult } from "../context.js";
-import type { CardSession, SessionPlace } from "./card-session.js";
+import type { CardSession, SessionContext } from "./card-session.js";
 
 /** Returns the team cloud for a project whose memory and scope are stored there. Null for other projects. */
 export function projectCloud(
@@ -50,14 +50,18 @@ async function textWithin(text: Promise<string>, limitMs: number): Promise<strin
 }
 
 /** Updates the team's memory in a workspace before the agent reads it. Never throws. */
-export function syncBrainAtStart(ctx: AgentsContext, place: SessionPlace, workspace: string): Promise<void> {
+export function syncBrainAtStart(
+  ctx: AgentsContext,
+  place: SessionContext,
+  workspace: string,
+): Promise<void> {
   return syncAndWait(ctx, place, workspace, "start");
 }
 
 /** Syncs what a card's agent has learned, while its worktree is still as the agent left it. Never throws. */
 export async function syncBrainAtCompletion(
   ctx: AgentsContext,
-  place: SessionPlace,
+  place: SessionContext,
   workspace: string,
 ): Promise<void> {
   if (await entryExists(workspace)) await syncAndWait(ctx, place, workspace, "end");
@@ -65,7 +69,7 @@ export async function syncBrainAtCompletion(
 
 async function syncAndWait(
   ctx: AgentsContext,
-  { slug, project }: SessionPlace,
+  { slug, project }: SessionContext,
   workspace: string,
   phase: "start" | "end",
 ): Promise<void> {
@@ -89,7 +93,7 @@ async function syncAndWait(
 /** Keeps the memory in sync as long as the agent lives. */
 export function startHeartbeat(
   ctx: AgentsContext,
-  { slug, project, cardId }: SessionPlace,
+  { slug, project, cardId }: SessionContext,
   folder: string,
 ): void {
   const cloud = projectCloud(ctx, project);
@@ -111,7 +115,7 @@ export function startHeartbeat(
 /** Syncs what the session has learned, after all other syncs that are waiting. Never throws. */
 export async function syncBrainAtEnd(
   ctx: AgentsContext,
-  { slug, project }: SessionPlace,
+  { slug, project }: SessionContext,
   workspace: string,
   end: { moment: string; failure: string },
 ): Promise<void> {

@@ -13,7 +13,12 @@ import { getAgentDescriptor, isRegisteredAgent } from "../agent/agent-registry.j
 import type { AgentsContext, TeamworkPerson } from "../context.js";
 import { bringAgent } from "./bring-agent.js";
 import { withCard } from "./card-queue.js";
-import { assertWorkingFolder, type CardSession, type SessionPlace, sessionPlace } from "./card-session.js";
+import {
+  assertWorkingFolder,
+  type CardSession,
+  getSessionContext,
+  type SessionContext,
+} from "./card-session.js";
 import { prepareAccessLines } from "./compose-prompt.js";
 import { designToRevise } from "./feedback-on-design.js";
 import { fetchEachBaseOnce } from "./prepare-workspace.js";
@@ -58,7 +63,7 @@ export async function startAllSessions(ctx: AgentsContext, input: { slug: string
   let blocked: Skip | null = null;
   for (const [index, card] of cards.entries()) {
     if (!blocked && index > 0 && !(await isFolderTrusted(project.repoPath))) blocked = folderChanged(project);
-    const place = await sessionPlace(ctx, slug, project, card.id);
+    const place = await getSessionContext(ctx, slug, project, card.id);
     const skip = blocked ?? (await withCard(card.id, () => startOne(ctx, place, batch)));
     // Somebody may have moved the card out of the backlog meanwhile.
     if (skip === "gone") continue;
@@ -101,7 +106,7 @@ async function openBatch(
 /** Null if the card was started. */
 async function startOne(
   ctx: AgentsContext,
-  { slug, project, cardId, board, sessions }: SessionPlace,
+  { slug, project, cardId, board, sessions }: SessionContext,
   batch: Batch,
 ): Promise<Skip | "gone" | null> {
   const card = await board.getCard(cardId);

@@ -1,7 +1,7 @@
 import { RpcError } from "../../lib/rpc-error.js";
 import type { AgentsContext } from "../context.js";
 import { isCardStopped } from "./card-queue.js";
-import type { SessionPlace } from "./card-session.js";
+import type { SessionContext } from "./card-session.js";
 
 /**
  * If a user has stopped the card meanwhile, ends its agent and throws. Call this before each step of a start that takes
@@ -9,7 +9,7 @@ import type { SessionPlace } from "./card-session.js";
  */
 export async function endIfStopped(
   { terminalManager }: Pick<AgentsContext, "terminalManager">,
-  { cardId, sessions }: Pick<SessionPlace, "cardId" | "sessions">,
+  { cardId, sessions }: Pick<SessionContext, "cardId" | "sessions">,
 ): Promise<void> {
   if (!isCardStopped(cardId)) return;
   await terminalManager.killSession(cardId);

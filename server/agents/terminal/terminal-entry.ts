@@ -26,7 +26,7 @@ export interface TerminalExit {
 export type ExitListener = (exit: TerminalExit) => void;
 
 /** The tmux server that a terminal's program runs in. */
-export interface TmuxPlace {
+export interface TmuxLocation {
   socket: string;
   /** The first process in it. The agent and all its children descend from it. */
   agentPid: number | null;
@@ -66,7 +66,7 @@ export class TerminalEntry {
     private pty: Pty,
     private readonly screen: HeadlessTerminal,
     { cols, rows }: { cols: number; rows: number },
-    readonly tmux: TmuxPlace | null = null,
+    readonly tmux: TmuxLocation | null = null,
   ) {
     this.cols = cols;
     this.rows = rows;

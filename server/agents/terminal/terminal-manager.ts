@@ -9,7 +9,7 @@ import { HandTyping } from "./hand-typing.js";
 import { openTerminal, type TerminalEvents, tmuxClient } from "./open-terminal.js";
 import { endProcesses, processTree } from "./process-tree.js";
 import { assertMayStart, type ResolvedStart, resolveStart, type TerminalSpawnOptions } from "./spawn-form.js";
-import type { ExitListener, TerminalEntry, TerminalExit, TmuxPlace } from "./terminal-entry.js";
+import type { ExitListener, TerminalEntry, TerminalExit, TmuxLocation } from "./terminal-entry.js";
 import { AGENT_CARD, envWithoutCard, filterTerminalEnv } from "./terminal-env.js";
 import {
   endTmuxScrolling,
@@ -345,7 +345,12 @@ export class TerminalManager {
     return entry?.alive ? entry : null;
   }
 
-  private async open(id: string, start: ResolvedStart, cwd: string, tmux: TmuxPlace | null): Promise<void> {
+  private async open(
+    id: string,
+    start: ResolvedStart,
+    cwd: string,
+    tmux: TmuxLocation | null,
+  ): Promise<void> {
     const events: TerminalEvents = {
       output: (entry, chunk) => this.emitLive(id, entry, chunk),
       end: (entry, exit, screen) => this.ended(id, entry, exit, screen),

@@ -4,7 +4,7 @@ import { agentEndPath } from "./buffer-file.js";
 import { removeDeadSocket } from "./dead-sockets.js";
 import { endProcesses, processTree } from "./process-tree.js";
 import type { ResolvedStart } from "./spawn-form.js";
-import type { TmuxPlace } from "./terminal-entry.js";
+import type { TmuxLocation } from "./terminal-entry.js";
 import { createTmuxSession, killTmuxServer, runTmux, tmuxProcessIds, tmuxSocket } from "./tmux.js";
 
 /** Starts a terminal's program in its own tmux server. */
@@ -13,7 +13,7 @@ export async function startInTmux(
   start: ResolvedStart,
   cwd: string,
   setup: readonly (readonly string[])[] = [],
-): Promise<TmuxPlace> {
+): Promise<TmuxLocation> {
   const socket = tmuxSocket(terminalId);
   const endPath = agentEndPath(terminalId);
   const [shell, words] = agentShellWords(endPath, start.command, start.args);

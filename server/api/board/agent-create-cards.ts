@@ -45,7 +45,7 @@ export async function agentCreateCards(
   const project = await ctx.registry.get(slug).catch(() => null);
   const defaults = mergeCardDefaults(project?.cardDefaults, ctx.config.cardDefaults);
   const isolation: Isolation = defaults.isolation === "direct" ? "direct" : "worktree";
-  const place = { isolation, ...(project && (await placeOfCards(project, board, ownCard, baseRef))) };
+  const place = { isolation, ...(project && (await chooseRepositories(project, board, ownCard, baseRef))) };
 
   const granted = takeCardQuota(session, cards.length);
   const created: AgentCreated["created"] = [];
@@ -80,18 +80,18 @@ export async function agentCreateCards(
   return { created, refused };
 }
 
-type Place = Pick<Card, "repos" | "repoBaseRefs"> & { baseRef?: string };
+type RepositoryChoice = Pick<Card, "repos" | "repoBaseRefs"> & { baseRef?: string };
 
 /**
  * If the project has several repositories, the new cards work in the same ones as the session's own card. If it has no
  * card, they work in all of them.
  */
-async function placeOfCards(
+async function chooseRepositories(
   { repoPath }: ProjectMeta,
   board: ProjectBoard,
   ownCard: string,
   baseRef: string | undefined,
-): Promise<Place> {
+): Promise<RepositoryChoice> {
   const shape = await repoShape(repoPath);
   const own = shape.kind === "multi" ? (await board.getCard(ownCard))?.repos : undefined;
   const repos = shape.kind === "multi" ? (own?.length ? own : shape.repos) : undefined;

@@ -15,7 +15,7 @@ import { approveCard } from "../../agents/completion/approve-card.js";
 import { whyUnfinished } from "../../agents/completion/assert-finished.js";
 import { newFilesTextForAgent } from "../../agents/completion/sentences.js";
 import { startedAfter } from "../../agents/session/auto-advance.js";
-import { sessionPlace, slugOf } from "../../agents/session/card-session.js";
+import { getSessionContext, slugOf } from "../../agents/session/card-session.js";
 import { stampPrimary } from "../../agents/session/primary-stamp.js";
 import { startSession } from "../../agents/session/start-session.js";
 import { beginAgentRun, endAgentRun, readAgentRun } from "../../integrations/time/agent-runs.js";
@@ -184,7 +184,7 @@ async function stampUnlessTaken(ctx: ServerContext, slug: string, card: Readonly
   const project = await ctx.registry.get(slug);
   if (!project) return;
   try {
-    await stampPrimary(ctx, { ...(await sessionPlace(ctx, slug, project, card.id)), card });
+    await stampPrimary(ctx, { ...(await getSessionContext(ctx, slug, project, card.id)), card });
   } catch (error) {
     if (!(error instanceof RpcError && error.cause?.type === "PRIMARY_MISMATCH")) throw error;
   }

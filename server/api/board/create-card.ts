@@ -1,7 +1,7 @@
 import type { Card } from "../../../common/records/board.js";
 import { teamworkFlags } from "../../../common/teamwork-flags.js";
 import * as doors from "../../agents/cards/create-card.js";
-import { sessionPlace, slugOf } from "../../agents/session/card-session.js";
+import { getSessionContext, slugOf } from "../../agents/session/card-session.js";
 import { stampPrimary } from "../../agents/session/primary-stamp.js";
 import { noteMailCard } from "../../integrations/inbox/note-mail-card.js";
 import { createIssueForCard } from "../../integrations/tickets/marrowby.js";
@@ -117,7 +117,7 @@ async function withPrimary(ctx: ServerContext, slug: string, card: Readonly<Card
   try {
     const project = await ctx.registry.get(slug);
     if (!project || card.primaryAssigneeName || teamworkFlags(project).assignees) return card;
-    const place = await sessionPlace(ctx, slug, project, card.id);
+    const place = await getSessionContext(ctx, slug, project, card.id);
     await stampPrimary(ctx, { ...place, card });
     return (await place.board.getCard(card.id)) ?? card;
   } catch (error) {

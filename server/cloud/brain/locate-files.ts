@@ -3,7 +3,7 @@ import { unfinishedIn } from "../../agents/git/unfinished.js";
 import { worktreeExists } from "../../agents/git/worktree-place.js";
 import { otherRepositories } from "../../agents/memory/other-repositories.js";
 import { placedFiles } from "../../agents/memory/placed-files.js";
-import { placeFinder, realPlaceIn } from "../../agents/memory/real-place.js";
+import { realPathFinder, realPathIn } from "../../agents/memory/real-place.js";
 import { isNamedByProject } from "../../agents/memory/synced-paths.js";
 import { type FileSignature, signatureOfStats } from "../../lib/atomic-write.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
@@ -28,7 +28,7 @@ export async function locateFiles(
   { slug, workspace }: Pick<OpenSync, "slug" | "workspace">,
   keys: readonly string[],
 ): Promise<LocatedFile[]> {
-  const placeOf = placeFinder(workspace);
+  const placeOf = realPathFinder(workspace);
   const repositoryOf = repositoryFinder();
   const files = await mapSideBySide(keys, FILES_AT_ONCE, async (key): Promise<LocatedFile[]> => {
     const found = await placeOf(key);
@@ -53,7 +53,7 @@ export async function withoutOtherRepositories(
   { workspace, syncExtra, result }: OpenSync,
   files: readonly LocatedFile[],
 ): Promise<LocatedFile[]> {
-  const isOthers = otherRepositories((await realPlaceIn(workspace, "")) ?? workspace);
+  const isOthers = otherRepositories((await realPathIn(workspace, "")) ?? workspace);
   const areOthers = await mapSideBySide(
     files,
     FILES_AT_ONCE,
@@ -67,7 +67,7 @@ export async function withoutOtherRepositories(
  * Leaves out instructions that Plenara has put next to a card's repositories, because the project's own folder has
  * them. If the team has its own version, removes ours to make room for it.
  */
-export async function withoutPlaced(
+export async function skipPlacedFiles(
   { workspace, index, cache, result }: OpenSync,
   files: readonly LocatedFile[],
 ): Promise<LocatedFile[]> {

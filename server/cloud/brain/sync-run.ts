@@ -13,8 +13,8 @@ import {
   deferUnfinished,
   locateFiles,
   reportFailure,
+  skipPlacedFiles,
   withoutOtherRepositories,
-  withoutPlaced,
 } from "./locate-files.js";
 import { openUnsettled } from "./open-files.js";
 import { pushHarness } from "./push-harness.js";
@@ -44,7 +44,7 @@ export async function runSync(job: SyncJob): Promise<string | null> {
   const harness = pushHarness(job);
   const keys = new Set([...CORE_BRAIN_FILES, ...found, ...listedKeys(sync)]);
   const synced = [...keys].filter((key) => isSyncedBrainPath(key, syncExtra));
-  const located = await withoutPlaced(sync, await locateFiles(job, synced));
+  const located = await skipPlacedFiles(sync, await locateFiles(job, synced));
   const files = await withoutOtherRepositories(sync, located);
   const { unfinished, others } = await deferUnfinished(sync, files);
   const open = await openUnsettled(sync, others);

@@ -32,11 +32,11 @@ export async function assertCanKeepSession(box: SecretBox): Promise<void> {
   try {
     await box.encrypt("");
   } catch (error) {
-    throw new Error(`Could not reach ${keyPlace()}: ${errorMessage(error).trim()}`);
+    throw new Error(`Could not reach ${keyStoreName()}: ${errorMessage(error).trim()}`);
   }
 }
 
-function keyPlace(): string {
+function keyStoreName(): string {
   if (process.platform === "darwin") return "the Keychain";
   if (process.platform === "win32") return "the data protection of Windows";
   return "the Secret Service through secret-tool (install libsecret, and run gnome-keyring or KWallet)";

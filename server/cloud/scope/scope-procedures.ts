@@ -30,7 +30,7 @@ import { extractUploadText, type ScopeUpload } from "./upload-text.js";
 import { verifyScopeSources } from "./verify-sources.js";
 
 type Context = Pick<StoreContext, "registry" | "config">;
-type Place = { slug: string };
+type ProjectRef = { slug: string };
 
 interface ScopeProject {
   slug: string;
@@ -38,14 +38,14 @@ interface ScopeProject {
   cloud: CloudAccess;
 }
 
-async function requireScopeProject(ctx: Context, place: Place): Promise<ScopeProject> {
+async function requireScopeProject(ctx: Context, place: ProjectRef): Promise<ScopeProject> {
   const { slug, project } = await requireProjectWithSlug(ctx, place.slug);
   const cloud = project.cloudSynced ? usableCloud(platformCloudConfig(ctx.config)) : null;
   if (!cloud) throw new RpcError("PRECONDITION_FAILED", "Sync this project to Voxbury to track scope.");
   return { slug, name: project.name, cloud };
 }
 
-export async function getScope(ctx: Context, place: Place): Promise<ScopeState> {
+export async function getScope(ctx: Context, place: ProjectRef): Promise<ScopeState> {
   const { slug, cloud } = await requireScopeProject(ctx, place);
   return translated(new ScopeClient(cloud, slug).get());
 }
@@ -53,7 +53,7 @@ export async function getScope(ctx: Context, place: Place): Promise<ScopeState> 
 /** Returns a draft for the user to review, and the text that it is based on. Stores nothing. */
 export async function extractScope(
   ctx: Context,
-  { upload, projectStart, ...place }: Place & { upload: ScopeUpload; projectStart?: string | null },
+  { upload, projectStart, ...place }: ProjectRef & { upload: ScopeUpload; projectStart?: string | null },
   signal?: AbortSignal,
 ): Promise<{ doc: ScopeDocument; fileName: string; textChars: number; text: string }> {
   const { slug, name } = await requireScopeProject(ctx, place);
@@ -84,7 +84,10 @@ export interface ScopeSave {
   contentType?: string;
 }
 
-export function saveScope(ctx: Context, { slug, doc, merges, ...save }: Place & ScopeSave): Promise<unknown> {
+export function saveScope(
+  ctx: Context,
+  { slug, doc, merges, ...save }: ProjectRef & ScopeSave,
+): Promise<unknown> {
   const body = { ...save, doc: merges ? { ...doc, merges } : doc };
   return change(ctx, { slug }, (client) => client.save(body));
 }
@@ -92,7 +95,7 @@ export function saveScope(ctx: Context, { slug, doc, merges, ...save }: Place & 
 /** Makes a change in the team cloud. If that succeeds, runs `afterwards` on this machine. */
 export async function change(
   ctx: Context,
-  place: Place,
+  place: ProjectRef,
   request: (client: ScopeClient) => Promise<unknown>,
   afterwards?: (project: ScopeProject) => Promise<void>,
 ): Promise<unknown> {
@@ -104,7 +107,7 @@ export async function change(
 
 export function linkToScope(
   ctx: Context,
-  { slug: place, ...link }: Place & Parameters<ScopeClient["link"]>[0],
+  { slug: place, ...link }: ProjectRef & Parameters<ScopeClient["link"]>[0],
 ): Promise<unknown> {
   return change(
     ctx,
@@ -120,7 +123,7 @@ export function linkToScope(
 
 export function unlinkFromScope(
   ctx: Context,
-  { linkId, cardId, ...place }: Place & { linkId: string; cardId?: string },
+  { linkId, cardId, ...place }: ProjectRef & { linkId: string; cardId?: string },
 ): Promise<unknown> {
   return change(
     ctx,
@@ -134,14 +137,14 @@ export function unlinkFromScope(
 
 export function resolveScopeFlag(
   ctx: Context,
-  { flagId, resolution, ...place }: Place & { flagId: string; resolution: ScopeFlagResolution },
+  { flagId, resolution, ...place }: ProjectRef & { flagId: string; resolution: ScopeFlagResolution },
 ): Promise<unknown> {
   return change(ctx, place, (client) => client.resolveFlag(flagId, resolution));
 }
 
 export async function dismissSuggestion(
   ctx: Context,
-  { cardId, ...place }: Place & { cardId: string },
+  { cardId, ...place }: ProjectRef & { cardId: string },
 ): Promise<{ ok: true }> {
   const { slug } = await requireScopeProject(ctx, place);
   await dismissScopeSuggestion(slug, cardId);
@@ -150,13 +153,13 @@ export async function dismissSuggestion(
 
 export function cardScope(
   ctx: Context,
-  { cardId, ...place }: Place & { cardId: string },
+  { cardId, ...place }: ProjectRef & { cardId: string },
 ): Promise<CardScope> {
   return badges(ctx, place, NO_CARD_SCOPE, (state, suggestions) => cardScopeOf(state, suggestions, cardId));
 }
 
 /** By card id. Cards without a badge are left out. */
-export function boardScope(ctx: Context, place: Place): Promise<Record<string, CardScopeBadge>> {
+export function boardScope(ctx: Context, place: ProjectRef): Promise<Record<string, CardScopeBadge>> {
   return badges(ctx, place, {}, cardScopeBadges);
 }
 
@@ -166,7 +169,7 @@ export function boardScope(ctx: Context, place: Place): Promise<Record<string, C
  */
 async function badges<T>(
   ctx: Context,
-  place: Place,
+  place: ProjectRef,
   none: T,
   read: (state: ScopeState, suggestions: ScopeSuggestions) => T,
 ): Promise<T> {

@@ -16,11 +16,11 @@ export interface BrowserUse {
   onTurn?(): void;
 }
 
-interface Place extends BrowserUse {
+interface QueuedUse extends BrowserUse {
   begin(): void;
 }
 
-const line: Place[] = [];
+const line: QueuedUse[] = [];
 
 /** Thrown for a quick read while long work is using the browser or waiting for it. */
 export class BrowserBusyError extends Error {
@@ -43,7 +43,7 @@ export async function inBrowserTurn<T>(use: BrowserUse, task: (stop: AbortSignal
   const job = line.find(({ isJob }) => isJob);
   if (job && !use.isJob) throw new BrowserBusyError(job.what);
   return untilServerStops(undefined, async (stop) => {
-    const place: Place = { ...use, begin: () => undefined };
+    const place: QueuedUse = { ...use, begin: () => undefined };
     const before = line[0];
     line.push(place);
     try {
@@ -63,7 +63,7 @@ export async function inBrowserTurn<T>(use: BrowserUse, task: (stop: AbortSignal
   });
 }
 
-function leave(place: Place): void {
+function leave(place: QueuedUse): void {
   const hadTurn = line[0] === place;
   line.splice(line.indexOf(place), 1);
   if (!hadTurn) return;

@@ -4,7 +4,7 @@ import { type DesignPage, designPages } from "../../../common/designs/pages.js";
 import { isDesignSlug } from "../../../common/designs/slugs.js";
 import { cardRequest } from "../../../common/reviews/card-request.js";
 import { cardDesignOutputPath } from "../../agents/designs/design-output.js";
-import { sessionPlace } from "../../agents/session/card-session.js";
+import { getSessionContext } from "../../agents/session/card-session.js";
 import { bringWorktreeBack } from "../../agents/session/prepare-workspace.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CoworkContext } from "../context.js";
@@ -33,7 +33,7 @@ export async function bringDesignBack(
   { slug, cardId }: { slug: string; cardId: string },
 ): Promise<{ isBack: boolean }> {
   const project = await ctx.registry.get(slug);
-  const place = project && (await sessionPlace(ctx, slug, project, cardId));
+  const place = project && (await getSessionContext(ctx, slug, project, cardId));
   const card = await place?.board.getCard(cardId);
   if (!place || !card) throw new RpcError("NOT_FOUND", `Card "${cardId}" not found`);
   return { isBack: (await bringWorktreeBack(ctx, { ...place, card })) !== null };

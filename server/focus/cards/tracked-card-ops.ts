@@ -12,7 +12,7 @@ import { findOwnerTask } from "../../agents/cards/follow-owner.js";
 import { assign } from "../../agents/cards/take-card.js";
 import { whoseWork } from "../../agents/cards/whose-work.js";
 import { nameHere, writeOwner } from "../../agents/cards/write-owner.js";
-import { type CardSession, sessionPlace } from "../../agents/session/card-session.js";
+import { type CardSession, getSessionContext } from "../../agents/session/card-session.js";
 import { findAssignment } from "../../agents/session/primary-stamp.js";
 import { Refusal } from "../../agents/session/refusal.js";
 import { assertNobodyElseWorks } from "../../agents/session/second-agent.js";
@@ -31,7 +31,7 @@ async function openCard(
   const slug = (await ctx.registry.resolveSlug(projectSlug)) ?? projectSlug;
   const project = await ctx.registry.get(slug);
   const card = project && (await (await ctx.getBoardManager(slug)).getCard(cardId));
-  return card ? { ...(await sessionPlace(ctx, slug, project, cardId)), card } : null;
+  return card ? { ...(await getSessionContext(ctx, slug, project, cardId)), card } : null;
 }
 
 /**

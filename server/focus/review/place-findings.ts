@@ -44,7 +44,7 @@ export async function anchorFindings(
   const comments: NewReviewComment[] = [];
   for (const finding of findings) {
     const placed = await placeFinding(finding, changed, texts);
-    const comment = placed === "unplaced" ? await commentWithoutPlace(finding, changed, texts) : placed;
+    const comment = placed === "unplaced" ? await commentAtFirstChange(finding, changed, texts) : placed;
     if (comment) comments.push(comment);
   }
   return comments;
@@ -59,7 +59,7 @@ async function placeFinding(
   const end = changed.has(path) ? await readEnd(path) : null;
   if (end === null) return "unplaced";
   const endLines = linesOf(end);
-  const place = (text: string) => placeOfQuote(endLines, text, shown.get(path));
+  const place = (text: string) => findQuote(endLines, text, shown.get(path));
   // Some reviewers quote lines with the "+" of the diff.
   const quoted = place(quote) ?? place(quote.replace(/^\+/gm, ""));
   if (!quoted) return "unplaced";
@@ -75,7 +75,7 @@ async function placeFinding(
  * Puts the comment at the first change of its file, or of another file in the turn, and adds the quote to the text.
  * Drops the suggestion, because it would replace the wrong line.
  */
-async function commentWithoutPlace(
+async function commentAtFirstChange(
   { path: named, quote, comment }: Finding,
   changed: ReadonlySet<string>,
   { readEnd, readCurrent, shown }: Texts,
@@ -99,11 +99,7 @@ async function commentWithoutPlace(
  * Finds the lines of a quote. One like "return null;" may occur several times, so prefers lines that the turn changed,
  * then lines that the reviewer has seen.
  */
-function placeOfQuote(
-  lines: readonly string[],
-  quote: string,
-  shown: ShownLines | undefined,
-): LineRange | null {
+function findQuote(lines: readonly string[], quote: string, shown: ShownLines | undefined): LineRange | null {
   const wanted = linesOf(withoutEnd(quote, "\r\n")).map((line) => line.trim());
   if (wanted.every((line) => line === "")) return null;
   const places: LineRange[] = [];

@@ -56,15 +56,17 @@ async function saveInTurn(
   }
   try {
     const provider = getMailProvider(config);
-    const place = await placeFor(provider, draft, options);
-    if (place === "changed") {
+    const replaced = await findReplacedDraft(provider, draft, options);
+    if (replaced === "changed") {
       return {
         ok: false,
         error: "That draft in Gmail may have been changed since it was saved.",
         isChanged: true,
       };
     }
-    const answer = place ? await provider.updateDraft(place.id, draft) : await provider.draftReply(draft);
+    const answer = replaced
+      ? await provider.updateDraft(replaced.id, draft)
+      : await provider.draftReply(draft);
     if ("error" in answer) throw new Error(answer.error);
     const { draftId, messageId } = answer;
     if (draft.threadId) {
@@ -85,7 +87,7 @@ async function saveInTurn(
  * Returns the draft in Gmail that this one replaces, or "changed" if the user may have edited it there. Null if there
  * is none. Drafts that the user started in Gmail are never noted here, so they stay.
  */
-async function placeFor(
+async function findReplacedDraft(
   provider: MailProvider,
   { threadId, to }: EmailDraft,
   { earlier, former = [], mayReplaceChanged = false }: SaveOptions,

@@ -64,15 +64,19 @@ export async function importTasks(ctx: AgentsContext, input: ImportInput): Promi
   return boards.run(board.slug, () => importInTurn(ctx, input, { source, board, columnId }));
 }
 
-interface Place {
+interface ImportTarget {
   source: string;
   board: ProjectBoard;
   columnId: string;
 }
 
-async function importInTurn(ctx: AgentsContext, input: ImportInput, place: Place): Promise<ImportedTasks> {
+async function importInTurn(
+  ctx: AgentsContext,
+  input: ImportInput,
+  target: ImportTarget,
+): Promise<ImportedTasks> {
   const { provider, enhance, defaults = {} } = input;
-  const { source, board, columnId } = place;
+  const { source, board, columnId } = target;
   const result: ImportedTasks = { created: [], skipped: 0, refreshed: 0, failed: [], enhancing: false };
   const ids = [...new Set(input.ids)];
   const fetched = await mapSideBySide(ids, REQUESTS_AT_ONCE, (id) =>

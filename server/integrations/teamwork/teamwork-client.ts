@@ -145,7 +145,7 @@ async function askWhoIAm(
     const person = isObject(answer) && isObject(answer.person) ? answer.person : {};
     const id = parsePersonId(person.id);
     if (id === null) return null;
-    people.set(placeOf(site), id);
+    people.set(accountKeyOf(site), id);
     const email = person["email-address"];
     return { id, name: fullName(person), ...(typeof email === "string" && email && { email }) };
   } catch {
@@ -162,22 +162,22 @@ export function getMyTeamworkIdentitySoon(): Promise<TeamworkPerson | null> {
 const identities = new Map<string, { askedAt: number; person: Promise<TeamworkPerson | null> }>();
 const people = new Map<string, number>();
 
-const placeOf = ({ siteUrl, apiKey }: TeamworkSite) => `${siteUrl} ${apiKey}`;
+const accountKeyOf = ({ siteUrl, apiKey }: TeamworkSite) => `${siteUrl} ${apiKey}`;
 
 /** The same, but asks Teamwork only every few minutes. */
 export async function getMyTeamworkIdentityCached(): Promise<TeamworkPerson | null> {
   const site = await getTeamworkConfig();
   if (!site) return null;
-  const known = identities.get(placeOf(site));
+  const known = identities.get(accountKeyOf(site));
   if (known && isFresh(known.askedAt, IDENTITY_FRESH_MS)) return known.person;
   const person = askWhoIAm(site, IDENTITY_LIMIT_MS);
-  identities.set(placeOf(site), { askedAt: Date.now(), person });
+  identities.set(accountKeyOf(site), { askedAt: Date.now(), person });
   return person;
 }
 
 /** Returns the id of the person that the key belongs to. Asks Teamwork until it is known. */
 export async function myTeamworkPersonId(site: TeamworkSite, signal?: AbortSignal): Promise<number | null> {
-  return people.get(placeOf(site)) ?? (await askWhoIAm(site, LIMIT_MS, signal))?.id ?? null;
+  return people.get(accountKeyOf(site)) ?? (await askWhoIAm(site, LIMIT_MS, signal))?.id ?? null;
 }
 
 export function forgetTeamworkPeople(): void {

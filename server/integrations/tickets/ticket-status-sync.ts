@@ -37,13 +37,13 @@ export interface TicketSyncNeeds {
   reportEveryMs?: number;
 }
 
-interface CardPlace {
+interface CardLocation {
   slug: string;
   board: ProjectBoard;
   cardId: string;
 }
 
-interface Step extends CardPlace {
+interface Step extends CardLocation {
   client: MarrowbyClient;
   /** The ticket's key. */
   key: string;
@@ -89,16 +89,16 @@ export class TicketStatusSync implements TicketFollower {
   }
 
   agentCame(slug: string, board: ProjectBoard, cardId: string): void {
-    const place = { slug, board, cardId };
+    const location = { slug, board, cardId };
     const id = `${slug}/${cardId}`;
     clearInterval(this.trackers.get(id)?.timer);
-    const refresh = () => void this.run(place, (client) => this.refresh(client, place, tracker));
+    const refresh = () => void this.run(location, (client) => this.refresh(client, location, tracker));
     const timer = setInterval(refresh, this.needs.reportEveryMs ?? REPORT_EVERY_MS).unref();
     const tracker: Tracker = { reportedKey: null, timer };
     this.trackers.set(id, tracker);
     this.needs.terminals().onExit(cardId, () => {
       if (!this.forget(id, tracker)) return;
-      void this.run(place, (client) => this.tellIdle(client, place, tracker));
+      void this.run(location, (client) => this.tellIdle(client, location, tracker));
     });
   }
 
@@ -125,20 +125,20 @@ export class TicketStatusSync implements TicketFollower {
   }
 
   /** Runs a step if the card has a ticket. The step gets the card's column at that moment. */
-  private follow(place: CardPlace, task: (step: Step, columnId: string) => Promise<void>): void {
-    void this.run(place, async (client, known) => {
-      const card = await place.board.getCard(place.cardId);
+  private follow(location: CardLocation, task: (step: Step, columnId: string) => Promise<void>): void {
+    void this.run(location, async (client, known) => {
+      const card = await location.board.getCard(location.cardId);
       if (!card?.marrowbyIssueKey) return;
       known.key = card.marrowbyIssueKey;
-      await task({ ...place, client, key: known.key }, card.columnId);
+      await task({ ...location, client, key: known.key }, card.columnId);
     });
   }
 
   private run(
-    place: CardPlace,
+    location: CardLocation,
     task: (client: MarrowbyClient, known: { key: string }) => Promise<void>,
   ): Promise<void> {
-    return this.work.run(place.slug, place.cardId, async () => {
+    return this.work.run(location.slug, location.cardId, async () => {
       const known = { key: "" };
       try {
         const credentials = await this.needs.credentials();
@@ -150,7 +150,7 @@ export class TicketStatusSync implements TicketFollower {
           ? `Marrowby ticket ${known.key} sync did not finish`
           : "Marrowby ticket sync did not run for this card";
         const message = `${what}: ${errorMessage(error)}`;
-        await noteOnCard("status", { ...place, issueKey: known.key, message });
+        await noteOnCard("status", { ...location, issueKey: known.key, message });
       }
     });
   }
@@ -265,8 +265,8 @@ export class TicketStatusSync implements TicketFollower {
   }
 
   /** Reports what a running agent does, by its card's current column and ticket. */
-  private async refresh(client: MarrowbyClient, place: CardPlace, tracker: Tracker): Promise<void> {
-    const { slug, board, cardId } = place;
+  private async refresh(client: MarrowbyClient, location: CardLocation, tracker: Tracker): Promise<void> {
+    const { slug, board, cardId } = location;
     if (this.trackers.get(`${slug}/${cardId}`) !== tracker) return;
     const card = await board.getCard(cardId).catch(() => undefined);
     // The board can't be read, so we don't know.
@@ -274,10 +274,10 @@ export class TicketStatusSync implements TicketFollower {
     const isAlive = this.needs.terminals().isAlive(cardId);
     const activity = isAlive ? activityIn(card?.columnId ?? TRASH_COLUMN) : "idle";
     const key = card?.marrowbyIssueKey;
-    if (activity === "idle" || key !== tracker.reportedKey) await this.tellIdle(client, place, tracker);
+    if (activity === "idle" || key !== tracker.reportedKey) await this.tellIdle(client, location, tracker);
     // No exit is reported for an agent that was stopped on purpose, so stop following it here.
     if (!isAlive) this.forget(`${slug}/${cardId}`, tracker);
-    if (key && activity && activity !== "idle") await this.report({ ...place, client, key }, activity);
+    if (key && activity && activity !== "idle") await this.report({ ...location, client, key }, activity);
   }
 
   private async goIdle(step: Step): Promise<void> {
@@ -287,10 +287,10 @@ export class TicketStatusSync implements TicketFollower {
   }
 
   /** Reports nothing if no work was reported for the ticket. */
-  private async tellIdle(client: MarrowbyClient, place: CardPlace, tracker: Tracker): Promise<void> {
+  private async tellIdle(client: MarrowbyClient, location: CardLocation, tracker: Tracker): Promise<void> {
     const { reportedKey: key } = tracker;
     tracker.reportedKey = null;
-    if (key) await this.report({ ...place, client, key }, "idle");
+    if (key) await this.report({ ...location, client, key }, "idle");
   }
 
   private async report({ client, slug, cardId, key }: Step, state: TicketActivity): Promise<void> {

@@ -79,10 +79,10 @@ interface Published {
 }
 
 async function pushPublished(
-  { ctx, ...place }: Published,
+  { ctx, ...published }: Published,
   { mayCrawl = true, crawl = crawlPublishedSite }: BringOptions,
 ): Promise<{ site: SitePublish; push: PushedDesign }> {
-  const { project, card } = place;
+  const { project, card } = published;
   const { client, title } = cardDesign(card);
   const input = {
     cardId: card.id,
@@ -92,7 +92,8 @@ async function pushPublished(
     version: card.previewVersion ?? null,
     url: card.previewUrl ?? null,
   };
-  const begin = (checkout: string | null, dir: string) => beginSitePublish(ctx, { ...place, checkout, dir });
+  const begin = (checkout: string | null, dir: string) =>
+    beginSitePublish(ctx, { ...published, checkout, dir });
   const repo = getDesignDnaRepoDir();
   const commit = project.repoPath === repo ? await commitAt(repo, publishedRef(card.id)) : null;
   if (commit)

@@ -8,14 +8,14 @@ const BELOW_A_HOME = [".claude", "skills", "dna", "detector"];
 
 /** Returns the folder with the design skill's scripts that has all of these files; null if there is none. */
 export async function findDetector(...files: readonly string[]): Promise<string | null> {
-  const places = [
+  const folders = [
     join(getCoworkerSkillsDir(), ...BELOW_A_HOME),
     join(homedir(), ...BELOW_A_HOME),
     join(getBundledSkillsDir(), "dna", "detector"),
   ];
-  for (const place of places) {
-    const found = await Promise.all(files.map((file) => entryExists(join(place, file))));
-    if (found.every(Boolean)) return place;
+  for (const folder of folders) {
+    const found = await Promise.all(files.map((file) => entryExists(join(folder, file))));
+    if (found.every(Boolean)) return folder;
   }
   return null;
 }

@@ -1,7 +1,7 @@
 import { rename } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
-import { placeOfRepoPath, studioIdOf } from "../../../common/designs/repo-path.js";
+import { parseDesignRepoPath, studioIdOf } from "../../../common/designs/repo-path.js";
 import { git } from "../../../test/bench/index.js";
 import { designCloseRefusal } from "../../agents/designs/design-gate.js";
 import { createWorktree } from "../../agents/worktrees/worktrees.js";
@@ -28,7 +28,7 @@ async function openDesign({ isPublished = true } = {}) {
   const publish = (more: Partial<Parameters<typeof publishPreview>[1]> = {}) =>
     publishPreview(ctx, { slug, cardId: id, clientSlug: "bolt", ...more });
   const repoPath = `clients/bolt/bolt-${id.slice(0, 6)}`;
-  const place = placeOfRepoPath(repoPath);
+  const place = parseDesignRepoPath(repoPath);
   const designId = place ? studioIdOf(place) : "";
   const app = createAppCaller(ctx);
   await write("one");

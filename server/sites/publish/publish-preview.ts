@@ -63,12 +63,12 @@ const PASSWORD_LOST = "The team cloud did not take the change of the review pass
 
 /** Publishes a card's design: first to the shared repository, then to its address, then to the lists. */
 export async function publishPreview(ctx: AgentsContext, request: PreviewRequest): Promise<PublishedPreview> {
-  const place = await requireProjectWithSlug(ctx, request.slug);
+  const located = await requireProjectWithSlug(ctx, request.slug);
   try {
-    return await publish(ctx, request, place);
+    return await publish(ctx, request, located);
   } catch (error) {
     if (!(error instanceof NeedsAgent)) throw error;
-    throw await askAgent(ctx, { slug: place.slug, cardId: request.cardId }, error);
+    throw await askAgent(ctx, { slug: located.slug, cardId: request.cardId }, error);
   }
 }
 

@@ -26,13 +26,13 @@ export function findRegisteredRow(
   const wanted = siteSource(site, designRepo);
   return rows.find((row) => {
     const source = siteSource(row, designRepo);
-    if (!source || !wanted || placeIn(source) !== placeIn(wanted)) return false;
+    if (!source || !wanted || normalizedPath(source) !== normalizedPath(wanted)) return false;
     if (source.kind === "own" && wanted.kind === "own") return isSameRepo(source.repo, wanted.repo);
     return source.kind === wanted.kind;
   });
 }
 
-function placeIn({ repoPath }: SiteSource): string {
+function normalizedPath({ repoPath }: SiteSource): string {
   return repoPath
     .split("/")
     .filter((part) => part && part !== ".")

@@ -47,7 +47,7 @@ export async function putOtherCloneAside(dir: string, repo: string | undefined):
         `The DNA repo ${repo} was not found on GitHub for your account. This machine's designs are still those of ${listedRepo(origin)}, and nothing was sent there.`,
       );
     if (wanted !== current) {
-      const aside = await freePlace(getOtherDesignRepoDir(nameOf(current ?? origin)));
+      const aside = await findFreePath(getOtherDesignRepoDir(nameOf(current ?? origin)));
       log(
         "dna-git",
         `the organization's designs are in ${repo} now; those of ${listedRepo(origin)} go to ${aside}`,
@@ -75,7 +75,7 @@ export async function takeCloneBack(dir: string, repo: string | undefined): Prom
 
 const nameOf = (address: string) => encodeURIComponent(normalizeRepoIdentity(repoUrl(address)) ?? address);
 
-async function freePlace(place: string): Promise<string> {
+async function findFreePath(place: string): Promise<string> {
   let free = place;
   for (let next = 2; await entryExists(free); next += 1) free = `${place}.${next}`;
   return free;

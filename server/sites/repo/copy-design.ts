@@ -1,6 +1,6 @@
 import { copyFile, mkdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { designPlaceOf, repoPathOf } from "../../../common/designs/repo-path.js";
+import { designLocationOf, repoPathOf } from "../../../common/designs/repo-path.js";
 import { withoutMark } from "../../../common/designs/slugs.js";
 import type { DnaSyncCode } from "../../../common/designs/sync-failure.js";
 import { resolvesInside } from "../../agents/git/inside.js";
@@ -32,7 +32,7 @@ export interface DesignCopy {
 }
 
 export function repoPathOfInput({ clientSlug, title, cardId }: DnaPushInput): string {
-  return repoPathOf(designPlaceOf(clientSlug, title, cardId));
+  return repoPathOf(designLocationOf(clientSlug, title, cardId));
 }
 
 /**
@@ -64,7 +64,7 @@ export async function copyDesignIntoRepo(
   });
   const dnaFile = await findDesignDnaFile(source);
   if (dnaFile) await copyFresh(dnaFile, join(target, "design-dna.yml"));
-  const { client, design } = designPlaceOf(input.clientSlug, input.title, input.cardId);
+  const { client, design } = designLocationOf(input.clientSlug, input.title, input.cardId);
   await mergeDnaRecord(target, {
     client,
     title: withoutMark(input.title),

@@ -1,6 +1,6 @@
 import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { type DesignPlace, designPlaceOf, repoPathOf } from "../../../common/designs/repo-path.js";
+import { type DesignLocation, designLocationOf, repoPathOf } from "../../../common/designs/repo-path.js";
 import { isSeedPage } from "../../../common/designs/seed-page.js";
 import { classifyDnaGitError, type DnaPushResult } from "../../../common/designs/sync-failure.js";
 import { isObject, parseJson } from "../../../common/json.js";
@@ -75,8 +75,8 @@ export async function pushFolder(
   remark = "",
   { nextVersion, check, isUploadNext = false }: PushOptions = {},
 ): Promise<PushedDesign> {
-  const place = designPlaceOf(input.clientSlug, input.title, input.cardId);
-  const repoPath = repoPathOf(place);
+  const location = designLocationOf(input.clientSlug, input.title, input.cardId);
+  const repoPath = repoPathOf(location);
   try {
     return await withDesignRepo(async (repo) => {
       await check?.(repo.dir);
@@ -87,13 +87,13 @@ export async function pushFolder(
       try {
         const commit = () => {
           const number = version === null ? "" : ` v${version}`;
-          const words = `${verb} ${place.client}/${place.design}${remark}${number}`;
+          const words = `${verb} ${location.client}/${location.design}${remark}${number}`;
           return repo.commit([repoPath], upload ? words + uploadMark(upload) : words);
         };
         await commit();
         await repo.push();
         for (;;) {
-          const highest = nextVersion ? await highestOfOthers(repo, place) : 0;
+          const highest = nextVersion ? await highestOfOthers(repo, location) : 0;
           if (!nextVersion || version === null || version > highest) break;
           ({ version, url } = await nextVersion(highest));
           await mergeDnaRecord(join(repo.dir, repoPath), { version, previewUrl: url });
@@ -130,7 +130,10 @@ export function failureOf(error: unknown): Required<Pick<DnaPushResult, "reason"
  * that here and takes another. Lower numbers count as taken too, because a record has only its newest version and
  * clients may have older ones open.
  */
-export async function highestOfOthers({ dir }: DesignRepo, { client, design }: DesignPlace): Promise<number> {
+export async function highestOfOthers(
+  { dir }: DesignRepo,
+  { client, design }: DesignLocation,
+): Promise<number> {
   const folder = join(dir, "clients", client);
   const others = (await readdir(folder).catch(() => [])).filter((name) => name !== design);
   let highest = 0;

@@ -98,13 +98,13 @@ async function leaveUnfinished(dir: string, state: CloneState, left: readonly st
   const emptyTree = await emptyTreeOf(dir);
   await putAside(dir, unmerged, emptyTree);
   if (target) {
-    const place = state.head ?? target;
-    const kept = await filesAt(dir, place, unmerged);
+    const start = state.head ?? target;
+    const kept = await filesAt(dir, start, unmerged);
     for (const path of unmerged) {
-      if (kept.has(path)) await cloneGit(dir, ["checkout", "-q", "-f", place, "--", path]);
+      if (kept.has(path)) await cloneGit(dir, ["checkout", "-q", "-f", start, "--", path]);
       else await rm(join(dir, path), { force: true });
     }
-    await beginMove(dir, place, target);
+    await beginMove(dir, start, target);
   }
   await cloneGit(dir, ["symbolic-ref", "HEAD", `refs/heads/${branch}`]);
   for (const name of left) await rm(join(git, name), { recursive: true, force: true });

@@ -61,8 +61,8 @@ export async function threadsToCard(
   const comments = await conversion.comments(asked);
   // Put the threads into the order of the review, whatever order they were chosen in, because the card is recognized by
   // its text.
-  const placeOf = (threadId: string) => comments.findIndex(({ id }) => id === threadId);
-  const ordered = [...asked.threadIds].sort((a, b) => placeOf(a) - placeOf(b));
+  const positionOf = (threadId: string) => comments.findIndex(({ id }) => id === threadId);
+  const ordered = [...asked.threadIds].sort((a, b) => positionOf(a) - positionOf(b));
   const found = new Map(ordered.map((id): [string, ReviewComment[]] => [id, threadComments(comments, [id])]));
   const threadIds = [...found.keys()].filter((id) => found.get(id)?.length);
   if (threadIds.length === 0) throw new RpcError("NOT_FOUND", "Review thread(s) not found.");
@@ -85,10 +85,10 @@ export async function threadsToCard(
     const result = { slug, threadCount: threadIds.length };
     if (known) return { ...result, cardId: known, deduped: true };
     if (site) await trashHalfMadeCards(ctx, board, cards, text);
-    const place = { board, cards, columnId: await conversion.column(board) };
+    const target = { board, cards, columnId: await conversion.column(board) };
     const cardId = site
-      ? await addSiteCard(ctx, place, site, threads, text)
-      : await addCard(ctx, place, threads, text);
+      ? await addSiteCard(ctx, target, site, threads, text)
+      : await addCard(ctx, target, threads, text);
     made.set(key, cardId);
     return { ...result, cardId, deduped: false };
   };
@@ -132,7 +132,7 @@ function hostOf(comment: ReviewComment | undefined): string {
 }
 
 /** A board as it was read, and its column for clients' requests. */
-interface Place {
+interface TargetBoard {
   board: ProjectBoard;
   cards: readonly Readonly<Card>[];
   columnId: string;
@@ -140,7 +140,7 @@ interface Place {
 
 async function addSiteCard(
   ctx: SitesContext,
-  { board, columnId }: Place,
+  { board, columnId }: TargetBoard,
   site: DeployedSite,
   threads: ReviewThreads,
   { title, body }: CardText,
@@ -157,7 +157,7 @@ async function addSiteCard(
 
 async function addCard(
   ctx: SitesContext,
-  { board, cards, columnId }: Place,
+  { board, cards, columnId }: TargetBoard,
   threads: ReviewThreads,
   { title, body }: CardText,
 ): Promise<string> {

@@ -31,7 +31,7 @@ export type { ShowcaseHistory, ShowcasePublish } from "./history-rules.js";
  * again.
  */
 async function putOtherHistoryAside(): Promise<void> {
-  const { home, storage } = ownPlace();
+  const { home, storage } = publishLocation();
   const path = getPublishHistoryPath();
   const known = home ? await readJsonFile<Partial<ShowcaseHistory>>(path) : null;
   if (!known?.home) return;
@@ -53,7 +53,7 @@ async function putOtherHistoryAside(): Promise<void> {
 }
 
 /** Returns where the organization publishes: its address, and the storage behind it if that is known. */
-function ownPlace(): Pick<ShowcaseHistory, "home" | "storage"> {
+function publishLocation(): Pick<ShowcaseHistory, "home" | "storage"> {
   const { designsPublicUrl: home, accountId, designsBucket } = cloudflareSettings({});
   return {
     ...(home && { home }),
@@ -78,7 +78,7 @@ export async function changeShowcaseHistory(
   const { value } = await updateJsonFile<ShowcaseHistory>(getPublishHistoryPath(), async (current) => {
     const known = await withOlderLists(readHistory(current) ?? emptyHistory());
     const next = withoutRemoved(change(known));
-    const { home = current?.home, storage = current?.storage } = ownPlace();
+    const { home = current?.home, storage = current?.storage } = publishLocation();
     return {
       ...next,
       ...(home && { home }),

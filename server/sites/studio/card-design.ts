@@ -1,8 +1,8 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import {
-  placeOfRepoPath,
-  placeOfStudioId,
+  parseDesignRepoPath,
+  parseStudioId,
   repoPathOf,
   studioIdOf,
 } from "../../../common/designs/repo-path.js";
@@ -38,7 +38,7 @@ export async function designIdForCard(
   }
   const { designs } = await listRepoDesigns();
   const published = designs.find(({ sourceCardId }) => sourceCardId === cardId);
-  const place = published && placeOfRepoPath(published.repoPath);
+  const place = published && parseDesignRepoPath(published.repoPath);
   return place ? { designId: studioIdOf(place), kind: "dna" } : null;
 }
 
@@ -69,7 +69,7 @@ async function repoDesign(
   ctx: Pick<StoreContext, "registry">,
   designId: string,
 ): Promise<{ design: RepoDesign; cardId: string; project: ProjectWithSlug } | null> {
-  const place = placeOfStudioId(designId);
+  const place = parseStudioId(designId);
   const project = place && (await designProject(ctx));
   if (!project) return null;
   const { designs } = await listRepoDesigns();
@@ -82,7 +82,7 @@ export async function cardForDesign(
   ctx: Pick<AgentsContext, "registry" | "getBoardManager">,
   { designId }: { designId: string },
 ): Promise<{ slug: string; cardId: string } | null> {
-  if (!placeOfStudioId(designId)) return cardOfFolder(ctx, designId);
+  if (!parseStudioId(designId)) return cardOfFolder(ctx, designId);
   const found = await repoDesign(ctx, designId);
   return found && { slug: found.project.slug, cardId: found.cardId };
 }

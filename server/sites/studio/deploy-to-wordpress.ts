@@ -1,5 +1,5 @@
 import { dirname, join } from "node:path";
-import { placeOfStudioId, repoPathOf } from "../../../common/designs/repo-path.js";
+import { parseStudioId, repoPathOf } from "../../../common/designs/repo-path.js";
 import { entryExists } from "../../lib/file-there.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
@@ -106,7 +106,7 @@ export async function deployToWordpress(
 }
 
 async function assertCloneTrusted(designId: string): Promise<void> {
-  if (placeOfStudioId(designId) && (await isDesignRepoHere())) await assertFolderTrusted(dnaRepoDir(), "git");
+  if (parseStudioId(designId) && (await isDesignRepoHere())) await assertFolderTrusted(dnaRepoDir(), "git");
 }
 
 async function chosenPublish({
@@ -153,7 +153,7 @@ async function changesSince(
 }
 
 async function noteInRepo(designId: string, liveUrl: string, run: string): Promise<void> {
-  const place = placeOfStudioId(designId);
+  const place = parseStudioId(designId);
   if (!place || !(await isDesignRepoHere())) return;
   const repoPath = repoPathOf(place);
   await withDesignRepo(async (repo) => {

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { placeOfStudioId, repoPathOf } from "../../../common/designs/repo-path.js";
+import { parseStudioId, repoPathOf } from "../../../common/designs/repo-path.js";
 import { entryExists } from "../../lib/file-there.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
@@ -20,7 +20,7 @@ export type CommittedEdit = { committed: boolean; reason?: string };
 
 /** Commits what the studio's editor has written into this machine's clone of the shared repository. */
 export async function commitPageEdit({ designId, selector, page, files }: PageEdit): Promise<CommittedEdit> {
-  const place = placeOfStudioId(designId);
+  const place = parseStudioId(designId);
   if (!place) return { committed: false, reason: "not a design from the shared DNA clone" };
   const paths = files.map((file) => designFilePath(repoPathOf(place), file));
   if (!(await entryExists(join(dnaRepoDir(), ".git")))) {

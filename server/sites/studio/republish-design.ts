@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { designVersionUrl } from "../../../common/designs/object-key.js";
-import { type DesignPlace, placeOfStudioId, repoPathOf } from "../../../common/designs/repo-path.js";
+import { type DesignLocation, parseStudioId, repoPathOf } from "../../../common/designs/repo-path.js";
 import { withoutMark } from "../../../common/designs/slugs.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { entryExists } from "../../lib/file-there.js";
@@ -41,7 +41,7 @@ export async function republishDesign(
   { designId }: { designId: string },
 ): Promise<Republished> {
   requireOrgFeature("designPublishing");
-  const place = placeOfStudioId(designId);
+  const place = parseStudioId(designId);
   if (!place) {
     throw new RpcError(
       "BAD_REQUEST",
@@ -95,7 +95,7 @@ async function assertPublishable(folder: string): Promise<void> {
  */
 async function claimVersion(
   ctx: AgentsContext,
-  place: DesignPlace,
+  place: DesignLocation,
   publicUrl: string,
 ): Promise<{ taken: TakenVersion; upload: string }> {
   const repoPath = repoPathOf(place);
@@ -139,7 +139,7 @@ async function claimVersion(
 /** Updates the design's card and the gallery. The card may have been deleted, or be on another machine's board. */
 async function tellEverybody(
   ctx: AgentsContext,
-  place: DesignPlace,
+  place: DesignLocation,
   designId: string,
   live: LiveVersion,
 ): Promise<string | null> {

@@ -14,8 +14,8 @@ export interface FoundBuild {
  */
 export async function findBuild(repo: string, commit: string, repoPath: string): Promise<FoundBuild | null> {
   if (repoPathError(repoPath)) return null;
-  const place = repoPath.split("/").filter((part) => part && part !== ".");
-  const [output, itself] = [[...place, "output"], place].map((parts) => parts.join("/"));
+  const segments = repoPath.split("/").filter((part) => part && part !== ".");
+  const [output, itself] = [[...segments, "output"], segments].map((parts) => parts.join("/"));
   for (const folder of [output ?? "", itself ?? ""]) {
     const hasIndex = (await objectAt(repo, `${commit}:${folder ? `${folder}/` : ""}index.html`)) !== null;
     if (!hasIndex && folder === output) continue;

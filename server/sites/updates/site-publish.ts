@@ -1,6 +1,6 @@
 import { relative } from "node:path";
 import { appendCardNote } from "../../../common/card-note.js";
-import { placeOfRepoPath } from "../../../common/designs/repo-path.js";
+import { parseDesignRepoPath } from "../../../common/designs/repo-path.js";
 import type { DnaPushResult } from "../../../common/designs/sync-failure.js";
 import type { Card } from "../../../common/records/board.js";
 import type { DeployedSite } from "../../../common/records/deployed-site.js";
@@ -227,7 +227,7 @@ async function isPublishedSince(
   return (await withDesignRepo(({ dir }) => treeAt(dir, repoPath))) !== tree;
 }
 
-const clientOf = (repoPath: string | null | undefined) => placeOfRepoPath(repoPath?.trim() ?? "")?.client;
+const clientOf = (repoPath: string | null | undefined) => parseDesignRepoPath(repoPath?.trim() ?? "")?.client;
 
 const CHANGED_BY_CARD =
   "The client's site does not have this version: another card has changed the site since. Publish the design's card to bring both together.";

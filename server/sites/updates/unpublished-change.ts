@@ -48,8 +48,8 @@ async function differsFrom(repo: string, card: Readonly<Card>, known: string): P
   if (!isHere && !(await commitAt(repo, branchRefOf(card)))) return false;
   const dir = isHere ? worktree : repo;
   await assertFolderTrusted(dir, "git");
-  const places = isHere ? [known] : [known, branchRefOf(card)];
-  const { code } = await cloneGit(dir, ["diff", "--quiet", ...places, "--", folder], { check: false });
+  const commits = isHere ? [known] : [known, branchRefOf(card)];
+  const { code } = await cloneGit(dir, ["diff", "--quiet", ...commits, "--", folder], { check: false });
   if (code !== 0) return true;
   if (!isHere) return false;
   const { stdout } = await cloneGit(dir, ["ls-files", "-z", "--others", "--", folder]);

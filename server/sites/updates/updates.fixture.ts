@@ -7,14 +7,14 @@ import { writeText } from "../repo/design-repo.fixture.js";
 import { createSiteUpdateCard } from "./create-update-card.js";
 
 /** Opens a live site that was made from a design in the shared repository. */
-export async function openLiveSite(files: Record<string, string>, place = "clients/acme/site") {
+export async function openLiveSite(files: Record<string, string>, sitePath = "clients/acme/site") {
   const publishing = await openPublishing();
   const { ctx, shared, host } = publishing;
   const slug = await ensureDesignDnaProject(ctx.registry);
-  const below = Object.entries(files).map(([path, text]) => [`${place}/output/${path}`, text]);
+  const below = Object.entries(files).map(([path, text]) => [`${sitePath}/output/${path}`, text]);
   if (below.length > 0) await shared.colleague.push(Object.fromEntries(below));
   const site: DeployedSite = {
-    ...{ id: "7", name: "Acme", clientSlug: "acme", repoPath: place },
+    ...{ id: "7", name: "Acme", clientSlug: "acme", repoPath: sitePath },
     ...{ status: "deployed", liveUrl: "https://acme.example" },
   };
   host.sites.push({ ...site });

@@ -48,11 +48,11 @@ export function rirorazProfile({ siteUrl, wpUsername, wpAppPassword, wpMode }: E
  */
 export function buildRirorazConfig(entries: readonly Entry[], current: RirorazConfig): RirorazConfig {
   const sites = new Map(Object.entries(current.sites));
-  const places = new Set(entries.map(placeOf));
+  const targets = new Set(entries.map(profileTarget));
   for (const entry of entries) {
     const slug = rirorazProfileSlug(entry.name);
     const known = ownValue(current.sites, slug)?.host;
-    if (known && known !== hostOf(entry.siteUrl) && places.has(`${slug} ${known}`)) continue;
+    if (known && known !== hostOf(entry.siteUrl) && targets.has(`${slug} ${known}`)) continue;
     const profile = rirorazProfile(entry);
     if (!profile) sites.delete(slug);
     else if (slug) sites.set(slug, { ...sites.get(slug), ...profile });
@@ -60,7 +60,7 @@ export function buildRirorazConfig(entries: readonly Entry[], current: RirorazCo
   return { sites: Object.fromEntries(sites) };
 }
 
-const placeOf = ({ name, siteUrl }: Entry) => `${rirorazProfileSlug(name)} ${hostOf(siteUrl)}`;
+const profileTarget = ({ name, siteUrl }: Entry) => `${rirorazProfileSlug(name)} ${hostOf(siteUrl)}`;
 
 export function rirorazSyncStatus(
   entries: readonly (Entry & { id: string })[],

@@ -7,12 +7,12 @@ const ENGINE = "studio-engine.js";
 const VERSION_CHARACTERS = 12;
 
 /** Where a design's files are: at the published address, and on the site. */
-interface Places {
+interface FileAddresses {
   base: string;
   uploads: string;
 }
 
-function placesOf({ publishUrl, designId }: StudioDeploySource, siteUrl: string): Places {
+function fileAddressesOf({ publishUrl, designId }: StudioDeploySource, siteUrl: string): FileAddresses {
   return {
     base: publishUrl.endsWith("/") ? publishUrl : `${publishUrl}/`,
     uploads: `${withoutTrailingSlashes(siteUrl)}/wp-content/uploads/fennick/${designId}`,
@@ -22,7 +22,7 @@ function placesOf({ publishUrl, designId }: StudioDeploySource, siteUrl: string)
 /** Returns the steps for building a site from an export for the first time. */
 export function studioDeploySteps(source: StudioDeploySource, siteUrl: string): string[] {
   const { designId, designDir, dnaFile, bundle } = source;
-  const { base, uploads } = placesOf(source, siteUrl);
+  const { base, uploads } = fileAddressesOf(source, siteUrl);
   const selectors = mountSelectors(bundle.mountScript ?? "");
   const mounts = selectors.length > 0 ? ` (${selectors.join(", ")})` : "";
   const scene = `${uploads}/${ENGINE}?v=${versionOf(bundle, ENGINE)}`;
@@ -75,7 +75,7 @@ export function studioUpdateSteps(
   siteUrl: string,
 ): string[] {
   const { designId, designDir, bundle } = source;
-  const { base, uploads } = placesOf(source, siteUrl);
+  const { base, uploads } = fileAddressesOf(source, siteUrl);
   const pages = changedPages.length > 0 ? `the pages ${changedPages.join(", ")}` : "no pages";
   const files = changedAssets.length > 0 ? `the bundle files ${changedAssets.join(", ")}` : "no bundle files";
   const hasNewPage = changedPages.some((page) => record.pages.every(({ source }) => source !== page));

@@ -1,13 +1,13 @@
 import { errorMessage } from "../../lib/log.js";
 import { normalizeWorkersUrl } from "../projects/cloud-binding.js";
-import { type ConfigPlace, SecretStore, type SecretStoreOptions } from "./secret-store.js";
+import { type ConfigLocation, SecretStore, type SecretStoreOptions } from "./secret-store.js";
 
 /** The tokens that this machine is issued: for the team cloud (its "brain") and for the ticket service. */
 export type MintedTokenKind = "brain" | "marrowby";
 
 const ITEMS: Record<MintedTokenKind, string> = { brain: "brain-token", marrowby: "marrowby-token" };
 
-const CONFIG_PLACES = new Map<string, ConfigPlace>([
+const CONFIG_PLACES = new Map<string, ConfigLocation>([
   [
     ITEMS.brain,
     {

@@ -5,7 +5,7 @@ import { readStateFile, UnreadableFileError, updateJsonFile } from "../json-file
 import type { SecretItems } from "./keychain.js";
 
 /** Where the configuration keeps a secret on a machine without a keychain. */
-export interface ConfigPlace {
+export interface ConfigLocation {
   /** The secret's name in messages. */
   label: string;
   get(config: AppConfig): unknown;
@@ -34,10 +34,10 @@ export class SecretStore {
   private readonly items: SecretItems;
   private readonly configPath: string;
   private readonly log: (message: string) => void;
-  private readonly places: ReadonlyMap<string, ConfigPlace>;
+  private readonly places: ReadonlyMap<string, ConfigLocation>;
   private cache = new Map<string, string>();
 
-  constructor({ items, configPath, log }: SecretStoreOptions, places: ReadonlyMap<string, ConfigPlace>) {
+  constructor({ items, configPath, log }: SecretStoreOptions, places: ReadonlyMap<string, ConfigLocation>) {
     this.items = items;
     this.hasKeychain = items.available();
     this.configPath = configPath;
@@ -57,7 +57,7 @@ export class SecretStore {
   async open(): Promise<AppConfig> {
     const config = await this.readConfig();
     const cache = new Map<string, string>();
-    const moved = new Map<ConfigPlace, string>();
+    const moved = new Map<ConfigLocation, string>();
     await Promise.all(
       [...this.places].map(async ([name, place]) => {
         const secret = textOf(place.get(config));
@@ -137,7 +137,7 @@ export class SecretStore {
     return this.hasKeychain ? ((await this.items.read(name)) ?? "") : "";
   }
 
-  private async moveToKeychain(name: string, secret: string, place: ConfigPlace): Promise<boolean> {
+  private async moveToKeychain(name: string, secret: string, place: ConfigLocation): Promise<boolean> {
     const isStored = await this.storeChecked(name, secret).catch(() => false);
     if (!isStored) this.log(`Could not move the ${place.label} into the Keychain; it stays in config.json.`);
     return isStored;
@@ -168,7 +168,7 @@ export class SecretStore {
     }
   }
 
-  private async removeFromConfig(place: ConfigPlace): Promise<void> {
+  private async removeFromConfig(place: ConfigLocation): Promise<void> {
     if (place.get(await this.readConfig()) === undefined) return;
     await this.changeConfig((config) => place.set(config, undefined));
   }

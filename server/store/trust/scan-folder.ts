@@ -106,9 +106,9 @@ function userSettingsFiles(): string[] {
   return global ? [global] : [join(homedir(), ".gitconfig"), join(config, "git", "config")];
 }
 
-type RepositoryPlace = Pick<Repository, "commonDir" | "topLevel">;
+type RepositoryLocation = Pick<Repository, "commonDir" | "topLevel">;
 
-async function scanAgentPart(root: string, repository: RepositoryPlace | null, listIndex: IndexLister) {
+async function scanAgentPart(root: string, repository: RepositoryLocation | null, listIndex: IndexLister) {
   const top = repository && (await findCheckoutRoot(root, repository));
   if (!repository || !top) return scanAgentSettings([root], root);
   const { commonDir, topLevel } = repository;
@@ -121,7 +121,7 @@ async function scanAgentPart(root: string, repository: RepositoryPlace | null, l
 /** Returns the root of the checkout as the agent finds it: by the files, not by git's settings. */
 async function findCheckoutRoot(
   root: string,
-  { commonDir, topLevel }: RepositoryPlace,
+  { commonDir, topLevel }: RepositoryLocation,
 ): Promise<string | null> {
   for (const folder of foldersUpwards(root)) {
     const git = await resolveGitEntry(folder);

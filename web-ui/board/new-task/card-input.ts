@@ -5,13 +5,13 @@ import type { MarrowbyTicketChoice } from "./marrowby-ticket.js";
 import type { ResolvedForm } from "./resolve-form.js";
 
 /** The project and the column of a new card. */
-export interface CardPlace {
+export interface CardDestination {
   slug: string;
   columnId: string;
 }
 
 /** Returns what the form sends to the server. */
-export function cardInput(place: CardPlace, form: TaskForm, resolved: ResolvedForm): CardCreateInput {
+export function cardInput(place: CardDestination, form: TaskForm, resolved: ResolvedForm): CardCreateInput {
   const { title, repos, baseRefs, preCommands, teamworkTicket, assignee } = form;
   const { options, baseBranch, skills, mcps } = resolved;
   const { model, effort, isolation, autoReview, autoCommit, planMode, skipPermissions } = options;

@@ -1,10 +1,10 @@
 import { isObject } from "../../../common/json.js";
 import { Drawer } from "../../kit/forms/drawer.js";
-import type { CardPlace } from "./card-input.js";
+import type { CardDestination } from "./card-input.js";
 import { isTyped, newForm, type TaskForm } from "./form-state.js";
 
 interface KeptTask {
-  place: CardPlace;
+  place: CardDestination;
   form: TaskForm;
   /** The user has cancelled the task. False if it was only interrupted because the page closed. */
   isGivenUp: boolean;
@@ -25,7 +25,7 @@ const nameOf = (slug: string) => `${slug}/`;
 
 /** Keeps a task for the next page for as long as `isWanted` returns true. Returns the function that stops this. */
 export function keepTask(
-  place: CardPlace,
+  place: CardDestination,
   draft: { readonly form: TaskForm; readonly isGivenUp: boolean },
   isWanted: () => boolean = () => true,
 ): () => void {

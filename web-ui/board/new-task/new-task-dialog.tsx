@@ -4,7 +4,7 @@ import { showToast, subscribeToasts, type ToastAction } from "../../kit/toast-st
 import type { NewTaskInitialValues } from "../../shell/cards/types.js";
 import { askInDialog } from "../../shell/page-dialogs.js";
 import { AddCardButton } from "./add-card-button.js";
-import type { CardPlace } from "./card-input.js";
+import type { CardDestination } from "./card-input.js";
 import { keepTask, takeLeftTasks } from "./kept-tasks.js";
 import { cancelTask, isDiscarded } from "./submit-task.js";
 import { TaskDraft } from "./task-draft.js";
@@ -71,7 +71,7 @@ function ProjectTaskDialog(props: NewTaskDialogProps) {
 }
 
 /** Offers to restore a discarded task, because Escape is quickly pressed and a prompt can be an hour's work. */
-async function offerBack(draft: TaskDraft, place: CardPlace): Promise<void> {
+async function offerBack(draft: TaskDraft, place: CardDestination): Promise<void> {
   if (!(await isDiscarded(draft))) return;
   const { isGivenUp, form } = draft;
   const bringBack = () => {

@@ -6,14 +6,14 @@ import { refreshCards } from "../../shell/cards/card-lists.js";
 import { startCard } from "../../shell/cards/start-card.js";
 import { askAboutUpdate } from "../../shell/cards/update-question.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { type CardPlace, cardInput, missingIn } from "./card-input.js";
+import { type CardDestination, cardInput, missingIn } from "./card-input.js";
 import { afterCancel, afterClose, afterCreate, isTyped } from "./form-state.js";
 import { uploadsSucceed } from "./prompt-files.js";
 import { type Answers, type ResolvedForm, resolveForm } from "./resolve-form.js";
 import { TaskDraft } from "./task-draft.js";
 
 export interface Submission {
-  place: CardPlace;
+  place: CardDestination;
   /** Also starts the card's agent. */
   isStart: boolean;
   onClose: () => void;

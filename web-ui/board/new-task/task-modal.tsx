@@ -10,7 +10,7 @@ import { useStrayDropGuard } from "../../shell/cards/use-file-drop.js";
 import { onSendKey } from "../../shell/send-text.js";
 import { isEditableTarget } from "../../shell/shortcuts.js";
 import { BehaviorSwitches } from "./behavior-switches.js";
-import { type CardPlace, missingIn, missingToStart } from "./card-input.js";
+import { type CardDestination, missingIn, missingToStart } from "./card-input.js";
 import { MarrowbyTicketPicker } from "./marrowby-ticket-picker.js";
 import { PromptField } from "./prompt-field.js";
 import { resolveForm } from "./resolve-form.js";
@@ -25,7 +25,7 @@ import { useTaskData } from "./use-task-data.js";
 
 interface TaskModalProps {
   draft: TaskDraft;
-  place: CardPlace;
+  place: CardDestination;
   isMultiRepo: boolean;
   /** Called once the card exists. */
   onClose: () => void;

@@ -33,7 +33,7 @@ export function inOrder<Listed extends Row>(
   order: readonly string[] | null,
 ): readonly Listed[] {
   if (!order) return rows.toSorted((a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0));
-  const places = new Map(order.map((id, at) => [id, at]));
-  const placeOf = ({ id }: Row) => places.get(id) ?? order.length;
-  return rows.toSorted((a, b) => placeOf(a) - placeOf(b));
+  const positions = new Map(order.map((id, at) => [id, at]));
+  const positionOf = ({ id }: Row) => positions.get(id) ?? order.length;
+  return rows.toSorted((a, b) => positionOf(a) - positionOf(b));
 }

@@ -19,7 +19,7 @@ import { useIsUnderWay } from "../../shell/under-way.js";
 import { keepUnsentText } from "../../shell/unsent-text.js";
 import type { ReviewThreadsPanelProps } from "../card-props.js";
 import { FailedRead } from "../failed-read.js";
-import { repliesPlace } from "./comment-place.js";
+import { unsentRepliesPrefix } from "./comment-place.js";
 import { ReviewThreadRow } from "./review-thread-row.js";
 import { countNew, markSeen, type ReviewedDesign, readSeenMarker } from "./seen-marker.js";
 
@@ -117,7 +117,7 @@ function VersionThreads({ clientSlug, onApplied, ...design }: ReviewThreadsPanel
     onDone: () => refresh(design),
     onFailed: (error) => showToast(`Update failed: ${errorSentence(error)}`, "error"),
   });
-  const replying = `${repliesPlace({ slug: design.projectSlug, cardId: design.designCardId })}${version}`;
+  const replying = `${unsentRepliesPrefix({ slug: design.projectSlug, cardId: design.designCardId })}${version}`;
   const isReplying = useIsUnderWay(replying);
   const replyPlace = (rootId: string) => `${replying} ${rootId}`;
 

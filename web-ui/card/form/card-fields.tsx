@@ -9,7 +9,7 @@ import { useCardText } from "../use-card-text.js";
 import type { OpenCard } from "../use-open-card.js";
 import { BehaviorFields } from "./behavior-fields.js";
 import { CardOrigin } from "./card-origin.js";
-import { PlaceFields } from "./place-fields.js";
+import { WorkFields } from "./place-fields.js";
 import { PrimaryField } from "./primary-field.js";
 import { PromptField } from "./prompt-field.js";
 import { ToolFields } from "./tool-fields.js";
@@ -41,7 +41,7 @@ export function CardFields({ open, card }: CardFieldsProps) {
         </div>
       )}
       <CardDependencies slug={slug} cardId={cardId} />
-      <PlaceFields open={open} card={card} />
+      <WorkFields open={open} card={card} />
       <RepoPicker
         slug={slug}
         value={card.repos ?? []}

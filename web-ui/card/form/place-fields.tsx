@@ -20,7 +20,7 @@ const isolations: readonly { value: Isolation; label: string }[] = [
 ];
 
 /** The fields for the card's column, and for where and how its agent works. */
-export function PlaceFields(props: CardFieldsProps) {
+export function WorkFields(props: CardFieldsProps) {
   const { open, card } = props;
   const { slug, edits } = open;
   const shape = rpc.project.repoShape.useQuery({ slug }, { staleTime: SHAPE_FRESH_MS }).data;

@@ -58,7 +58,7 @@ export function sessionTabs(sessions: Sessions = {}, cards: readonly Card[] = []
 
 const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);
 
-export interface PanelPlace {
+export interface PanelState {
   tabs: readonly Pick<SessionTab, "taskId">[];
   activeTerminal: string | null;
   /** Whether the active terminal belongs to a card in the trash. */
@@ -71,7 +71,7 @@ export interface PanelPlace {
  * should change. The panel never opens by itself, because the user didn't ask for it.
  */
 export function nextSelection(
-  { tabs, activeTerminal, isTrashed, isExpanded }: PanelPlace,
+  { tabs, activeTerminal, isTrashed, isExpanded }: PanelState,
   tabsBefore: number,
   sessions: Sessions | undefined,
   shellId: string,

@@ -7,7 +7,7 @@ import { Textarea } from "../../kit/input.js";
 import { longCall, type RpcInputs, server } from "../../kit/rpc.js";
 import { EnhancePromptButton } from "../../shell/enhance-prompt-button.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { startItem, useStartPlace } from "../start-item.js";
+import { startItem, useStartSource } from "../start-item.js";
 import { ChipInputControl } from "./chip-input-control.js";
 import type { ChipInput, ChipSkill } from "./chip-routes.js";
 import { type FilledForm, inputValueForRun, isFilled } from "./form-values.js";
@@ -31,7 +31,7 @@ const NOWHERE = "This chip has no destination for its results. Its author has to
 export function useChipRun({ chipId, inputs, result }: ChipToRun, onStarted: (itemId: string) => void) {
   const element = useRef<HTMLFormElement>(null);
   const place = `chip ${chipId}`;
-  const isStarting = useStartPlace(place, element, onStarted);
+  const isStarting = useStartSource(place, element, onStarted);
   const kept = useKeptForm(chipId, { inputs, result });
   const { form } = kept;
   const obstacle = result && offeredFormats(result).length === 0 ? NOWHERE : null;

@@ -1,7 +1,7 @@
 import { type ReactNode, type Ref, useRef } from "react";
 import { classNames } from "../../kit/class-names.js";
 import { longCall, server } from "../../kit/rpc.js";
-import { startItem, useStartPlace } from "../start-item.js";
+import { startItem, useStartSource } from "../start-item.js";
 
 const BUILD_YOUR_OWN = "build your own";
 
@@ -57,7 +57,7 @@ interface BuildYourOwnTileProps {
 /** Starts a chat in which an agent helps the user to create their own chip. */
 export function BuildYourOwnTile({ hasCloud, onStarted }: BuildYourOwnTileProps) {
   const element = useRef<HTMLButtonElement>(null);
-  const isStarting = useStartPlace(BUILD_YOUR_OWN, element, onStarted);
+  const isStarting = useStartSource(BUILD_YOUR_OWN, element, onStarted);
   const start = () =>
     startItem({
       place: BUILD_YOUR_OWN,

@@ -71,7 +71,7 @@ export function withValues(form: IntakeForm, values: Readonly<Record<string, unk
 }
 
 /** Returns a label, such as "Overview, launch date" for "overview.launchDate". */
-export function placeName(place: string): string {
+export function fieldLabel(place: string): string {
   const words = place.replace(".", ", ").replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
   return words.charAt(0).toUpperCase() + words.slice(1);
 }

@@ -16,7 +16,7 @@ import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
 import { PresentationBuilder } from "../presentation/presentation-builder.js";
 import { type IntakeDraft, intakeDraft } from "./intake-draft.js";
-import { placeName, proposalOf } from "./intake-form.js";
+import { fieldLabel, proposalOf } from "./intake-form.js";
 import { IntakeSections } from "./intake-sections.js";
 
 const SAVING = { idle: "", saving: "Saving...", saved: "All changes saved" };
@@ -102,7 +102,7 @@ export function ProposalIntake({ item: opened, onClose }: ProposalIntakeProps) {
           discard: (places) => draft.giveUp(places?.map(String)),
           insist: (place) => draft.insist(String(place)),
         }}
-        labels={Object.fromEntries(waiting.map((place) => [place, placeName(place)]))}
+        labels={Object.fromEntries(waiting.map((place) => [place, fieldLabel(place)]))}
       />
       {isBehind && <span className="text-label text-warn">The published page lacks your last changes.</span>}
       {unpolished && !isPolishing && <span className="text-label text-warn">{UNPOLISHED[unpolished]}</span>}

@@ -6,7 +6,7 @@ import { EnhancePromptButton } from "../../shell/enhance-prompt-button.js";
 import { forgetRewriting, useIsRewriting } from "../../shell/rewriting.js";
 import { putBack, settleInFlight, takeCutOff, takeInFlight, useDraft } from "../draft.js";
 import { MessageBox } from "../message-box.js";
-import { startItem, useStartPlace } from "../start-item.js";
+import { startItem, useStartSource } from "../start-item.js";
 
 export const NEW_CHAT = "cowork new chat";
 const MAX_TITLE_CHARACTERS = 80;
@@ -21,7 +21,7 @@ export function ChatComposer({ field, onStarted }: ChatComposerProps) {
   const box = useRef<HTMLDivElement>(null);
   const { text, inFlight, type } = useDraft(NEW_CHAT);
   const isEnhancing = useIsRewriting(NEW_CHAT);
-  useStartPlace(NEW_CHAT, box, onStarted);
+  useStartSource(NEW_CHAT, box, onStarted);
   useEffect(() => void bringBackCutOff(), []);
   const isBlank = !text.trim();
   const isBusy = inFlight !== null;

@@ -4,7 +4,7 @@ import { Spinner } from "../../kit/loading.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { Notice } from "../../shell/cards/notice.js";
 import type { ItemViewProps } from "../item-views.js";
-import { startItem, useStartPlace } from "../start-item.js";
+import { startItem, useStartSource } from "../start-item.js";
 import { Bubble } from "./chat/exchange-view.js";
 import { continuePrompt, messagesOf, type OldMessage } from "./old-messages.js";
 import { SessionHeader } from "./session-header.js";
@@ -18,7 +18,7 @@ export function ArchivedChatView({
   const { id: itemId, title } = item;
   const place = `archived chat ${itemId}`;
   const view = useRef<HTMLDivElement>(null);
-  const isStarting = useStartPlace(place, view, onStarted);
+  const isStarting = useStartSource(place, view, onStarted);
   const messages = messagesOf(item);
   const start = () =>
     startItem({

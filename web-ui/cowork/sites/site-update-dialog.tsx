@@ -22,9 +22,9 @@ import {
   addDocument,
   draftOfInput,
   dropDraft,
+  findDraftPlace,
   firstDraft,
   keepDraft,
-  openPlace,
   startUpdate,
   type UpdateDraft,
   useUpdateDraft,
@@ -43,7 +43,7 @@ export function SiteUpdateWorkflow({ opened, onClose }: WorkflowProps) {
 
 /** Asks the user what an agent should change on a client's live site. */
 export function SiteUpdateDialog({ onClose, initialSiteId, item }: SiteUpdateDialogProps) {
-  const [place] = useState(() => item?.id ?? openPlace(initialSiteId));
+  const [place] = useState(() => item?.id ?? findDraftPlace(initialSiteId));
   const [first] = useState(() => (item ? draftOfInput(item.input) : firstDraft(initialSiteId ?? null)));
   const { draft, isChanged, isUploading, isStarting } = useUpdateDraft(place, first);
   const change = (typed: Partial<UpdateDraft>) => keepDraft(place, { ...draft, ...typed });

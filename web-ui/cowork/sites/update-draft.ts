@@ -39,7 +39,7 @@ function draftOfText(text: string): UpdateDraft | null {
 const LAST_PLACE = "site update place";
 
 /** Returns the `place` of the draft to show: that of the site, or without a site, the one that the user left last. */
-export function openPlace(siteId: string | undefined): string {
+export function findDraftPlace(siteId: string | undefined): string {
   if (siteId) {
     // The user has chosen another site in that draft.
     if (draftOfText(findUnsentText(draftName(siteId)))?.siteId !== siteId) dropDraft(siteId);

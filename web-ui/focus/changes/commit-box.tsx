@@ -10,7 +10,7 @@ import {
   chooseAmend,
   commit,
   draftMessage,
-  messagePlace,
+  messageKey,
   showRefusals,
   useAmend,
   useIsCommitting,
@@ -33,7 +33,7 @@ export function CommitBox({ sessionId, status, locked, editors, onOpenCommit }: 
   const stagedCount = status.staged.length;
   // If a merge was resolved entirely in favour of the own branch, no file changes, but it still has to be committed.
   const hasCommit = stagedCount > 0 || (status.merging && status.conflicted.length === 0);
-  const place = messagePlace(sessionId);
+  const place = messageKey(sessionId);
   const message = useUnsentText(place);
   const amend = useAmend(sessionId);
   const [refusal, setRefusal] = useState<string | null>(null);

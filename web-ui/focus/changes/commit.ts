@@ -8,7 +8,7 @@ import { askForDraft, withDraft } from "./drafts.js";
 import { refreshBranch, refreshChanges } from "./git-steps.js";
 
 /** Returns the name under which an unsent commit message is kept. */
-export const messagePlace = (sessionId: string) => `focus ${sessionId} commit`;
+export const messageKey = (sessionId: string) => `focus ${sessionId} commit`;
 
 /**
  * The sessions whose next commit amends the last one, each with the old message that was put into the field. If the
@@ -23,7 +23,7 @@ export function useAmend(sessionId: string): boolean {
 
 /** Turns amending on or off. Puts the last commit's message into an empty field, and removes it again. */
 export async function chooseAmend(sessionId: string, isAmend: boolean): Promise<void> {
-  const place = messagePlace(sessionId);
+  const place = messageKey(sessionId);
   const given = amending.get()[sessionId];
   amending.change({ [sessionId]: isAmend ? "" : undefined });
   if (!isAmend) {
@@ -59,14 +59,14 @@ export async function commit(
   amend: boolean,
   onOpenCommit: (hash: string) => void,
 ): Promise<void> {
-  const message = unsentText(messagePlace(sessionId));
+  const message = unsentText(messageKey(sessionId));
   boxes.get(sessionId)?.(null);
   await onceAtATime(commitName(sessionId), async () => {
     try {
       const input = { sessionId, message, amend };
       const { ok, output, hash } = await server.focus.git.commit.mutate(input, longCall);
       if (!ok) return refuse(sessionId, output || "Git refused the commit.");
-      forgetSentText(messagePlace(sessionId), message);
+      forgetSentText(messageKey(sessionId), message);
       amending.change({ [sessionId]: undefined });
       const actions = hash ? [{ label: "Show commit", run: () => onOpenCommit(hash) }] : [];
       showToast(amend ? "Commit amended" : "Committed", "success", { actions });
@@ -90,7 +90,7 @@ function refuse(sessionId: string, sentence: string): void {
 }
 
 export async function draftMessage(sessionId: string): Promise<void> {
-  const place = messagePlace(sessionId);
+  const place = messageKey(sessionId);
   const atClick = unsentText(place);
   const draft = await askForDraft(`draft ${sessionId}`, "a message", () =>
     server.focus.git.draftMessage.mutate({ sessionId }, longCall),

@@ -8,7 +8,7 @@ import { runStep } from "./git-steps.js";
 import { askAboutMarkers } from "./markers-dialog.js";
 
 /** The session and the editors that a step affects. */
-interface StepPlace {
+interface StepContext {
   sessionId: string;
   editors: EditedTexts;
 }
@@ -18,7 +18,7 @@ export interface FileStep<Target> {
   label: string;
   title: string;
   danger?: boolean;
-  run: (place: StepPlace, target: Target) => Promise<unknown>;
+  run: (place: StepContext, target: Target) => Promise<unknown>;
 }
 
 type Files = readonly GitFileChange[];
@@ -34,7 +34,7 @@ export function withRenameSources(files: Files): string[] {
 }
 
 async function stage(
-  { sessionId, editors }: StepPlace,
+  { sessionId, editors }: StepContext,
   files: Files,
   label = "Staging",
   withRepositories = false,
@@ -54,18 +54,18 @@ export function confirmRepository(path: string): Promise<boolean> {
   );
 }
 
-async function stageRepository(place: StepPlace, file: GitFileChange): Promise<void> {
+async function stageRepository(place: StepContext, file: GitFileChange): Promise<void> {
   if (await confirmRepository(file.path)) await stage(place, [file], "Staging", true);
 }
 
-function unstage({ sessionId }: StepPlace, files: Files) {
+function unstage({ sessionId }: StepContext, files: Files) {
   const paths = withRenameSources(files);
   return runStep(sessionId, "Unstaging", () =>
     server.focus.git.unstage.mutate({ sessionId, paths }, longCall),
   );
 }
 
-async function resolve(place: StepPlace, file: GitFileChange): Promise<void> {
+async function resolve(place: StepContext, file: GitFileChange): Promise<void> {
   const { path } = file;
   const { sessionId } = place;
   // The editor may show the resolved file while the one on disk still has conflict markers.
@@ -87,7 +87,7 @@ async function resolve(place: StepPlace, file: GitFileChange): Promise<void> {
   await stage(place, [file], "Marking it resolved");
 }
 
-async function discard({ sessionId }: StepPlace, { path }: GitFileChange): Promise<void> {
+async function discard({ sessionId }: StepContext, { path }: GitFileChange): Promise<void> {
   const isSure = await confirmDialog(`Discard every unstaged change to ${path}? They cannot be restored.`, {
     title: "Discard changes",
     confirmLabel: "Discard",
@@ -99,7 +99,7 @@ async function discard({ sessionId }: StepPlace, { path }: GitFileChange): Promi
   );
 }
 
-async function remove({ sessionId }: StepPlace, { path }: GitFileChange): Promise<void> {
+async function remove({ sessionId }: StepContext, { path }: GitFileChange): Promise<void> {
   const isSure = await confirmDialog(`Delete ${path}? It is not tracked by Git, so it cannot be restored.`, {
     title: "Delete file",
     confirmLabel: "Delete",

@@ -27,7 +27,7 @@ import {
 } from "./file-actions.js";
 import { hunkBarsExtension, lockHunkBars } from "./hunk-bars.js";
 import { diffLineCounts, hunksOf, hunkText } from "./hunks.js";
-import { type DiffPlace, focusHunk, goToPlace, placeOf } from "./kept-place.js";
+import { type DiffPosition, focusHunk, positionOf, restorePosition } from "./kept-place.js";
 import { type ShownDiff, showDiff } from "./shown-diff.js";
 
 const labels: Record<DiffKind, (base?: string) => string> = {
@@ -294,7 +294,7 @@ function DiffBody(props: DiffBodyProps) {
   const { path, compare, locked, review, style, original, modified, hunks, isWritable, focusNext } = props;
   const frame = useRef<HTMLDivElement>(null);
   const shown = useRef<ShownDiff>(null);
-  const place = useRef<DiffPlace>(null);
+  const place = useRef<DiffPosition>(null);
   const language = useLanguageSupport(detectLanguage(path, modified).name);
   const onHunk = useEffectEvent(props.onHunk);
   const onShown = useEffectEvent(props.onShown);
@@ -331,7 +331,7 @@ function DiffBody(props: DiffBodyProps) {
     shown.current = diff;
     onShown(diff);
     if (hasReview) setReviewComments(diff.view, comments());
-    if (place.current) goToPlace(diff, place.current);
+    if (place.current) restorePosition(diff, place.current);
     const next = focusNext.current;
     focusNext.current = null;
     // The button that was clicked disappeared with the old view. If the user has moved on to another control, the focus
@@ -339,7 +339,7 @@ function DiffBody(props: DiffBodyProps) {
     const giveUp = next === null || !isFocusFree() ? () => {} : focusHunk(diff, hunks.changes, next);
     return () => {
       giveUp();
-      place.current = placeOf(diff);
+      place.current = positionOf(diff);
       shown.current = null;
       onShown(null);
       diff.destroy();

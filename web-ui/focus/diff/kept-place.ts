@@ -6,13 +6,13 @@ import type { ShownDiff } from "./shown-diff.js";
  * The line at the top of a diff. A scroll position in pixels could be another line in the next view, because views
  * estimate their heights.
  */
-export interface DiffPlace {
+export interface DiffPosition {
   line: number;
   /** How many pixels of the line are hidden above the edge. */
   hidden: number;
 }
 
-export function placeOf({ view, scroller }: ShownDiff): DiffPlace | null {
+export function positionOf({ view, scroller }: ShownDiff): DiffPosition | null {
   if (scroller.scrollTop === 0) return null;
   const { top } = scroller.getBoundingClientRect();
   const { from } = view.lineBlockAtHeight(top - view.documentTop);
@@ -20,7 +20,7 @@ export function placeOf({ view, scroller }: ShownDiff): DiffPlace | null {
   return { line: view.state.doc.lineAt(from).number, hidden: start ? top - start.top : 0 };
 }
 
-export function goToPlace({ view }: ShownDiff, { line, hidden }: DiffPlace): void {
+export function restorePosition({ view }: ShownDiff, { line, hidden }: DiffPosition): void {
   const { doc } = view.state;
   const { from } = doc.line(Math.min(line, doc.lines));
   view.dispatch({ effects: EditorView.scrollIntoView(from, { y: "start", yMargin: -hidden }) });

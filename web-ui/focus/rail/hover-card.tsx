@@ -84,7 +84,7 @@ interface HoverCardProps {
 export function HoverCard(props: HoverCardProps) {
   const { rowId, isHeld, title, subtitle, onClose, footer, children } = props;
   const card = useRef<HTMLDivElement>(null);
-  const { top, isBeside } = usePlace(rowId, card);
+  const { top, isBeside } = useCardPosition(rowId, card);
   useLayer({ isOpen: isHeld, element: card, onEscape: onClose });
   useLayoutEffect(() => {
     if (isHeld) card.current?.focus({ preventScroll: true });
@@ -124,7 +124,10 @@ export function HoverCard(props: HoverCardProps) {
 }
 
 /** Keeps the card next to its row while the list changes or the card grows. */
-function usePlace(rowId: string, card: RefObject<HTMLElement | null>): { top: number; isBeside: boolean } {
+function useCardPosition(
+  rowId: string,
+  card: RefObject<HTMLElement | null>,
+): { top: number; isBeside: boolean } {
   const [top, setTop] = useState(0);
   const [isBeside, setBeside] = useState(hasRoomBeside);
   useLayoutEffect(() => {

@@ -17,7 +17,7 @@ import {
   tourStart,
 } from "./tour-state.js";
 import { stepsOf } from "./tour-steps.js";
-import { anchorElement, useTourPlace } from "./use-tour-place.js";
+import { anchorElement, useTourPosition } from "./use-tour-place.js";
 import { walkTour } from "./walk-tour.js";
 
 interface FocusTourProps {
@@ -44,7 +44,7 @@ function OpenTour({ sessions, sessionId, onCreate, ...rest }: Omit<FocusTourProp
   const step = stepOf(state);
   const { phase, index, isSpawning } = state;
   const anchor = step?.anchor;
-  const place = useTourPlace(anchor, card);
+  const place = useTourPosition(anchor, card);
   const active = sessions.find((session) => session.id === sessionId) ?? null;
 
   const onClose = () => {

@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect, useState } from "react";
 import { type Box, placeTourCard, type Size, spotlightOf } from "./place-tour-card.js";
 
-export interface TourPlace {
+export interface TourPosition {
   card: { top: number; left: number };
   /** Null if no element is highlighted. */
   spotlight: Box | null;
@@ -15,8 +15,11 @@ export function anchorElement(anchor: string | undefined): HTMLElement | null {
  * Updates the positions on every frame, because the element may appear late, move with its panel, or disappear with its
  * tab.
  */
-export function useTourPlace(anchor: string | undefined, card: RefObject<HTMLElement | null>): TourPlace {
-  const [place, setPlace] = useState<TourPlace>({ card: { top: 0, left: 0 }, spotlight: null });
+export function useTourPosition(
+  anchor: string | undefined,
+  card: RefObject<HTMLElement | null>,
+): TourPosition {
+  const [place, setPlace] = useState<TourPosition>({ card: { top: 0, left: 0 }, spotlight: null });
   useLayoutEffect(() => {
     let isFound = false;
     let frame = 0;
@@ -42,7 +45,7 @@ export function useTourPlace(anchor: string | undefined, card: RefObject<HTMLEle
   return place;
 }
 
-function placeAll(box: Box | null, view: Size, card: Size): TourPlace {
+function placeAll(box: Box | null, view: Size, card: Size): TourPosition {
   return { card: placeTourCard(box, view, card), spotlight: box && spotlightOf(box, view) };
 }
 

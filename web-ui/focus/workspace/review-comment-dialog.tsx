@@ -22,13 +22,13 @@ export interface CommentDraft {
 const typedComments = new DraftKind<{ body: string; suggests: boolean; suggestion: string }>("focus-comment");
 
 /** Returns the name of the unsaved comment. A new comment is named after its lines. */
-function placeOf(sessionId: string, { id, path, startLine, endLine }: CommentDraft): string {
+function draftName(sessionId: string, { id, path, startLine, endLine }: CommentDraft): string {
   return `${sessionId} ${id ?? `${path}:${startLine}-${endLine}`}`;
 }
 
 /** Must be called once the comment is stored. */
 export function forgetTypedComment(sessionId: string, draft: CommentDraft): void {
-  typedComments.entryOf(placeOf(sessionId, draft)).discard();
+  typedComments.entryOf(draftName(sessionId, draft)).discard();
 }
 
 interface ReviewCommentDialogProps {
@@ -43,7 +43,7 @@ interface ReviewCommentDialogProps {
 export function ReviewCommentDialog(props: ReviewCommentDialogProps) {
   const { sessionId, draft, isSaving, onSave, onClose } = props;
   const { id, path, startLine, endLine } = draft;
-  const form = useDraft(typedComments, placeOf(sessionId, draft), {
+  const form = useDraft(typedComments, draftName(sessionId, draft), {
     body: draft.body ?? "",
     suggests: draft.suggestion !== undefined,
     suggestion: draft.suggestion ?? draft.text,

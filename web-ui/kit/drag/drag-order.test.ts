@@ -2,12 +2,12 @@ import { describe, expect, it } from "vitest";
 import { scrollStep } from "./auto-scroll.js";
 import {
   type ArrowKey,
-  type DropPlace,
-  isSamePlace,
-  nextPlace,
+  currentPosition,
+  type DropPosition,
+  isSamePosition,
+  nextPosition,
   orderAfterDrop,
-  ownPlace,
-  placeAt,
+  positionAt,
   type ShownList,
 } from "./drag-order.js";
 
@@ -30,21 +30,22 @@ describe("positionAt", () => {
     ["the lower half of a row", 175, "b", "c"],
     ["the rest of the column", 500, "c", null],
   ])("finds the drop position: %s", (_, y, after, before) => {
-    expect(placeAt(list, "vertical", { x: 9, y }, "other")).toEqual({ list: "list", after, before });
+    expect(positionAt(list, "vertical", { x: 9, y }, "other")).toEqual({ list: "list", after, before });
   });
 
   it("ignores the dragged row, whose own position changes nothing", () => {
-    const over = (y: number) => placeAt(list, "vertical", { x: 9, y }, "b");
-    for (const y of [125, 155, 185, 215]) expect(isSamePlace(over(y), ownPlace(list, "b"))).toBe(true);
+    const over = (y: number) => positionAt(list, "vertical", { x: 9, y }, "b");
+    for (const y of [125, 155, 185, 215])
+      expect(isSamePosition(over(y), currentPosition(list, "b"))).toBe(true);
     expect(over(115)).toMatchObject({ after: null, before: "a" });
     expect(over(225)).toMatchObject({ after: "c", before: null });
-    expect(ownPlace(list, "gone")).toBeNull();
+    expect(currentPosition(list, "gone")).toBeNull();
   });
 
   it("uses the width in a horizontal list", () => {
     const box = (left: number) => ({ left, right: left + 100, top: 0, bottom: 50 });
     const board = { id: "board", box: box(0), items: [1, 2].map((n) => ({ id: `${n}`, box: box(n * 100) })) };
-    expect(placeAt(board, "horizontal", { x: 170, y: 0 }, "x")).toMatchObject({ after: "1", before: "2" });
+    expect(positionAt(board, "horizontal", { x: 170, y: 0 }, "x")).toMatchObject({ after: "1", before: "2" });
   });
 });
 
@@ -68,10 +69,10 @@ describe("orderAfterDrop", () => {
 describe("nextPosition", () => {
   const board = [column("todo", 0, "a", "b", "c"), column("doing", 220, "d"), column("done", 440)];
   const walk = (lists: ShownList[], dragged: string, ...arrows: ArrowKey[]) => {
-    const start = lists.flatMap((list) => ownPlace(list, dragged) ?? [])[0];
+    const start = lists.flatMap((list) => currentPosition(list, dragged) ?? [])[0];
     if (!start) throw new Error("It is in no list.");
-    const step = (place: DropPlace, arrow: ArrowKey) =>
-      nextPlace(lists, "vertical", place, dragged, arrow) ?? place;
+    const step = (place: DropPosition, arrow: ArrowKey) =>
+      nextPosition(lists, "vertical", place, dragged, arrow) ?? place;
     const { list, before } = arrows.reduce(step, start);
     return `${list}:${before}`;
   };
@@ -109,11 +110,11 @@ it("handles a horizontal list that wraps into several rows", () => {
   const box = (left: number, top: number) => ({ left, right: left + 10, top, bottom: top + 10 });
   const items = ["a", "b", "c", "d"].map((id, at) => ({ id, box: box((at % 2) * 10, at < 2 ? 0 : 12) }));
   const icons = { id: "icons", box: { left: 0, right: 20, top: 0, bottom: 22 }, items };
-  const at = (x: number, y: number) => placeAt(icons, "horizontal", { x, y }, "other").before;
+  const at = (x: number, y: number) => positionAt(icons, "horizontal", { x, y }, "other").before;
   expect([at(2, 5), at(18, 5), at(2, 15), at(12, 15), at(18, 15)]).toEqual(["a", "c", "c", "d", null]);
-  const right = (place: DropPlace | null) =>
-    place && nextPlace([icons], "horizontal", place, "a", "ArrowRight");
-  const steps = [ownPlace(icons, "a")].flatMap((own) => [right(own), right(right(own))]);
+  const right = (place: DropPosition | null) =>
+    place && nextPosition([icons], "horizontal", place, "a", "ArrowRight");
+  const steps = [currentPosition(icons, "a")].flatMap((own) => [right(own), right(right(own))]);
   expect(steps).toMatchObject([{ before: "c" }, { before: "d" }]);
 });
 

@@ -19,7 +19,7 @@ export interface ShownList {
  * Where an item would be dropped. It is given by the neighbours, because an index would become wrong if the list
  * changes during the drag.
  */
-export interface DropPlace {
+export interface DropPosition {
   list: string;
   /** The next item; null at the end of the list. */
   before: string | null;
@@ -30,32 +30,32 @@ export interface DropPlace {
 export type ArrowKey = "ArrowUp" | "ArrowDown" | "ArrowLeft" | "ArrowRight";
 
 /** Returns the drop position for a point. The first half of an item means before it, the second half after it. */
-export function placeAt(
+export function positionAt(
   list: ShownList,
   axis: Axis,
   point: { x: number; y: number },
   dragged: string,
-): DropPlace {
+): DropPosition {
   const { items, rowStarts } = inOneRow(list, axis);
   const row = rowStarts.filter((top) => top <= point.y).length;
   const position = axis === "vertical" ? point.y : point.x + row * widthOf(list);
   const others = items.filter((item) => item.id !== dragged);
   const passed = others.filter(({ box }) => middle(spanOf(box, axis)) <= position).length;
-  return placeAmong(list.id, others, passed);
+  return positionAmong(list.id, others, passed);
 }
 
 /** Returns an item's current position. Null if it isn't in this list. */
-export function ownPlace(list: ShownList, dragged: string): DropPlace | null {
+export function currentPosition(list: ShownList, dragged: string): DropPosition | null {
   const at = list.items.findIndex((item) => item.id === dragged);
   if (at === -1) return null;
-  return placeAmong(
+  return positionAmong(
     list.id,
     list.items.filter((item) => item.id !== dragged),
     at,
   );
 }
 
-export function isSamePlace(a: DropPlace | null, b: DropPlace | null): boolean {
+export function isSamePosition(a: DropPosition | null, b: DropPosition | null): boolean {
   return !!a && !!b && a.list === b.list && a.before === b.before && a.after === b.after;
 }
 
@@ -66,7 +66,7 @@ export function isSamePlace(a: DropPlace | null, b: DropPlace | null): boolean {
 export function orderAfterDrop(
   order: readonly string[],
   id: string,
-  { before, after }: Pick<DropPlace, "before" | "after">,
+  { before, after }: Pick<DropPosition, "before" | "after">,
 ): string[] {
   const rest = order.filter((other) => other !== id);
   const next = before === null ? -1 : rest.indexOf(before);
@@ -80,15 +80,15 @@ export function orderAfterDrop(
  * after the other, as they are on the screen. In the other direction, it goes to the nearest list, at the same height.
  * Null if there is none.
  */
-export function nextPlace(
+export function nextPosition(
   lists: readonly ShownList[],
   axis: Axis,
-  current: DropPlace,
+  current: DropPosition,
   dragged: string,
   arrow: ArrowKey,
-): DropPlace | null {
+): DropPosition | null {
   const gaps = lists.flatMap((list) => gapsIn(list, axis, dragged));
-  const here = gaps.find((gap) => isSamePlace(gap.place, current));
+  const here = gaps.find((gap) => isSamePosition(gap.place, current));
   if (!here) return gaps[0]?.place ?? null;
   const step = arrow === "ArrowDown" || arrow === "ArrowRight" ? 1 : -1;
   const isAlong = (axis === "vertical") === (arrow === "ArrowUp" || arrow === "ArrowDown");
@@ -114,7 +114,7 @@ interface Span {
 
 /** A drop position, with where it is in the direction of the list and the list's extent in the other direction. */
 interface Gap {
-  place: DropPlace;
+  place: DropPosition;
   at: number;
   across: Span;
 }
@@ -131,7 +131,7 @@ function gapsIn(list: ShownList, axis: Axis, dragged: string): Gap[] {
     return last ? spanOf(last.box, axis).end : middle(spanOf(list.box, axis));
   };
   return Array.from({ length: others.length + 1 }, (_, index) => ({
-    place: placeAmong(list.id, others, index),
+    place: positionAmong(list.id, others, index),
     at: positionOf(index),
     across,
   }));
@@ -154,7 +154,7 @@ function widthOf({ box }: ShownList): number {
   return box.right - box.left;
 }
 
-function placeAmong(list: string, others: readonly { id: string }[], index: number): DropPlace {
+function positionAmong(list: string, others: readonly { id: string }[], index: number): DropPosition {
   return { list, before: others[index]?.id ?? null, after: others[index - 1]?.id ?? null };
 }
 

@@ -3,16 +3,16 @@ import { Listeners } from "../listeners.js";
 import {
   type ArrowKey,
   type Axis,
-  type DropPlace,
-  isSamePlace,
-  nextPlace,
-  ownPlace,
-  placeAt,
+  currentPosition,
+  type DropPosition,
+  isSamePosition,
+  nextPosition,
+  positionAt,
   type ShownList,
 } from "./drag-order.js";
 
 /** What was dropped where. An item that was put back isn't reported. */
-export interface Drop extends DropPlace {
+export interface Drop extends DropPosition {
   id: string;
   kind: string;
   /** The list that the item is in when it is dropped. */
@@ -46,9 +46,9 @@ export interface DragState {
   dragged: ItemEntry | null;
   isByKeys: boolean;
   /** Where the item would be dropped now. Null if it would be put back. */
-  place: DropPlace | null;
+  place: DropPosition | null;
   /** The position to highlight. Null if the item is already there. */
-  markedPlace: DropPlace | null;
+  markedPlace: DropPosition | null;
   /** The text for screen readers. */
   message: string;
 }
@@ -96,7 +96,7 @@ export class DragStore {
     const { dragged } = this.state;
     if (!dragged) return;
     const list = this.listUnder(document.elementFromPoint(point.x, point.y), dragged);
-    this.moveTo(list && placeAt(this.show(list, dragged), list.axis, point, dragged.id));
+    this.moveTo(list && positionAt(this.show(list, dragged), list.axis, point, dragged.id));
   }
 
   step(arrow: ArrowKey): void {
@@ -105,7 +105,7 @@ export class DragStore {
     const lists = [...this.lists.values()].filter((list) => this.takes(list, dragged)).sort(inPageOrder);
     const shown = lists.map((list) => this.show(list, dragged));
     const axis = lists[0]?.axis ?? "vertical";
-    const next = nextPlace(shown, axis, place, dragged.id, arrow);
+    const next = nextPosition(shown, axis, place, dragged.id, arrow);
     if (!next) return;
     this.moveTo(next, `${dragged.label}: ${this.describe(next)}.`);
     const near =
@@ -118,7 +118,7 @@ export class DragStore {
     if (!dragged) return;
     // A poll may have moved or removed the item in the meantime.
     const current = this.find(dragged);
-    if (!place || !current || isSamePlace(place, this.placeOf(current))) {
+    if (!place || !current || isSamePosition(place, this.placeOf(current))) {
       this.putBack();
       return;
     }
@@ -138,17 +138,17 @@ export class DragStore {
     this.listeners.tell();
   }
 
-  private moveTo(place: DropPlace | null, message = ""): void {
+  private moveTo(place: DropPosition | null, message = ""): void {
     const { dragged } = this.state;
-    const isUnchanged = place === this.state.place || isSamePlace(place, this.state.place);
+    const isUnchanged = place === this.state.place || isSamePosition(place, this.state.place);
     if (!dragged || isUnchanged) return;
-    const isOwn = isSamePlace(place, this.placeOf(this.find(dragged) ?? dragged));
+    const isOwn = isSamePosition(place, this.placeOf(this.find(dragged) ?? dragged));
     this.change({ place, markedPlace: isOwn ? null : place, message });
   }
 
-  private placeOf(item: ItemEntry): DropPlace | null {
+  private placeOf(item: ItemEntry): DropPosition | null {
     const list = this.listOf(item.list);
-    return list ? ownPlace(this.show(list, item), item.id) : null;
+    return list ? currentPosition(this.show(list, item), item.id) : null;
   }
 
   private find({ id, kind }: ItemEntry): ItemEntry | undefined {
@@ -190,7 +190,7 @@ export class DragStore {
     };
   }
 
-  private describe({ list, before, after }: DropPlace): string {
+  private describe({ list, before, after }: DropPosition): string {
     const name = this.listOf(list)?.label ?? "";
     const next = this.itemIn(list, before);
     if (next) return `${name}, before ${next.label}`;

@@ -29,7 +29,7 @@ export interface LeftEdits<Fields> extends Pick<Edits<Fields>, "typed" | "began"
 export type Send<Fields> = (changes: Partial<Fields>, began: Partial<Fields>) => Promise<unknown>;
 
 /** The section that a form is in, for a dialog with several sections. */
-export interface DraftPlace {
+export interface DraftSection {
   name: string;
   /** Opens the section, including what was being edited there. */
   open: () => void;
@@ -42,7 +42,7 @@ export class DraftEntry<Fields extends object> {
   /** Resolves when the running save has ended, and never rejects. Null if none is running. */
   saving: Promise<unknown> | null = null;
   /** The section that showed the form last. */
-  place: DraftPlace | null = null;
+  place: DraftSection | null = null;
   /** Contains edits of an earlier page that the form hasn't rendered yet. */
   isUntried = false;
   isDrawing = false;
@@ -97,7 +97,7 @@ export class DraftEntry<Fields extends object> {
   }
 
   /** Registers a form that shows this draft. Returns the function that unregisters it. */
-  show(place: DraftPlace | null): () => void {
+  show(place: DraftSection | null): () => void {
     this.place = place;
     this.formsShown += 1;
     return () => {

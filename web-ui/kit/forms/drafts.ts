@@ -1,5 +1,5 @@
 import { confirmDialog } from "../dialog-queue.js";
-import { DraftEntry, type DraftPlace, editsOf } from "./draft-entry.js";
+import { DraftEntry, type DraftSection, editsOf } from "./draft-entry.js";
 import { Drawer, type Left } from "./drawer.js";
 
 const kinds = new Set<{ left(): Left[]; dropUnfit(): boolean }>();
@@ -96,7 +96,7 @@ export async function giveUp(draft: { isChanged: boolean; discard(): void }): Pr
 interface AnyEntry {
   isUnsaved: boolean;
   isShown: boolean;
-  place: DraftPlace | null;
+  place: DraftSection | null;
   saving: Promise<unknown> | null;
   discard(): void;
 }

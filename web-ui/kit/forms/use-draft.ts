@@ -1,5 +1,5 @@
 import { createContext, useContext, useLayoutEffect, useSyncExternalStore } from "react";
-import type { DraftEntry, DraftPlace } from "./draft-entry.js";
+import type { DraftEntry, DraftSection } from "./draft-entry.js";
 import type { DraftKind, DraftScope } from "./drafts.js";
 import { isSame, namesOf } from "./typed-fields.js";
 
@@ -12,7 +12,7 @@ export const DraftContext = createContext<DraftScope | null>(null);
  * Set around each section of such a dialog, with the same object on every render. If the user stays because of unsaved
  * changes, the dialog opens their section.
  */
-export const DraftPlaceContext = createContext<DraftPlace | null>(null);
+export const DraftSectionContext = createContext<DraftSection | null>(null);
 
 const always = () => true;
 
@@ -73,7 +73,7 @@ export function useDraft<Fields extends object>(
   { isUsed = always }: { isUsed?: (value: Partial<Fields>) => boolean } = {},
 ): Draft<Fields> {
   const scope = useContext(DraftContext);
-  const place = useContext(DraftPlaceContext);
+  const place = useContext(DraftSectionContext);
   const entry = kind.entryOf(object);
   entry.isDrawing = true;
   const read = () => entry.edits;

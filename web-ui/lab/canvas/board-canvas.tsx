@@ -24,7 +24,7 @@ import { useKeptState } from "../../shell/kept-state.js";
 import { BoardDrawing, type DrawingOwner } from "../model/board-drawing.js";
 import { type CanvasEdge, type CanvasNode, toCanvasElements } from "../model/canvas-elements.js";
 import { readOfferedType } from "../model/drag-data.js";
-import { type BoardSelection, freePlaceAt } from "../model/drawn-board.js";
+import { type BoardSelection, findFreePosition } from "../model/drawn-board.js";
 import type { Point } from "../model/edge-path.js";
 import { BendContext } from "./bend-handle.js";
 import { canvasSettings } from "./canvas-settings.js";
@@ -94,7 +94,7 @@ function OpenCanvas(props: BoardCanvasProps) {
     centre: () => {
       const { x, y, width, height } = element.current?.getBoundingClientRect() ?? new DOMRect();
       const middle = flow?.screenToFlowPosition({ x: x + width / 2, y: y + height / 2 });
-      return freePlaceAt(middle ?? { x: 0, y: 0 }, drawing.get().nodes);
+      return findFreePosition(middle ?? { x: 0, y: 0 }, drawing.get().nodes);
     },
     fit: (nodeIds) => {
       const maxZoom = Math.max(flow?.getZoom() ?? 0, READABLE_ZOOM);

@@ -127,7 +127,7 @@ export function useBoardEditor(
         const target = blueprint.proposals.find((proposal) => proposal.id === id)?.boardKey ?? boardKey;
         const answer = await lab.revise(send, recordOf, "Failed to accept the proposal");
         // Undo only affects the open board, so for another board the notice must not offer it.
-        const other = target === boardKey ? null : placeOf(blueprint.boards, target);
+        const other = target === boardKey ? null : boardLabel(blueprint.boards, target);
         if (answer) tellAccepted(answer, other, notice);
         accepted.current = lab.boardOf(boardKey);
         return answer;
@@ -149,7 +149,7 @@ function onlyOneOf({ nodes, edges }: BoardSelection): Selected {
   return { kind: nodes.length > 0 ? "node" : "edge", id };
 }
 
-const placeOf = (boards: Boards, key: string) =>
+const boardLabel = (boards: Boards, key: string) =>
   key === ROOT_BOARD ? boardName(boards, key) : `"${boardName(boards, key)}"`;
 
 /** `elsewhere` is the name of the changed board. Null if it is the open one. */

@@ -5,7 +5,7 @@ import type { BlueprintBoard } from "../../../common/records/blueprint.js";
 import { boardOf, edgeOf, nodeOf } from "../../../server/lab/blueprint.fixture.js";
 import { BoardDrawing } from "./board-drawing.js";
 import { type CanvasEdge, type CanvasNode, toCanvasElements } from "./canvas-elements.js";
-import { type BoardSelection, freePlaceAt } from "./drawn-board.js";
+import { type BoardSelection, findFreePosition } from "./drawn-board.js";
 
 const TOO_FAR = 4_000;
 const NOTHING: BoardSelection = { nodes: [], edges: [] };
@@ -145,7 +145,7 @@ it("puts a new node in the middle, or next to the nodes that are there", () => {
     toCanvasElements({ nodes, edges: [] }, {}, []).nodes;
   const nodes: ReturnType<typeof nodeOf>[] = [];
   for (const id of ["a", "b", "c", "d"]) {
-    nodes.push(nodeOf(id, freePlaceAt({ x: 100, y: 100 }, placesOf(nodes))));
+    nodes.push(nodeOf(id, findFreePosition({ x: 100, y: 100 }, placesOf(nodes))));
   }
   expect(nodes.map(({ x, y }) => [x, y])).toEqual([
     [4, 68],
@@ -156,5 +156,8 @@ it("puts a new node in the middle, or next to the nodes that are there", () => {
   // A node that is as large as the view.
   const [large] = placesOf([nodeOf("large", { x: -300, y: -300 })]);
   const measured = { width: 800, height: 600 };
-  expect(freePlaceAt({ x: 100, y: 100 }, large ? [{ ...large, measured }] : [])).toEqual({ x: 4, y: 356 });
+  expect(findFreePosition({ x: 100, y: 100 }, large ? [{ ...large, measured }] : [])).toEqual({
+    x: 4,
+    y: 356,
+  });
 });

@@ -104,7 +104,7 @@ const USUAL_SIZE = { width: 192, height: 64 };
 const GAP = 32;
 
 /** Returns the position for a new node that is nearest to a point and covers no other node. */
-export function freePlaceAt({ x, y }: Point, nodes: readonly CanvasNode[]): Point {
+export function findFreePosition({ x, y }: Point, nodes: readonly CanvasNode[]): Point {
   const { width, height } = USUAL_SIZE;
   const isFree = (place: Point) =>
     nodes.every(({ position, measured }) => {

@@ -83,7 +83,7 @@ export function boardAt(places: Record<string, number>): BlueprintBoard {
   return { nodes: Object.entries(places).map(([id, x]) => nodeOf(id, { x })), edges: [] };
 }
 
-export function placesOn(board: BlueprintBoard | undefined): Record<string, number> {
+export function positionsOn(board: BlueprintBoard | undefined): Record<string, number> {
   return Object.fromEntries((board?.nodes ?? []).map(({ id, x }) => [id, x]));
 }
 

@@ -4,7 +4,7 @@ import type { Blueprint } from "../../../common/records/blueprint.js";
 import { BlueprintStore } from "../../../server/lab/store/blueprint-store.js";
 import { getBlueprintPath } from "../../../server/store/paths.js";
 import { server } from "../../kit/rpc.js";
-import { boardAt, listenToToasts, placesOn, serveLab } from "./lab-server.fixture.js";
+import { boardAt, listenToToasts, positionsOn, serveLab } from "./lab-server.fixture.js";
 import type { OpenBlueprint } from "./open-blueprint.js";
 
 const itself = (record: Blueprint) => record;
@@ -32,7 +32,7 @@ it("saves once, after the last change", async () => {
   // The server needs real timers.
   vi.useRealTimers();
   await vi.waitFor(() => expect(window.get().indicator).toBe("Saved"));
-  expect([line.calls, placesOn(await stored())]).toEqual([["saveBoard"], { a: 2 }]);
+  expect([line.calls, positionsOn(await stored())]).toEqual([["saveBoard"], { a: 2 }]);
 });
 
 it("undoes what was drawn just now, one step per key press", async () => {
@@ -49,7 +49,7 @@ it("undoes what was drawn just now, one step per key press", async () => {
   window.changeBoard("root", boardAt({ lost: 1 }));
   await Promise.all(presses);
   expect(line.calls).toEqual(["saveBoard", "undo", "get", "undo"]);
-  expect([placesOn(window.boardOf("root")), placesOn(await stored())]).toEqual([{ a: 1 }, { a: 1 }]);
+  expect([positionsOn(window.boardOf("root")), positionsOn(await stored())]).toEqual([{ a: 1 }, { a: 1 }]);
   expect(window.get().isHeld).toBe(false);
 });
 
@@ -65,7 +65,7 @@ it("doesn't mistake its own changes for those of others", async () => {
     () => null,
   );
   window.changeBoard("root", boardAt({ a: 2 }));
-  expect([await window.store(), toasts, placesOn(await stored())]).toEqual([true, [], { a: 2 }]);
+  expect([await window.store(), toasts, positionsOn(await stored())]).toEqual([true, [], { a: 2 }]);
 });
 
 it("shows what others change on an open board, and merges its own edits with that", async () => {
@@ -84,11 +84,11 @@ it("shows what others change on an open board, and merges its own edits with tha
   line.leave = async () => {
     line.leave = async () => {};
     mine.take(await api.get({ blueprintId: id }));
-    expect(placesOn(mine.boardOf("root"))).toEqual({ a: 2, b: 1 });
+    expect(positionsOn(mine.boardOf("root"))).toEqual({ a: 2, b: 1 });
   };
   await mine.store();
   const both = { a: 2, b: 2, c: 1 };
-  expect([placesOn(await stored()), placesOn(mine.boardOf("root"))]).toEqual([both, both]);
+  expect([positionsOn(await stored()), positionsOn(mine.boardOf("root"))]).toEqual([both, both]);
 
   // First with unsaved edits, then without.
   mine.changeBoard("root", boardAt({ ...both, a: 3 }));
@@ -97,7 +97,7 @@ it("shows what others change on an open board, and merges its own edits with tha
     other.changeBoard("root", boardAt({ ...both, b }));
     await other.store();
     mine.take(await api.get({ blueprintId: id }));
-    expect(placesOn(mine.boardOf("root"))).toEqual({ a: 3, b, c: 1 });
+    expect(positionsOn(mine.boardOf("root"))).toEqual({ a: 3, b, c: 1 });
     await mine.store();
     other.take(await api.get({ blueprintId: id }));
     both.a = 3;
@@ -124,7 +124,7 @@ it("keeps what is drawn inside a part that another window deletes", async () => 
   await other.store();
   mine.take(await api.get({ blueprintId: id }));
   expect([mine.isUnsaved("orders"), await mine.store()]).toEqual([true, true]);
-  expect([placesOn(await stored()), placesOn(await stored("orders"))]).toEqual([
+  expect([positionsOn(await stored()), positionsOn(await stored("orders"))]).toEqual([
     { b: 1, shop: 1 },
     { table: 2 },
   ]);
@@ -135,7 +135,10 @@ it("keeps what is drawn inside a part that another window deletes", async () => 
   mine.changeBoard("b", boardAt({ first: 1 }));
   await mine.store();
   await other.store();
-  expect([placesOn(await stored()), placesOn(await stored("b"))]).toEqual([{ b: 1, shop: 1 }, { first: 1 }]);
+  expect([positionsOn(await stored()), positionsOn(await stored("b"))]).toEqual([
+    { b: 1, shop: 1 },
+    { first: 1 },
+  ]);
   // A window that has read the drawing can delete the part, and so can the window that has drawn it.
   await follow();
   other.changeBoard("root", boardAt({ shop: 1 }));
@@ -145,7 +148,7 @@ it("keeps what is drawn inside a part that another window deletes", async () => 
   await mine.store();
   mine.changeBoard("root", boardAt({}));
   await mine.store();
-  expect(placesOn(await stored())).toEqual({});
+  expect(positionsOn(await stored())).toEqual({});
 });
 
 it.each(["deletes it", "takes it back"])(
@@ -164,7 +167,7 @@ it.each(["deletes it", "takes it back"])(
     mine.changeBoard("shop", boardAt({ first: 1, second: 1 }));
     mine.changeBoard("root", boardAt({ b: 2 }));
     expect([mine.get().refusal, await mine.store()]).toEqual([null, true]);
-    expect([placesOn(await stored()), placesOn(await stored("shop"))]).toEqual([
+    expect([positionsOn(await stored()), positionsOn(await stored("shop"))]).toEqual([
       { b: 2, shop: 1 },
       { first: 1, second: 1 },
     ]);
@@ -184,7 +187,7 @@ it("shows a step that was just made elsewhere before Ctrl+Z undoes it", async ()
   expect([await undo(window, id), window.boardOf("root").nodes.length]).toEqual([null, 2]);
   expect(toasts).toEqual(["This board has just been changed elsewhere. Ctrl+Z undoes that."]);
   await undo(window, id);
-  expect(placesOn(await stored())).toEqual({ shop: 1 });
+  expect(positionsOn(await stored())).toEqual({ shop: 1 });
 });
 
 it("stores a save only once if its response was lost, and then saves what was drawn since", async () => {
@@ -202,7 +205,7 @@ it("stores a save only once if its response was lost, and then saves what was dr
   line.way = () => "open";
   await vi.waitFor(() => expect(window.get().indicator).toBe("Saved"));
   const record = await api.get({ blueprintId: id });
-  expect([placesOn(await stored()), record.undo.root?.length]).toEqual([
+  expect([positionsOn(await stored()), record.undo.root?.length]).toEqual([
     { a: 2 },
     (undo.root?.length ?? 0) + 1,
   ]);
@@ -227,7 +230,7 @@ it("keeps what was drawn while the server was unreachable, including boards insi
   line.way = () => "open";
   await vi.waitFor(() => expect(window.get().indicator).toBe("Saved"));
   expect(
-    await Promise.all(["root", "a", "in-a", "b"].map(async (key) => placesOn(await stored(key)))),
+    await Promise.all(["root", "a", "in-a", "b"].map(async (key) => positionsOn(await stored(key)))),
   ).toEqual([{ a: 2 }, { "in-a": 1 }, { deep: 1 }, {}]);
   expect(toasts).toHaveLength(1);
 });
@@ -280,7 +283,7 @@ it("keeps an edit while the Lab's file can't be read or written, and then saves 
   expect([await window.store(), window.lastWords().isLost]).toEqual([false, true]);
   await writeFile(file, text);
   await vi.waitFor(() => expect(window.get().indicator).toBe("Saved"));
-  expect(placesOn(await stored())).toEqual({ a: 1 });
+  expect(positionsOn(await stored())).toEqual({ a: 1 });
 
   const write = vi.spyOn(BlueprintStore.prototype, "saveBoard");
   onTestFinished(() => write.mockRestore());
@@ -288,7 +291,7 @@ it("keeps an edit while the Lab's file can't be read or written, and then saves 
   window.changeBoard("root", boardAt({ a: 2 }));
   expect(await window.store()).toBe(false);
   await vi.waitFor(() => expect(window.get().indicator).toBe("Saved"));
-  expect(placesOn(await stored())).toEqual({ a: 2 });
+  expect(positionsOn(await stored())).toEqual({ a: 2 });
   expect(toasts).toEqual([
     expect.stringContaining("could not be read"),
     "What you draw can't be saved yet. Plenara keeps trying. ENOSPC: no space left",
@@ -310,7 +313,7 @@ it("loads the current board after an undo without a response", async () => {
   expect(window.get().isHeld).toBe(true);
   line.way = () => "open";
   expect(await answer).toBeNull();
-  expect(placesOn(window.boardOf("root"))).toEqual({ a: 1 });
+  expect(positionsOn(window.boardOf("root"))).toEqual({ a: 1 });
   window.changeBoard("root", boardAt({ a: 3 }));
   expect([await window.store(), toasts]).toEqual([true, ["Plenara's server does not answer."]]);
 });
@@ -324,11 +327,11 @@ it("sends all unsaved edits when the page closes, and reports if it can't", asyn
   window.changeBoard("a", boardAt({ inner: 1 }));
   expect(window.lastWords().isLost).toBe(false);
   window.sendLastWords();
-  await vi.waitFor(async () => expect(placesOn(await stored("a"))).toEqual({ inner: 1 }));
-  expect(placesOn(await stored())).toEqual({ a: 2, b: 1 });
+  await vi.waitFor(async () => expect(positionsOn(await stored("a"))).toEqual({ inner: 1 }));
+  expect(positionsOn(await stored())).toEqual({ a: 2, b: 1 });
   // The browser may restore the page.
   window.changeBoard("root", boardAt({ a: 3, b: 1 }));
-  expect([await window.store(), placesOn(await stored())]).toEqual([true, { a: 3, b: 1 }]);
+  expect([await window.store(), positionsOn(await stored())]).toEqual([true, { a: 3, b: 1 }]);
   // The server doesn't have the node yet that this board belongs to.
   window.changeBoard("root", boardAt({ a: 3, b: 1, c: 1 }));
   window.changeBoard("c", boardAt({ inner: 1 }));

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { boardAt, listenToToasts, placesOn, serveLab } from "./lab-server.fixture.js";
+import { boardAt, listenToToasts, positionsOn, serveLab } from "./lab-server.fixture.js";
 import type { OpenBlueprint } from "./open-blueprint.js";
 
 const STEPS = 60;
@@ -56,9 +56,9 @@ it.each([1, 2, 3])(
     };
     await Promise.all(NODES.map((node, at) => work(windows[at] ?? expect.fail(), node)));
     const board = await stored();
-    expect(placesOn(board)).toMatchObject(last);
+    expect(positionsOn(board)).toMatchObject(last);
     expect(board?.nodes).toHaveLength(2 + agents);
-    for (const node of NODES) expect(placesOn(await stored(node))).toEqual({ [`in-${node}`]: STEPS });
+    for (const node of NODES) expect(positionsOn(await stored(node))).toEqual({ [`in-${node}`]: STEPS });
     const record = await api.get({ blueprintId });
     for (const window of windows) {
       window.take(record);

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } fr
 import { Button } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { DraftScope } from "../../kit/forms/drafts.js";
-import { DraftContext, DraftPlaceContext } from "../../kit/forms/use-draft.js";
+import { DraftContext, DraftSectionContext } from "../../kit/forms/use-draft.js";
 import { Icon } from "../../kit/icon.js";
 import { Modal } from "../../kit/modal.js";
 import { useReadFailure } from "../../kit/read-failure.js";
@@ -134,9 +134,9 @@ function OpenDialog({ section, innerTab, onSection, onClose }: OpenDialogProps) 
                 key={`${place} ${visit}`}
                 className={classNames("-mx-1 px-1 pt-5 pb-2", !tab.sticky && "overflow-x-auto")}
               >
-                <DraftPlaceContext value={draftPlace}>
+                <DraftSectionContext value={draftPlace}>
                   <TabBodies tab={tab} close={close} />
-                </DraftPlaceContext>
+                </DraftSectionContext>
               </div>
             )}
           </div>

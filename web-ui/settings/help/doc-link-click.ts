@@ -1,10 +1,10 @@
 import type { MouseEvent } from "react";
-import { type DocPlace, parseDocLink } from "./doc-pages.js";
+import { type DocLocation, parseDocLink } from "./doc-pages.js";
 
 /**
  * Returns a click handler that opens links within the manual. Without it, they would only change the page's address.
  */
-export function onDocLink(open: (place: DocPlace) => void): (event: MouseEvent) => void {
+export function onDocLink(open: (place: DocLocation) => void): (event: MouseEvent) => void {
   return (event) => {
     const link = event.target instanceof Element ? event.target.closest("a[href]") : null;
     const place = parseDocLink(link?.getAttribute("href") ?? "");

@@ -16,14 +16,14 @@ export const docGroups = [
   { label: "Screens", pages: pagesOf("screen") },
 ].filter(({ pages }) => pages.length > 0);
 
-export interface DocPlace {
+export interface DocLocation {
   page: string;
   /** Empty for the page's top. */
   section: string;
 }
 
 /** Reads a reference such as "home" or "home#filters". If the page is unknown, returns the first guide. */
-export function placeOfRef(ref = ""): DocPlace {
+export function locationOfRef(ref = ""): DocLocation {
   const [page = "", section = ""] = ref.split("#");
   const known = docPages.some((doc) => doc.page === page);
   return { page: known ? page : (docPages[0]?.page ?? ""), section };
@@ -42,7 +42,7 @@ export function resolveHelpRef(ref: string): { doc: DocPage; section: DocSection
 }
 
 /** Reads a link within the manual, such as "#home" or "#home/filters". Null for any other link. */
-export function parseDocLink(href: string): DocPlace | null {
+export function parseDocLink(href: string): DocLocation | null {
   const [, page, section = ""] = /^#([a-z0-9-]+)(?:\/([a-z0-9-]+))?$/.exec(href) ?? [];
   return page === undefined ? null : { page, section };
 }

@@ -6,7 +6,7 @@ import { IconButton } from "../../kit/icon-button.js";
 import { MarkdownBlock } from "../../kit/markdown-block.js";
 import { Modal } from "../../kit/modal.js";
 import { onDocLink } from "./doc-link-click.js";
-import { type DocPlace, docGroups, docPages, placeOfRef } from "./doc-pages.js";
+import { type DocLocation, docGroups, docPages, locationOfRef } from "./doc-pages.js";
 
 interface DocumentationDialogProps {
   initialRef?: string;
@@ -15,7 +15,7 @@ interface DocumentationDialogProps {
 
 /** Shows the manual in a dialog that fills the whole window. */
 export function DocumentationDialog({ initialRef, onClose }: DocumentationDialogProps) {
-  const [place, setPlace] = useState(() => placeOfRef(initialRef));
+  const [place, setPlace] = useState(() => locationOfRef(initialRef));
   /** Whether the table of contents is open. In wide windows it is always visible. */
   const [isListOpen, setListOpen] = useState(false);
   const content = useRef<HTMLElement>(null);
@@ -25,7 +25,7 @@ export function DocumentationDialog({ initialRef, onClose }: DocumentationDialog
     if (heading && content.current?.contains(heading)) heading.scrollIntoView({ block: "start" });
     else content.current?.scrollTo({ top: 0 });
   }, [place]);
-  const open = (next: DocPlace) => {
+  const open = (next: DocLocation) => {
     setListOpen(false);
     if (docPages.some(({ page }) => page === next.page)) setPlace(next);
   };
@@ -81,9 +81,9 @@ export function DocumentationDialog({ initialRef, onClose }: DocumentationDialog
 }
 
 interface ContentsProps {
-  place: DocPlace;
+  place: DocLocation;
   isOpen: boolean;
-  onOpen: (place: DocPlace) => void;
+  onOpen: (place: DocLocation) => void;
 }
 
 function Contents({ place, isOpen, onOpen }: ContentsProps) {

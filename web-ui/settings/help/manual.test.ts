@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { parseSync } from "vite";
 import { describe, expect, it } from "vitest";
-import { docPages, parseDocLink, placeOfRef, resolveHelpRef } from "./doc-pages.js";
+import { docPages, locationOfRef, parseDocLink, resolveHelpRef } from "./doc-pages.js";
 import { manualPages } from "./manual-pages.js";
 import { parseDocsIndex } from "./parse-docs-index.js";
 
@@ -103,7 +103,7 @@ it.each([
   ["nowhere", { page: "start-a-project", section: "" }],
   [undefined, { page: "start-a-project", section: "" }],
 ])("opens the right place for the reference %s", (ref, place) => {
-  expect(placeOfRef(ref)).toEqual(place);
+  expect(locationOfRef(ref)).toEqual(place);
 });
 
 /** Returns all texts that the code may show. If a text contains values, returns the pieces around them. */

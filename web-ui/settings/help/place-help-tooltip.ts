@@ -8,7 +8,7 @@ interface Size {
   height: number;
 }
 
-export interface TooltipPlace {
+export interface TooltipPosition {
   left: number;
   top: number;
   width: number;
@@ -21,7 +21,7 @@ export interface TooltipPlace {
  * Places a text to the right of the area that it explains. If there isn't enough space, places it to the left, below or
  * above.
  */
-export function placeHelpTooltip(rect: Rect, window: Size): TooltipPlace {
+export function placeHelpTooltip(rect: Rect, window: Size): TooltipPosition {
   const width = Math.min(360, window.width - 2 * MARGIN);
   const maxHeight = Math.min(420, 0.6 * window.height);
   const lowest = window.height - maxHeight - MARGIN;

@@ -1,6 +1,6 @@
 import { useMemo, useState } from "react";
 import { DraftScope } from "../../kit/forms/drafts.js";
-import { DraftContext, DraftPlaceContext } from "../../kit/forms/use-draft.js";
+import { DraftContext, DraftSectionContext } from "../../kit/forms/use-draft.js";
 import { Modal } from "../../kit/modal.js";
 import { rpc } from "../../kit/rpc.js";
 import { Tabs } from "../../kit/tabs.js";
@@ -46,7 +46,7 @@ export function ProjectSettingsDialog({ slug, initialTab = "Sync", onClose }: Pr
         onClose={() => void close()}
       >
         <Tabs tabs={tabs.map((key) => ({ key, label: key }))} active={tab} onChange={setTab} />
-        <DraftPlaceContext value={place}>
+        <DraftSectionContext value={place}>
           <KeptRemoval value={removal}>
             <div className="mt-5 flex flex-col gap-7">
               {tab === "Marrowby" ? (
@@ -67,7 +67,7 @@ export function ProjectSettingsDialog({ slug, initialTab = "Sync", onClose }: Pr
               )}
             </div>
           </KeptRemoval>
-        </DraftPlaceContext>
+        </DraftSectionContext>
       </Modal>
     </DraftContext>
   );

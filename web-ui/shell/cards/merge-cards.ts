@@ -69,14 +69,14 @@ function withMove<Card extends PlacedCard>(
   // the card.
   if (isAmongActive && toColumnId !== DONE_COLUMN) return cards.with(at, card);
   const others = at < 0 ? cards : cards.toSpliced(at, 1);
-  return others.toSpliced(newPlace(others, card), 0, card);
+  return others.toSpliced(findInsertPosition(others, card), 0, card);
 }
 
 /**
  * Returns where to insert a card. In Done, the newest card comes first. Anywhere else, the card is sorted in by its
  * age.
  */
-function newPlace(cards: readonly PlacedCard[], { columnId, createdAt }: PlacedCard): number {
+function findInsertPosition(cards: readonly PlacedCard[], { columnId, createdAt }: PlacedCard): number {
   const isBehind = (other: PlacedCard) =>
     other.columnId === DONE_COLUMN || (columnId !== DONE_COLUMN && other.createdAt > createdAt);
   const place = cards.findIndex(isBehind);

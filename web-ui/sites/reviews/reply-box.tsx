@@ -5,12 +5,12 @@ import { onSendKey } from "../../shell/send-text.js";
 import { useUnderWay } from "../../shell/under-way.js";
 import { keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
 import { inbox } from "./inbox-state.js";
-import { replyPlace, replyTo, workOn } from "./request-actions.js";
+import { replyTo, unsentReplyKey, workOn } from "./request-actions.js";
 
 /** Lets the user reply to a request. The text stays until it is sent or the user cancels. */
 export function ReplyBox({ request }: { request: ReviewComment }) {
   const { id, author_name: author } = request;
-  const place = replyPlace(id);
+  const place = unsentReplyKey(id);
   const typed = useUnsentText(place);
   const [running] = useUnderWay(workOn(id));
   const mayNotSend = !typed.trim() || running !== undefined;

@@ -22,7 +22,7 @@ export const MERGING = "review bulk merge";
 /** Waits between two requests when many are closed at once, so that the team cloud isn't overloaded. */
 const PAUSE_MS = 120;
 
-export const replyPlace = (id: string) => `review request reply ${id}`;
+export const unsentReplyKey = (id: string) => `review request reply ${id}`;
 
 const refreshRequests = () => pageCache.review.invalidate();
 
@@ -38,7 +38,7 @@ export type Reply = "send" | "send-close" | "noted";
 /** Sends a reply, and closes the request if `kind` says so. A reply that has arrived is never sent again. */
 export function replyTo(request: ReviewComment, kind: Reply): void {
   const { id, page_url: pageUrl } = request;
-  const place = replyPlace(id);
+  const place = unsentReplyKey(id);
   const typed = kind === "noted" ? "Noted" : unsentText(place);
   void onceAtATime(workOn(id) + kind, async () => {
     let hasArrived = false;
@@ -89,7 +89,7 @@ export function setRequestStatus({ id }: ReviewComment, status: ReviewComment["s
 /** Cleans up after a request was removed. */
 export async function forgetRequest(id: string): Promise<void> {
   select([id], false);
-  keepUnsentText(replyPlace(id), "");
+  keepUnsentText(unsentReplyKey(id), "");
   if (inbox.get().replyTo === id) inbox.change({ replyTo: null });
   await refreshReviews();
 }

@@ -27,7 +27,7 @@ export function reviewThreads(comments: readonly ReviewComment[], previewUrl: st
     .filter((comment) => !comment.thread_root_id)
     .map((root) => ({
       ...replyOf(root),
-      ...placeOf(root.loc_selector),
+      ...positionOf(root.loc_selector),
       status: root.status,
       pagePath: pagePath(root.page_url, previewUrl),
       elementText: root.loc_element_text,
@@ -61,7 +61,7 @@ export function pagePath(pageUrl: string | undefined, previewUrl: string | null)
 /** After the selector, a CSS comment can contain a point within the element. */
 const ANCHOR = /\/\*\s*@\s*(-?\d+(?:\.\d+)?)\s*,\s*(-?\d+(?:\.\d+)?)\s*\*\/\s*$/;
 
-export function placeOf(locSelector: string | undefined): Pick<ReviewThread, "selector" | "anchor"> {
+export function positionOf(locSelector: string | undefined): Pick<ReviewThread, "selector" | "anchor"> {
   const text = locSelector ?? "";
   const found = ANCHOR.exec(text);
   return {

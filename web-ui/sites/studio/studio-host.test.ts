@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { deployAction, deployStatus, isInFlight, type StudioDeploy } from "./deploy-status.js";
 import { DesignFollower } from "./design-follower.js";
 import { editorMessage, exportOf, studioBrand, studioTheme } from "./protocol.js";
-import { pagePath, placeOf, reviewThreads } from "./review-threads.js";
+import { pagePath, positionOf, reviewThreads } from "./review-threads.js";
 
 describe("editorMessage", () => {
   const frame = {};
@@ -103,7 +103,7 @@ describe("the comments of clients", () => {
     ["h1 /* @1 */", { selector: "h1 /* @1 */", anchor: null }],
     [undefined, { selector: null, anchor: null }],
   ])("reads the position %j", (text, place) => {
-    expect(placeOf(text)).toEqual(place);
+    expect(positionOf(text)).toEqual(place);
   });
 
   it("are grouped into threads, oldest first", () => {

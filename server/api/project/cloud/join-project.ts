@@ -76,7 +76,7 @@ async function join(
   const folder = browseOnly ? "" : isDesigns ? await prepareDesignDnaRepo() : typedFolder(place);
   const address = cloneAddress(shared);
 
-  await assertFreePlace(ctx, slug, known, folder);
+  await assertFolderUnused(ctx, slug, known, folder);
   const hasCode = !browseOnly && !isDesigns;
   if (hasCode) await provideClone(folder, shared, { clone });
 
@@ -126,7 +126,7 @@ export async function cloneAtTerminal(
 ): Promise<void> {
   const known = await knownHere(ctx, shared.slug);
   assertOfThisCloud(known, cloud);
-  await assertFreePlace(ctx, shared.slug, known, folder);
+  await assertFolderUnused(ctx, shared.slug, known, folder);
   await provideClone(folder, shared, { clone: true, prompt: true });
 }
 
@@ -134,7 +134,7 @@ export async function cloneAtTerminal(
  * Throws if the project is already in another folder, or if another project uses this one. Call it before anything is
  * written.
  */
-async function assertFreePlace(
+async function assertFolderUnused(
   { registry }: Context,
   slug: string,
   known: ProjectMeta | null,

@@ -3,7 +3,7 @@ import { DONE_COLUMN } from "../../../../common/records/columns.js";
 import type { SessionRecord } from "../../../../common/records/session.js";
 import { findOwnerTask } from "../../../agents/cards/follow-owner.js";
 import { isCardInTurn, withCard } from "../../../agents/session/card-queue.js";
-import { sessionPlace } from "../../../agents/session/card-session.js";
+import { getSessionContext } from "../../../agents/session/card-session.js";
 import type { ProjectPass } from "../pass.js";
 import { ACTIVE_SESSION_STATES, findRemedy } from "./find-remedy.js";
 import { forgetSessions } from "./forget-sessions.js";
@@ -54,7 +54,7 @@ export async function reconcileSessions(
       outdated.push(taskId);
       continue;
     }
-    const place = await sessionPlace(ctx, slug, project, taskId);
+    const place = await getSessionContext(ctx, slug, project, taskId);
     // In the background, because completing a card takes minutes and an agent may take a while to end.
     aside(taskId, () => withCard(taskId, () => mendSession(ctx, place, signal)));
   }

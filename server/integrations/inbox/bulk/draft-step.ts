@@ -16,7 +16,7 @@ const MAX_BODY_CHARACTERS = 4_000;
 export async function draftStep(run: BulkRun, thread: BulkThread, project: ProjectWithSlug): Promise<void> {
   const { item, last, messages } = thread;
   const { threadId, subject } = item;
-  if (!(await placeForDraft(run, thread, thread.draftMessageIds))) return;
+  if (!(await findDraftTarget(run, thread, thread.draftMessageIds))) return;
 
   const { answerTo: to } = last;
   const isClient = isKnownClient(to, project);
@@ -55,19 +55,19 @@ export async function draftStep(run: BulkRun, thread: BulkThread, project: Proje
     run.report(`${threadId}: skipped, a newer mail has come`);
     return;
   }
-  const place = await placeForDraft(run, thread, now.draftMessageIds);
-  if (!place) return;
+  const target = await findDraftTarget(run, thread, now.draftMessageIds);
+  if (!target) return;
   const { body, bodyHtml } = answer;
   const draft = { threadId, to, subject: replySubject(subject), body, bodyHtml, ...threading };
-  const saved = place.draftId
-    ? await run.provider.updateDraft(place.draftId, draft)
+  const saved = target.draftId
+    ? await run.provider.updateDraft(target.draftId, draft)
     : await run.provider.draftReply(draft);
   if ("error" in saved || !saved.draftId) {
     throw new Error(("error" in saved && saved.error) || "Gmail returned no draft id");
   }
   const { draftId, messageId } = saved;
-  item.draft = { draftId, replaced: place.draftId !== null, needsConfirm: body.includes("[to confirm]") };
-  run.report(`${threadId}: drafted${place.draftId ? " (replaced)" : ""}`);
+  item.draft = { draftId, replaced: target.draftId !== null, needsConfirm: body.includes("[to confirm]") };
+  run.report(`${threadId}: drafted${target.draftId ? " (replaced)" : ""}`);
   await patchTriage(run.provider.id, threadId, {
     draft: { draftId, bodyHash: draftBodyHash(body), ...(messageId && { messageId }) },
   });
@@ -77,7 +77,7 @@ export async function draftStep(run: BulkRun, thread: BulkThread, project: Proje
  * Returns the draft of an earlier run that may be replaced, or a null id if a new one may be created. Null if the
  * thread has a draft that the user wrote or edited.
  */
-async function placeForDraft(
+async function findDraftTarget(
   { provider, report }: BulkRun,
   { item, triage }: BulkThread,
   draftMessageIds: readonly string[],

@@ -64,8 +64,8 @@ async function outcomeOf(
   limitMs: number,
 ): Promise<CheckOutcome> {
   const { site, targetId, domain, checkOutput } = input;
-  const place = [site.repo, site.repoPath, site.wpSiteId, targetId, domain, checkOutput === false];
-  const id = [identity, key, ...place].map((part) => String(part ?? "")).join("\0");
+  const subject = [site.repo, site.repoPath, site.wpSiteId, targetId, domain, checkOutput === false];
+  const id = [identity, key, ...subject].map((part) => String(part ?? "")).join("\0");
   const last = kept.get(id);
   if (last && !input.fresh && isFresh(last.at, KEPT_MS, ask.now())) return last.outcome;
   const outcome = await withLimit(limitMs, (signal) => runDeployCheck(key, input, ask, signal));

@@ -37,8 +37,8 @@ function checksOf(site: RunSite, identity: string, ask: AccessOperations): Promi
   const source = pagesSource({ ...site, repoPath: null });
   const isShared = typeof source === "object" ? source.kind === "shared" : !site.repo;
   const repoPath = isShared ? null : site.repoPath;
-  const place = JSON.stringify([identity, isShared ? null : site.repo, repoPath]);
-  const running = underWay.get(place);
+  const key = JSON.stringify([identity, isShared ? null : site.repo, repoPath]);
+  const running = underWay.get(key);
   if (running) return running;
   const checks = inTurn(() =>
     deployPreflight(
@@ -50,8 +50,8 @@ function checksOf(site: RunSite, identity: string, ask: AccessOperations): Promi
       },
       ask,
     ),
-  ).finally(() => underWay.delete(place));
-  underWay.set(place, checks);
+  ).finally(() => underWay.delete(key));
+  underWay.set(key, checks);
   return checks;
 }
 

@@ -5,7 +5,7 @@ import { isRefusal } from "../../../store/cloud/cloud-error.js";
 import { asRpc, CloudRuns } from "../cloud-runs.js";
 import { parseSignOff, type SignOffFields } from "./parse-sign-off.js";
 
-interface StepPlace {
+interface StepPosition {
   runId: string;
   idx: number;
 }
@@ -13,10 +13,10 @@ interface StepPlace {
 /** Passes a manual step with the fields that the user filled in. */
 export function signOffStep(
   config: AppConfig,
-  { fields, ...place }: StepPlace & { fields: SignOffFields },
+  { fields, ...position }: StepPosition & { fields: SignOffFields },
 ): Promise<DeployRun> {
   return asRpc(
-    finishByHand(config, place, (step, run) => {
+    finishByHand(config, position, (step, run) => {
       if (step?.kind !== "manual") throw new RpcError("BAD_REQUEST", "Only a manual step can be signed off.");
       return { status: "passed", data: parseSignOff(step.key, fields, run) };
     }),
@@ -26,10 +26,10 @@ export function signOffStep(
 /** Ends the run, because a wrong recipient has to be fixed in the design. */
 export function rejectForms(
   config: AppConfig,
-  { page, ...place }: StepPlace & { page: string },
+  { page, ...position }: StepPosition & { page: string },
 ): Promise<DeployRun> {
   return asRpc(
-    finishByHand(config, place, (step) => {
+    finishByHand(config, position, (step) => {
       if (step?.key !== "confirm-forms")
         throw new RpcError("BAD_REQUEST", "Only Confirm the form recipients can be rejected.");
       const output = `Fix the form on ${page} in the design repo, then start a new run.`;
@@ -40,7 +40,7 @@ export function rejectForms(
 
 async function finishByHand(
   config: AppConfig,
-  { runId, idx }: StepPlace,
+  { runId, idx }: StepPosition,
   outcomeOf: (step: DeployStep | undefined, run: DeployRun) => Record<string, unknown>,
 ): Promise<DeployRun> {
   const cloud = new CloudRuns(config);

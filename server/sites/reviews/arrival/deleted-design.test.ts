@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { deleteCard } from "../../../agents/cards/delete-card.js";
-import { sessionPlace } from "../../../agents/session/card-session.js";
+import { getSessionContext } from "../../../agents/session/card-session.js";
 import { bringWorktreeBack } from "../../../agents/session/prepare-workspace.js";
 import { createWorktree } from "../../../agents/worktrees/worktrees.js";
 import { createAppCaller } from "../../../api/app-router.js";
@@ -44,7 +44,7 @@ async function openDeletedDesign() {
       await take();
       const [card] = await board.getCards();
       if (!card) throw new Error("There is no card.");
-      const place = await sessionPlace(ctx, slug, project, card.id);
+      const place = await getSessionContext(ctx, slug, project, card.id);
       return { card, bringPages: () => bringWorktreeBack(ctx, { ...place, card }) };
     },
   };

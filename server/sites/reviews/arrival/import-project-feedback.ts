@@ -29,7 +29,7 @@ const REQUEST_LIMIT_MS = 20_000;
  */
 const FEEDBACK_TITLE = / submitted \d+ changes?: /;
 
-interface Place {
+interface ImportContext {
   ctx: AgentsContext;
   project: { slug: string };
   /** Aborts when the server starts to stop. */
@@ -37,7 +37,11 @@ interface Place {
 }
 
 /** Creates cards from the reviews that clients gave of a project's designs. */
-export async function importProjectFeedback({ ctx, project: { slug }, signal }: Place): Promise<void> {
+export async function importProjectFeedback({
+  ctx,
+  project: { slug },
+  signal,
+}: ImportContext): Promise<void> {
   const cloud = ctx.getCloudConfig();
   if (!cloud) return;
   const feedback = feedbackClient(cloud, slug);

@@ -39,7 +39,7 @@ const LIST_PLUGINS = ":(glob,icase)**/.claude-plugin/plugin.json";
 const CLAUDE_FOLDER = ".claude";
 
 /** A path from which the agent may load something, and the folder that paths in its findings are relative to. */
-export interface NestedPlace {
+export interface NestedLocation {
   path: string;
   base: string;
   /** The linked worktree that contains it. Null if there is none. */
@@ -47,8 +47,8 @@ export interface NestedPlace {
 }
 
 export interface NestedListing {
-  claudeFolders: NestedPlace[];
-  plugins: NestedPlace[];
+  claudeFolders: NestedLocation[];
+  plugins: NestedLocation[];
   repositories: FoundRepository[];
   entries: FolderTrustEntry[];
   /** There are more nested repositories than are listed. */
@@ -83,14 +83,14 @@ export async function listNested(
 }
 
 /** Puts this checkout first, so that what other checkouts also contain is reported as this one's. */
-function ownFirst(a: NestedPlace, b: NestedPlace): number {
+function ownFirst(a: NestedLocation, b: NestedLocation): number {
   const difference = Number(a.worktree !== null) - Number(b.worktree !== null);
   return difference || (a.path < b.path ? -1 : 1);
 }
 
 class NestedSearch {
-  private readonly claudeFolders = new Map<string, NestedPlace>();
-  private readonly plugins = new Map<string, NestedPlace>();
+  private readonly claudeFolders = new Map<string, NestedLocation>();
+  private readonly plugins = new Map<string, NestedLocation>();
   private readonly repositories = new Map<string, FoundRepository>();
   /** Files called `HEAD`. */
   private readonly heads: string[] = [];
@@ -107,7 +107,7 @@ class NestedSearch {
   ) {}
 
   async result(ownFolder: string | undefined): Promise<NestedListing> {
-    const inOrder = (places: Map<string, NestedPlace>) => [...places.values()].sort(ownFirst);
+    const inOrder = (places: Map<string, NestedLocation>) => [...places.values()].sort(ownFirst);
     const nested = [...this.repositories.values()];
     const known = [...(ownFolder ? [{ folder: this.root, commonDir: ownFolder }] : []), ...nested];
     const repositories = [...nested, ...(await findPlainRepositories(this.heads, known))];
@@ -123,7 +123,7 @@ class NestedSearch {
   }
 
   /** Searches folders about which git lists nothing. */
-  async walk({ path, base, worktree }: NestedPlace): Promise<void> {
+  async walk({ path, base, worktree }: NestedLocation): Promise<void> {
     const enters = ({ name }: { name: string }) => !name.startsWith(".") && name !== "node_modules";
     for await (const item of walkFolder(path, { followLinks: true, enters })) {
       if (item.name === ".git") await this.addRepository(dirname(item.path));
@@ -152,7 +152,7 @@ class NestedSearch {
       const lists = await mapSideBySide(level, GIT_CALLS_AT_ONCE, (repository) =>
         listOne(repository, this.listIndex, deadline),
       );
-      const found: (NestedPlace & { isKnown: boolean })[] = [];
+      const found: (NestedLocation & { isKnown: boolean })[] = [];
       for (const [index, list] of lists.entries()) {
         const repository = level[index];
         if (!repository) continue;
@@ -233,7 +233,7 @@ class NestedSearch {
 function nestedRepository(
   folder: string,
   git: GitFolders,
-  place: NestedPlace & { isKnown: boolean },
+  place: NestedLocation & { isKnown: boolean },
   top: NestedRepository,
 ): NestedRepository {
   const isWorktree = git.commonDir === top.commonDir;

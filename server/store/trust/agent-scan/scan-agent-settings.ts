@@ -12,7 +12,7 @@ import { AGENT_FOLDERS, readAgentFolders } from "./claude-folder.js";
 import { readCursorFolder } from "./cursor-settings.js";
 import { type AgentFindings, joinFindings, shownPath } from "./findings.js";
 import { CHANGING_NOTE, uniqueMark } from "./listing-digest.js";
-import { listNested, type NestedListing, type NestedPlace } from "./nested-folders.js";
+import { listNested, type NestedListing, type NestedLocation } from "./nested-folders.js";
 import { readNestedRepositories } from "./nested-repositories.js";
 import { createPluginReader, type PluginReader } from "./plugin.js";
 
@@ -127,9 +127,9 @@ async function readNested(
 }
 
 function readPlaces(
-  places: readonly NestedPlace[],
+  places: readonly NestedLocation[],
   base: string,
-  read: (place: NestedPlace) => Promise<AgentFindings>,
+  read: (place: NestedLocation) => Promise<AgentFindings>,
 ): Promise<AgentFindings[]> {
   return mapSideBySide(places.slice(0, MAX_PLACES), FILES_AT_ONCE, async (place) => {
     const findings = await read(place);

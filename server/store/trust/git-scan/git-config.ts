@@ -24,11 +24,11 @@ import {
   shownSetting,
 } from "./git-rules.js";
 import { findLinksOut } from "./links-out.js";
-import { findPulledPlaces } from "./pulled-places.js";
+import { findPulledPaths } from "./pulled-places.js";
 import { repositoryArgs, runScanGit } from "./run-scan-git.js";
 import { findWaitingCommands } from "./waiting-commands.js";
 
-export interface ConfigPlace extends GitFolders {
+export interface RepositoryToScan extends GitFolders {
   /** Null if the repository's own settings name it, as for a submodule's git folder. */
   workTree: string | null;
   /** The repository that the user asked about. Shown paths are relative to it. */
@@ -80,7 +80,7 @@ export interface ListedSetting extends GitSetting {
 }
 
 /** Finds what the settings and hooks of one git folder would run. */
-export async function scanConfig(place: ConfigPlace): Promise<GitFindings> {
+export async function scanConfig(place: RepositoryToScan): Promise<GitFindings> {
   const { gitDir, commonDir, deadline } = place;
   const readSince = Date.now();
   const files = [...configFilesOf(place), join(gitDir, "HEAD"), join(gitDir, "commondir")];
@@ -108,7 +108,7 @@ export async function scanConfig(place: ConfigPlace): Promise<GitFindings> {
   const [links, waiting, pulled, ...hooks] = await Promise.all([
     findLinksOut(place, shown),
     findWaitingCommands(gitDir, shown),
-    findPulledPlaces({ ...place, hooks: hooksFolders, includes }, shown),
+    findPulledPaths({ ...place, hooks: hooksFolders, includes }, shown),
     ...hooksFolders.map((folder) => scanHooks({ folder, gitDir, commonDir, workTree, shown, deadline })),
   ]);
   const included = [...found.files, ...elsewhere.files, ...others.files];
@@ -162,7 +162,7 @@ function movingInclude(value: string, source: string): FolderTrustEntry {
 }
 
 /** Returns all settings that apply in a git folder, or the reason why they can't be read. */
-async function listSettings(place: ConfigPlace): Promise<ListedSetting[] | string> {
+async function listSettings(place: RepositoryToScan): Promise<ListedSetting[] | string> {
   const irregular = place.isChecked ? null : await findIrregularFile(place, place.deadline);
   if (irregular) return `${showPath(place)(irregular)} is not a regular file, so it was not read`;
   const args = [
@@ -189,7 +189,7 @@ export async function identityOfConfig(commonDir: string, otherwise: string): Pr
   return digestOf(await readRegularFile(join(commonDir, "config")).catch(() => otherwise));
 }
 
-async function unreadableConfig(place: ConfigPlace, reason: string): Promise<FolderTrustEntry> {
+async function unreadableConfig(place: RepositoryToScan, reason: string): Promise<FolderTrustEntry> {
   return trustEntry({
     group: "git-settings",
     key: "(unreadable config)",
@@ -200,14 +200,14 @@ async function unreadableConfig(place: ConfigPlace, reason: string): Promise<Fol
   });
 }
 
-function showPath({ shownIn }: ConfigPlace): (path: string) => string {
+function showPath({ shownIn }: RepositoryToScan): (path: string) => string {
   return (path) => shownGitPath(path, shownIn.commonDir, shownIn.topLevel);
 }
 
 /** Only the repository's own settings are checked. All others are the user's. */
 export const isOwnScope = (scope: string) => scope === "local" || scope === "worktree";
 
-function judgeSettings(settings: readonly ListedSetting[], place: ConfigPlace) {
+function judgeSettings(settings: readonly ListedSetting[], place: RepositoryToScan) {
   const entries: FolderTrustEntry[] = [];
   const files = new Set<string>();
   const filterDrivers = new Set<string>();

@@ -3,7 +3,7 @@ import { type WatchedFile, watchContent } from "../watched-file.js";
 import { gitlinkLines, LIST_INDEX, namesLeadingOut } from "./index-listing.js";
 import { MAX_INDEX_BYTES, repositoryArgs, runScanGit, type ScanGitResult } from "./run-scan-git.js";
 
-export interface IndexPlace {
+export interface IndexLocation {
   /** Git runs in this folder. It lists only files below it, with relative paths. */
   folder: string;
   gitDir: string;
@@ -19,7 +19,7 @@ export interface ListedIndex extends ScanGitResult {
   leadingOut: readonly string[];
 }
 
-export type IndexLister = (place: IndexPlace) => Promise<ListedIndex>;
+export type IndexLister = (place: IndexLocation) => Promise<ListedIndex>;
 
 /**
  * Returns a function that creates each listing only once. Both parts of a scan need the same listings, and these have a
@@ -35,7 +35,10 @@ export function createIndexLister(deadline: number): IndexLister {
   };
 }
 
-async function listIndex({ folder, gitDir, workTree }: IndexPlace, deadline: number): Promise<ListedIndex> {
+async function listIndex(
+  { folder, gitDir, workTree }: IndexLocation,
+  deadline: number,
+): Promise<ListedIndex> {
   const watched = await watchContent(join(gitDir, "index"));
   const gitArgs = repositoryArgs(gitDir, workTree);
   const options = { deadline, maxBytes: MAX_INDEX_BYTES };

@@ -8,13 +8,13 @@ import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side
 import type { FolderTrustEntry } from "../types.js";
 import { type WatchedFile, watchAll, watchPresence } from "../watched-file.js";
 import {
-  type ConfigPlace,
   type GitFindings,
   isOwnScope,
   joinFound,
   type ListedSetting,
   nothingFound,
   ownWorkTree,
+  type RepositoryToScan,
   scanConfig,
 } from "./git-config.js";
 import {
@@ -24,7 +24,7 @@ import {
   type GitSetting,
   isSoundGitFolder,
 } from "./git-folders.js";
-import { pulledPath, realPlace } from "./pulled-places.js";
+import { pulledPath, resolveTarget } from "./pulled-places.js";
 
 /** The settings of a repository that take effect when somebody pushes to it. */
 const RUN_ON_RECEIVING =
@@ -35,7 +35,10 @@ const RUN_ON_RECEIVING =
  * come with the folder. A remote with an absolute path is safe, because somebody who knows where it leads wrote it on
  * this machine.
  */
-export async function scanLocalRemotes(place: ConfigPlace, { settings }: GitFindings): Promise<GitFindings> {
+export async function scanLocalRemotes(
+  place: RepositoryToScan,
+  { settings }: GitFindings,
+): Promise<GitFindings> {
   const topLevel = place.workTree ?? ownWorkTree(settings, place.commonDir);
   const { gitFolders, ...found } = await findLocalRemotes(
     place.commonDir,
@@ -95,7 +98,7 @@ function branchRemotes(settings: readonly GitSetting[]): string[] {
 
 /** Reports a remote that a pull can write to, because a push runs the hooks that are there by then. */
 async function findPulledRemote(place: string, workTrees: readonly string[]): Promise<FolderTrustEntry[]> {
-  const path = pulledPath(await realPlace(place), workTrees);
+  const path = pulledPath(await resolveTarget(place), workTrees);
   if (!path || (await entryExists(join(place, ".git")))) return [];
   return [
     trustEntry({

@@ -10,7 +10,7 @@ import { type GitFolders, includeTarget } from "./git-folders.js";
 const MAX_LINKS = 40;
 
 /** Returns where a path leads, even if nothing is there yet, because a pull may create it. */
-export function realPlace(path: string): Promise<string> {
+export function resolveTarget(path: string): Promise<string> {
   return followed(path, 0);
 }
 
@@ -42,7 +42,7 @@ export function pulledWorkTrees(
   return [...new Set([...(hasWorkTree ? [topLevel] : []), ...main])];
 }
 
-export interface PlacesOfGit extends GitFolders {
+export interface GitPaths extends GitFolders {
   workTrees: readonly string[];
   /** The folders that git runs hooks from. */
   hooks: readonly string[];
@@ -53,8 +53,8 @@ export interface PlacesOfGit extends GitFolders {
  * Finds settings and programs that git would read from files that a pull writes. Git uses them right after the pull,
  * when nobody can ask the user any more.
  */
-export async function findPulledPlaces(
-  { gitDir, commonDir, workTrees, hooks, includes }: PlacesOfGit,
+export async function findPulledPaths(
+  { gitDir, commonDir, workTrees, hooks, includes }: GitPaths,
   shown: (path: string) => string,
 ): Promise<FolderTrustEntry[]> {
   const finding = (key: string, value: string, source: string, when: string) =>
@@ -68,7 +68,7 @@ export async function findPulledPlaces(
   }
   const found = await Promise.all([
     ...includes.map(async ({ value, file }) => {
-      const place = await realPlace(includeTarget(value, dirname(file)));
+      const place = await resolveTarget(includeTarget(value, dirname(file)));
       const when = "git reads more settings there, which a pull can change";
       return pulledPath(place, workTrees) ? [finding("include.path", value, shown(file), when)] : [];
     }),
@@ -78,7 +78,7 @@ export async function findPulledPlaces(
       .map(async (folder) => {
         const names = (await readdir(folder).catch(() => [])).sort();
         const paths = [folder, ...names.map((name) => join(folder, name))];
-        const places = await mapSideBySide(paths, FILES_AT_ONCE, realPlace);
+        const places = await mapSideBySide(paths, FILES_AT_ONCE, resolveTarget);
         const links = paths.flatMap((path, index) => {
           const place = pulledPath(places[index] ?? path, workTrees);
           if (!place) return [];

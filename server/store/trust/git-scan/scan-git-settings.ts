@@ -5,19 +5,19 @@ import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
 import type { FolderTrustEntry, GitPart } from "../types.js";
 import { findModules, type SubmoduleSearch } from "./find-modules.js";
 import {
-  type ConfigPlace,
   chosenWorkTree,
   type GitFindings,
   joinFound,
   nothingFound,
   READ_ON_EVERY_COMMAND,
+  type RepositoryToScan,
   scanConfig,
 } from "./git-config.js";
 import { type GitFolders, shownGitPath } from "./git-folders.js";
 import { createIndexLister, type IndexLister } from "./list-index.js";
 import { scanLocalRemotes } from "./local-remotes.js";
 import { findElsewhere, locateRepository, type Repository } from "./locate-repository.js";
-import { pulledPath, pulledWorkTrees, realPlace } from "./pulled-places.js";
+import { pulledPath, pulledWorkTrees, resolveTarget } from "./pulled-places.js";
 import { walkGitlinks } from "./walk-gitlinks.js";
 
 export const WHOLE_SCAN_MS = 10_000;
@@ -88,7 +88,10 @@ function namesOf(found: readonly GitFindings[], list: "filterDrivers" | "configH
  * Finds everything that git would do in a repository inside another one's folder. `area` lists the folders in which its
  * files may be.
  */
-export async function scanOtherRepository(place: ConfigPlace, area: readonly string[]): Promise<GitFindings> {
+export async function scanOtherRepository(
+  place: RepositoryToScan,
+  area: readonly string[],
+): Promise<GitFindings> {
   const found = await scanConfig(place);
   const [remotes, entries] = await Promise.all([
     scanLocalRemotes(place, found),
@@ -98,13 +101,13 @@ export async function scanOtherRepository(place: ConfigPlace, area: readonly str
 }
 
 async function findFilesElsewhere(
-  { gitDir, commonDir, shownIn }: ConfigPlace,
+  { gitDir, commonDir, shownIn }: RepositoryToScan,
   { settings }: GitFindings,
   area: readonly string[],
 ): Promise<FolderTrustEntry[]> {
   const chosen = chosenWorkTree(settings, commonDir);
   if (chosen === null) return [];
-  const workTree = await realPlace(chosen);
+  const workTree = await resolveTarget(chosen);
   if (pulledPath(workTree, area) || (await findElsewhere(workTree, gitDir)) === null) return [];
   return [
     writesElsewhere(workTree, shownGitPath(join(commonDir, "config"), shownIn.commonDir, shownIn.topLevel)),

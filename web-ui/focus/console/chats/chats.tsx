@@ -3,7 +3,7 @@ import { useReadFailure } from "../../../kit/read-failure.js";
 import { rpc } from "../../../kit/rpc.js";
 import { type Exchange, localChatExchanges } from "./exchanges.js";
 import { HeadlessChatView } from "./headless-chat-view.js";
-import { ask, type Chat, placeOf, useQuestion } from "./questions.js";
+import { ask, type Chat, chatKey, useQuestion } from "./questions.js";
 
 /** If a question was asked before a reload or in another window, only the server knows about it. */
 const POLL_MS = 5_000;
@@ -66,7 +66,7 @@ function ChatOf({ chat, isChosen, exchanges = [], failure, emptyHint }: ChatOfPr
       onAsk={(text) => void ask(chat, text)}
       emptyHint={emptyHint}
       isChosen={isChosen}
-      place={placeOf(chat)}
+      place={chatKey(chat)}
       failure={failure}
     />
   );

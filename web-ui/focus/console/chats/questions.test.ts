@@ -2,7 +2,7 @@ import { afterEach, expect, it, vi } from "vitest";
 import { queryClient } from "../../../kit/rpc.js";
 import { answerCalls } from "../../../shell/page-server.fixture.js";
 import { keepUnsentText, unsentText } from "../../../shell/unsent-text.js";
-import { ask, placeOf } from "./questions.js";
+import { ask, chatKey } from "./questions.js";
 
 afterEach(() => {
   queryClient.clear();
@@ -14,7 +14,7 @@ it.each([
   ["before what is typed by then", "And how?", "Why?\n\nAnd how?"],
 ])("puts an unanswered question back into the field, %s", async (_, typed, expected) => {
   const chat = { sessionId: "s1", childId: "c1" };
-  const place = placeOf(chat);
+  const place = chatKey(chat);
   answerCalls({
     "focus.childQuery": () => {
       keepUnsentText(place, typed);

@@ -18,16 +18,16 @@ export interface Chat {
  */
 const asked = new KeptState<Record<string, string | undefined>>({});
 
-export function placeOf({ sessionId, childId }: Chat): string {
+export function chatKey({ sessionId, childId }: Chat): string {
   return `focus ${sessionId} chat ${childId ?? ""}`;
 }
 
 export function useQuestion(chat: Chat): string | null {
-  return useKeptState(asked, (all) => all[placeOf(chat)] ?? null);
+  return useKeptState(asked, (all) => all[chatKey(chat)] ?? null);
 }
 
 export async function ask(chat: Chat, text: string): Promise<void> {
-  const place = placeOf(chat);
+  const place = chatKey(chat);
   if (asked.get()[place] !== undefined) return;
   forgetSentText(place, unsentText(place));
   await showQuestion(chat, text, async () => {
@@ -43,7 +43,7 @@ export async function ask(chat: Chat, text: string): Promise<void> {
 
 /** Shows a question in its chat at once, until `work` has sent it and has the answer. */
 export async function showQuestion<T>(chat: Chat, text: string, work: () => Promise<T>): Promise<T> {
-  const place = placeOf(chat);
+  const place = chatKey(chat);
   // If another question is being answered, this one appears as soon as the server lists it.
   const isFirst = asked.get()[place] === undefined;
   if (isFirst) asked.change({ [place]: text });

@@ -3,7 +3,7 @@ import type { BrainRun, RunDetailGroup } from "../../../../common/records/brain-
 import { settingsPlaces } from "../../../../common/settings-places.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { Failure } from "../../../kit/failure.js";
-import { DraftPlaceContext } from "../../../kit/forms/use-draft.js";
+import { DraftSectionContext } from "../../../kit/forms/use-draft.js";
 import { LinkButton } from "../../../kit/link-button.js";
 import { ListWithDetail } from "../../../kit/list-with-detail.js";
 import { cloudRead, largeAnswer, rpc } from "../../../kit/rpc.js";
@@ -91,14 +91,14 @@ function LoadRunDetail({ run, isAdmin }: { run: BrainRun; isAdmin: boolean }) {
     <ListWithDetail
       detail={
         openId === null ? null : (
-          <DraftPlaceContext value={BRAIN_LOG}>
+          <DraftSectionContext value={BRAIN_LOG}>
             <BrainLogEntryDetail
               id={openId}
               onClose={() => open(null)}
               onGone={(ids) => allows?.forget(ids)}
               onErase={() => allows?.forget()}
             />
-          </DraftPlaceContext>
+          </DraftSectionContext>
         )
       }
     >

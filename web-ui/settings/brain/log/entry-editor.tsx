@@ -17,13 +17,13 @@ export interface EntryTexts {
 }
 
 /** The project's list that an entry is edited in. Null if it is edited in the brain log. */
-export interface EntryPlace {
+export interface EntryListState {
   project: string;
   view: EntriesView;
 }
 
 interface EntryDraft extends EntryTexts {
-  place: EntryPlace | null;
+  place: EntryListState | null;
 }
 
 /** Unsaved edits of the brain's entries. The dialog asks about them before it closes. */
@@ -41,7 +41,7 @@ export function useEntryLeftInLog(): string | null {
  * Returns the project's list in which an entry was being edited when the user opened another tab. Null if there is
  * none.
  */
-export function usePlaceLeft(project?: string): EntryPlace | null {
+export function useUnsavedListEdit(project?: string): EntryListState | null {
   const left = useUnsavedEntry(({ place }) => !!place && (!project || place.project === project));
   return left?.typed.place ?? null;
 }
@@ -54,7 +54,7 @@ function useUnsavedEntry(fits: (typed: Partial<EntryDraft>) => boolean) {
 interface EntryEditorProps {
   id: string;
   stored: EntryTexts;
-  place: EntryPlace | null;
+  place: EntryListState | null;
   /** The slug of the project or client brain that the entry belongs to. */
   brain: string | null;
   bodyLabel: string;

@@ -6,7 +6,7 @@ import { ListWithDetail } from "../../../kit/list-with-detail.js";
 import { cloudRead, type RpcOutputs, rpc } from "../../../kit/rpc.js";
 import { SearchInput } from "../../../kit/search-input.js";
 import { ReadState } from "../../../shell/read-state.js";
-import { usePlaceLeft } from "../log/entry-editor.js";
+import { useUnsavedListEdit } from "../log/entry-editor.js";
 import {
   type BrainProjectRow,
   brainName,
@@ -43,7 +43,7 @@ function BrainProjectsTable({ data }: { data: RpcOutputs["brain"]["projects"] })
   const { projects, clientBrains } = data;
   const links = useClientLinks();
   const [search, setSearch] = useState("");
-  const [openSlug, open] = useState(usePlaceLeft()?.project ?? null);
+  const [openSlug, open] = useState(useUnsavedListEdit()?.project ?? null);
   const [newFor, setNewFor] = useState<BrainProjectRow | null>(null);
   const top = useRef<HTMLDivElement>(null);
   useEffect(() => {

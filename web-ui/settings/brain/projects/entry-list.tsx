@@ -7,7 +7,7 @@ import { showToast } from "../../../kit/toast-store.js";
 import { dayText } from "../../../shell/dates.js";
 import { pageCache } from "../../../shell/page-cache.js";
 import { rowFocusKeeper } from "../../../shell/row-focus.js";
-import { EntryEditor, type EntryPlace, useEntryDraft } from "../log/entry-editor.js";
+import { EntryEditor, type EntryListState, useEntryDraft } from "../log/entry-editor.js";
 
 type Entry = RpcOutputs["brain"]["entries"]["entries"][number];
 type Answer = { ok: boolean; syncState?: string };
@@ -17,7 +17,7 @@ interface BrainEntryListProps {
   /** The client brain that the project is linked to. */
   client: { slug: string; name: string } | null;
   /** The state of this list, so that an unsaved edit can be found again. */
-  place: EntryPlace;
+  place: EntryListState;
 }
 
 export function BrainEntryList({ entries, client, place }: BrainEntryListProps) {
@@ -57,7 +57,7 @@ export function BrainEntryList({ entries, client, place }: BrainEntryListProps) 
 interface BrainEntryProps {
   entry: Entry;
   client: BrainEntryListProps["client"];
-  place: EntryPlace;
+  place: EntryListState;
   isBusy: boolean;
   onBusy: (isBusy: boolean) => void;
   change: (call: () => Promise<Answer>, button: HTMLElement) => Promise<void>;

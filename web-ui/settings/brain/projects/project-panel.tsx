@@ -9,7 +9,7 @@ import { ReadState } from "../../../shell/read-state.js";
 import { useSettled } from "../../../shell/use-settled.js";
 import { AllOptionSelect } from "../all-option-select.js";
 import { ENTRY_TYPES } from "../labels.js";
-import { usePlaceLeft } from "../log/entry-editor.js";
+import { useUnsavedListEdit } from "../log/entry-editor.js";
 import { DATE_CHOICES, sinceOf } from "../log/log-filters.js";
 import {
   type BrainProjectRow,
@@ -88,7 +88,7 @@ export function BrainProjectPanel(props: BrainProjectPanelProps) {
 }
 
 function Entries({ project, client }: { project: BrainProjectRow; client: ClientBrainRow | null }) {
-  const placeLeft = usePlaceLeft(project.slug);
+  const placeLeft = useUnsavedListEdit(project.slug);
   const [view, setView] = useState(placeLeft?.view ?? ALL_ENTRIES);
   const { search, isPinnedOnly, type, date, offset } = view;
   const query = useSettled(search).trim();

@@ -14,13 +14,13 @@ import {
   toggleSubView,
 } from "./navigation.js";
 import { settle } from "./settle.js";
-import { firstPlace } from "./stored-place.js";
+import { initialNavigation } from "./stored-place.js";
 
 const projects = [
   { id: "id-site", slug: "site", name: "Site" },
   { id: "id-shop", slug: "shop-2", name: "The Shop!" },
 ];
-const start = firstPlace({ search: "", hash: "" });
+const start = initialNavigation({ search: "", hash: "" });
 const at = (part: Partial<Navigation>): Navigation => ({ ...start, ...part });
 const known = { projects, features: undefined };
 
@@ -143,7 +143,7 @@ describe("the address", () => {
   });
 
   it("contains the design while the studio shows it", () => {
-    const place = firstPlace({ search: "", hash: "#/studio/a%20b" });
+    const place = initialNavigation({ search: "", hash: "#/studio/a%20b" });
     expect(place).toMatchObject({ mode: "studio", design: "a b" });
     expect(addressOf(place, { pathname: "/", search: "?x" })).toBe("/?x#/studio/a%20b");
   });

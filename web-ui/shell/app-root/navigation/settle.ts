@@ -9,7 +9,7 @@ interface Project {
 }
 
 /** The lists that the server has sent so far. */
-export interface KnownPlaces {
+export interface ServerLists {
   projects: readonly Project[] | undefined;
   features: readonly PageFeature[] | undefined;
 }
@@ -39,7 +39,7 @@ export function decideProjectSwitch(
  * Applies the lists that the server has sent, and carries out the requests that waited for them. Returns the same
  * object if there is nothing to do.
  */
-export function settle(at: Navigation, { projects, features }: KnownPlaces, now = Date.now()): Navigation {
+export function settle(at: Navigation, { projects, features }: ServerLists, now = Date.now()): Navigation {
   let next = withAllowedMode(at, features);
   if (!projects) return next;
   next = withProjectIds(next, projects);
@@ -51,7 +51,7 @@ export function settle(at: Navigation, { projects, features }: KnownPlaces, now 
  * Replaces the page's first mode if it is switched off. Later the user stays on a screen that is switched off until
  * they leave it, so that they don't lose what they typed.
  */
-function withAllowedMode(at: Navigation, features: KnownPlaces["features"]): Navigation {
+function withAllowedMode(at: Navigation, features: ServerLists["features"]): Navigation {
   if (!features || at.isModeJudged || at.area !== "tasks") return at;
   const modes = availableAppModes(features);
   const [first] = modes;

@@ -7,7 +7,7 @@ const MODE_KEY = "voxbury:appMode";
 const TERMINAL_KEY = "vintrel:terminalExpanded";
 
 /** Returns where the page starts, according to the browser's storage and the address. */
-export function firstPlace(address: Pick<Location, "search" | "hash"> = location): Navigation {
+export function initialNavigation(address: Pick<Location, "search" | "hash"> = location): Navigation {
   const { cardRequest, design } = readAddress(address);
   return {
     mode: design === null ? normalizeAppMode(readStored(MODE_KEY)) : "studio",
@@ -34,7 +34,7 @@ export function firstPlace(address: Pick<Location, "search" | "hash"> = location
   };
 }
 
-export function storePlace({ mode, isTerminalOpen }: Pick<Navigation, "mode" | "isTerminalOpen">): void {
+export function storeNavigation({ mode, isTerminalOpen }: Pick<Navigation, "mode" | "isTerminalOpen">): void {
   writeStored(MODE_KEY, mode);
   writeStored(TERMINAL_KEY, isTerminalOpen ? "1" : "0");
 }

@@ -3,15 +3,15 @@ import { hasUnsavedFiles } from "../../unsaved-files.js";
 import { addressOf } from "./address.js";
 import type { Navigation } from "./navigation.js";
 import { createNavigator, type Navigator } from "./navigator.js";
-import { type KnownPlaces, settle } from "./settle.js";
-import { firstPlace, storePlace } from "./stored-place.js";
+import { type ServerLists, settle } from "./settle.js";
+import { initialNavigation, storeNavigation } from "./stored-place.js";
 
 /**
  * Returns where the user is, and the functions to navigate. The navigator stays the same object for the life of the
  * page.
  */
-export function useNavigation(known: KnownPlaces): [Navigation, Navigator] {
-  const [stored, setStored] = useState(firstPlace);
+export function useNavigation(known: ServerLists): [Navigation, Navigator] {
+  const [stored, setStored] = useState(initialNavigation);
   const [go] = useState(() => createNavigator(setStored));
   // Runs while rendering, so that no wrong screen shows for a moment. A user who has started to write before the
   // features were loaded stays where they are.
@@ -30,7 +30,7 @@ export function useNavigation(known: KnownPlaces): [Navigation, Navigator] {
   }, [project, projects, go]);
 
   const { mode, design, isTerminalOpen } = at;
-  useEffect(() => storePlace({ mode, isTerminalOpen }), [mode, isTerminalOpen]);
+  useEffect(() => storeNavigation({ mode, isTerminalOpen }), [mode, isTerminalOpen]);
   useEffect(() => {
     const { pathname, search, hash } = location;
     const address = addressOf({ mode, design }, location);

@@ -11,7 +11,7 @@ export interface StepFormProps {
 }
 
 /** Returns how the keys begin that a step's typed texts are stored under. */
-export const stepPlace = (runId: string, idx: number): string => `deploy ${runId} ${idx} `;
+export const stepTextsKey = (runId: string, idx: number): string => `deploy ${runId} ${idx} `;
 
 /** The stored text of one field. */
 export const useStepText = (place: string, name: string) => useTypedText(place + name, "");

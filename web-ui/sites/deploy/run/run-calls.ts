@@ -3,7 +3,7 @@ import type { DeployRun } from "../../../../common/deploy/records.js";
 import { longCall, server } from "../../../kit/rpc.js";
 import { pageCache } from "../../../shell/page-cache.js";
 import { onceAtATime, useUnderWay } from "../../../shell/under-way.js";
-import { forgetStepTexts, stepPlace } from "../forms/step-form.js";
+import { forgetStepTexts, stepTextsKey } from "../forms/step-form.js";
 import { hasLiveLease } from "../rules/run-rules.js";
 import { deployErrorText, runState } from "../rules/run-texts.js";
 
@@ -52,7 +52,7 @@ export function useRunCalls(siteId: string, runId: string) {
   /** Completes a manual step, and deletes the texts that were typed for it. */
   const finish = async (idx: number, work: Promise<DeployRun>) => {
     const run = await work;
-    forgetStepTexts(stepPlace(runId, idx));
+    forgetStepTexts(stepTextsKey(runId, idx));
     await showRun(run);
   };
 

@@ -9,7 +9,7 @@ import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Modal } from "../../../kit/modal.js";
 import { ReadState } from "../../../shell/read-state.js";
 import { isAddingForms, NOTHING_TYPED } from "../forms/forms-draft.js";
-import { formsDrafts, stepPlace } from "../forms/step-form.js";
+import { formsDrafts, stepTextsKey } from "../forms/step-form.js";
 import {
   canRestore,
   firstOpenStep,
@@ -49,7 +49,7 @@ export function RunDialog({ site, runId, onClose }: RunDialogProps) {
   const others = useActiveRuns().data?.filter(({ id, siteId }) => siteId === site.id && id !== runId) ?? [];
 
   const open = run && firstOpenStep(run);
-  const forms = useDraft(formsDrafts, stepPlace(runId, open?.idx ?? -1), NOTHING_TYPED);
+  const forms = useDraft(formsDrafts, stepTextsKey(runId, open?.idx ?? -1), NOTHING_TYPED);
   // While the user adds forms that the scan missed, the step must not pass by itself.
   const isAdding = isAddingForms(forms.value);
   useAutoAdvance(run && open && needsAutoAdvance(run) && !isAdding ? open.idx : null, calls.lookAgain);

@@ -3,7 +3,7 @@ import type { DeployRun, DeployStep } from "../../../../common/deploy/records.js
 import { isStepDone } from "../../../../common/deploy/step-rules.js";
 import { Button } from "../../../kit/button.js";
 import { classNames } from "../../../kit/class-names.js";
-import { forgetStepTexts, hasStepTexts, stepPlace, useStepText } from "../forms/step-form.js";
+import { forgetStepTexts, hasStepTexts, stepTextsKey, useStepText } from "../forms/step-form.js";
 import { afterStepsDone, dnsRecordGroups, isFinal, leftOutFiles } from "../rules/run-rules.js";
 import { stepStateLabel, stepTime } from "../rules/run-texts.js";
 import { DnsRecords } from "./dns-records.js";
@@ -28,7 +28,7 @@ interface StepRowProps {
 /** One step of a run, with its state and what the user can do about it. */
 export function StepRow({ run, step, site, now, calls }: StepRowProps) {
   const { idx, title, kind, status, output } = step;
-  const place = stepPlace(run.id, idx);
+  const place = stepTextsKey(run.id, idx);
   const isActive = run.status === "active";
   const isBusy = calls.isMoving || calls.isUnderWay("skip");
   const { label, retry } = stepStateLabel(step, now);

@@ -31,7 +31,7 @@ function linkOf(event: Event): Element | undefined {
 function openLink(page: Document, link: Element): void {
   const address = addressOf(link);
   if (address?.startsWith("#")) {
-    placeIn(page, address.slice(1))?.scrollIntoView();
+    findAnchor(page, address.slice(1))?.scrollIntoView();
   } else if (address?.startsWith("mailto:")) {
     const mail = document.createElement("a");
     mail.href = address;
@@ -75,7 +75,7 @@ export function tameLinks(page: Element): void {
   }
 }
 
-function placeIn(page: Document, name: string): Element | undefined {
+function findAnchor(page: Document, name: string): Element | undefined {
   const names = spellingsOf(name);
   return Array.from(page.querySelectorAll("[id], a[name]")).find((element) =>
     names.some((each) => each && [element.id, element.getAttribute("name")].includes(each)),

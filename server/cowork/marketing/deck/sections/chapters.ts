@@ -6,10 +6,10 @@ import {
   type PlanOutput,
 } from "../../../../../common/cowork/plans/marketing-plan.js";
 import { type Content, html, type Markup } from "../../markup.js";
-import { labelled, list, type Place, runningNumber, slideMode } from "./slide.js";
+import { labelled, list, runningNumber, type SlideContext, slideMode } from "./slide.js";
 
 /** Renders a slide for each stage of the funnel. */
-export function funnel({ funnel: stages }: PlanOutput, { dna, index }: Place): Markup[] {
+export function funnel({ funnel: stages }: PlanOutput, { dna, index }: SlideContext): Markup[] {
   return stages.map(({ stage, goal, content, channels, kpi }, at) => {
     const mode = slideMode(dna.colorMode, index + at);
     const side = at % 2 === 0 ? "l" : "r";
@@ -20,7 +20,7 @@ export function funnel({ funnel: stages }: PlanOutput, { dna, index }: Place): M
 const CORNERS = ["tl", "tr", "br", "bl"];
 
 /** Renders a slide for each channel. Each picture appears from another corner. */
-export function channels({ channels: plans }: PlanOutput, { dna, index }: Place): Markup[] {
+export function channels({ channels: plans }: PlanOutput, { dna, index }: SlideContext): Markup[] {
   const present = CHANNELS.flatMap((channel) => {
     const plan = plans[channel];
     return plan ? [{ channel, plan }] : [];

@@ -1,11 +1,11 @@
 import type { PlanOutput, PlanPortal } from "../../../../../common/cowork/plans/marketing-plan.js";
 import { linkAddress } from "../../../../../common/web-address.js";
 import { type Content, html, type Markup } from "../../markup.js";
-import { type Place, slideMode } from "./slide.js";
+import { type SlideContext, slideMode } from "./slide.js";
 
 export function hero(
   { title, positioning, heroImageUrl, heroVideoUrl, heroPosterUrl }: PlanOutput,
-  { dna }: Place,
+  { dna }: SlideContext,
 ): Markup {
   const image = heroImageUrl && html` style="--hero-img:${cssUrl(heroImageUrl)}"`;
   return html`<section class="slide" data-section="hero" data-mode="dark" data-hero="${dna.heroTreatment}" data-layout="${dna.layoutSystem}" data-prose${image}>${scene(heroVideoUrl, heroPosterUrl)}<div class="slide-inner reveal" data-motion="${dna.motionStyle}"><p class="eyebrow mono">Marketing Plan</p><h1>${title}</h1><p class="lead">${positioning}</p></div><span class="scroll-cue" aria-hidden="true"></span></section>`;
@@ -29,7 +29,7 @@ function cssUrl(address: string): string {
   return `url("${safe}")`;
 }
 
-export function portalHeader(portal: PlanPortal, { dna, index }: Place): Markup {
+export function portalHeader(portal: PlanPortal, { dna, index }: SlideContext): Markup {
   return html`<section class="slide" data-section="portal-header" data-mode="${slideMode(dna.colorMode, index)}" data-layout="${dna.layoutSystem}"><div class="slide-inner reveal" data-motion="${dna.motionStyle}">${portalFacts(portal)}</div></section>`;
 }
 
@@ -50,7 +50,7 @@ export function portalFacts(portal: PlanPortal): Markup {
 
 export function close(
   { title, cta, brand, closeVideoUrl, closePosterUrl }: PlanOutput,
-  { dna }: Place,
+  { dna }: SlideContext,
 ): Markup {
   const label = cta.label || "Book a strategy call";
   return html`<section class="slide" data-section="close" data-mode="dark" data-layout="${dna.layoutSystem}" data-prose>${scene(closeVideoUrl, closePosterUrl)}<div class="slide-inner reveal" data-motion="${dna.motionStyle}"><p class="eyebrow mono">Let's build it</p><h2 class="section-title">${title}</h2><a class="cta" href="${linkAddress(cta.url) ?? "#"}">${label} <span aria-hidden="true">&rarr;</span></a>${brand && html`<p class="sign-off">${brand}</p>`}</div></section>`;

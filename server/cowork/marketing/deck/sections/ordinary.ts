@@ -1,9 +1,9 @@
 import type { PlanOutput } from "../../../../../common/cowork/plans/marketing-plan.js";
 import { html, type Markup } from "../../markup.js";
-import { labelled, list, type Place, runningNumber, slide } from "./slide.js";
+import { labelled, list, runningNumber, type SlideContext, slide } from "./slide.js";
 
 /** Returns null if the plan has nothing for this section. */
-type Section = (plan: PlanOutput, place: Place) => Markup | null;
+type Section = (plan: PlanOutput, place: SlideContext) => Markup | null;
 
 export const summary: Section = ({ executiveSummary }, place) =>
   slide(

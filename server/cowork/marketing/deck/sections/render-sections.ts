@@ -5,9 +5,9 @@ import { NARRATIVE_ARCS, PITCH, type SectionKind } from "./arcs.js";
 import { channels, funnel } from "./chapters.js";
 import { close, hero, portalHeader } from "./frame.js";
 import * as ordinary from "./ordinary.js";
-import type { Place } from "./slide.js";
+import type { SlideContext } from "./slide.js";
 
-type Render = (plan: PlanOutput, place: Place) => Markup | readonly Markup[] | null;
+type Render = (plan: PlanOutput, place: SlideContext) => Markup | readonly Markup[] | null;
 
 const SECTIONS: Record<SectionKind, Render> = { ...ordinary, funnel, channels };
 

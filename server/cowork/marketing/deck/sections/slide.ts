@@ -12,7 +12,7 @@ export function slideMode(colorMode: PresentationDna["colorMode"], index: number
 }
 
 /** The look of the presentation, and the section's index in it. */
-export interface Place {
+export interface SlideContext {
   dna: PresentationDna;
   index: number;
 }
@@ -28,7 +28,7 @@ interface Slide {
 }
 
 export function slide(
-  { dna, index }: Place,
+  { dna, index }: SlideContext,
   { name, title, label, lead, isProse }: Slide,
   body: Content,
 ): Markup {
