@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
-import { syncInTurn } from "../server/cloud/brain/brain-sync.js";
+import { syncWorkspace } from "../server/cloud/brain/brain-sync.js";
 import { wait } from "../server/lib/wait.js";
 import { mapSideBySide } from "../server/store/trust/side-by-side.js";
 import { openTeamCloud, type TeamCloud } from "../test/bench/team-cloud.js";
@@ -28,7 +28,7 @@ function withSyncedSite<T>(files: number, work: (site: SyncedSite) => Promise<T>
     const cloud = await openTeamCloud();
     const access = { workersUrl: cloud.url, apiToken: cloud.token };
     const about = { slug: "site", cloud: access, syncExtra: [], phase: "heartbeat" } as const;
-    return work({ repo: site.repo, cloud, sync: (folder) => syncInTurn({ ...about, folder }) });
+    return work({ repo: site.repo, cloud, sync: (folder) => syncWorkspace({ ...about, folder }) });
   });
 }
 

@@ -68,13 +68,13 @@ function pauseBetweenTries(usedPatience: number): number {
 async function letOthersGoFirst(lockPath: string): Promise<void> {
   const turn = turns.get(lockPath);
   if (!turn) return;
-  const isStillOurTurn = turn.releasedAt - turn.since < LONGEST_TURN_MS;
-  if (Date.now() - turn.releasedAt < LONGEST_WAIT_MS && isStillOurTurn) return;
+  const mayContinue = turn.releasedAt - turn.since < LONGEST_TURN_MS;
+  if (Date.now() - turn.releasedAt < LONGEST_WAIT_MS && mayContinue) return;
   turns.delete(lockPath);
-  if (!isStillOurTurn) await wait(LONGEST_WAIT_MS);
+  if (!mayContinue) await wait(LONGEST_WAIT_MS);
 }
 
-function noteTurn(lockPath: string, hadToWait: boolean): void {
+function noteRelease(lockPath: string, hadToWait: boolean): void {
   const turn = turns.get(lockPath);
   if (turn) turn.releasedAt = Date.now();
   else if (hadToWait) turns.set(lockPath, { since: Date.now(), releasedAt: Date.now() });
@@ -132,7 +132,7 @@ async function holdLock(lockPath: string, times: LockTimes, hadToWait: boolean):
     isOurs,
     async release() {
       clearInterval(timer);
-      noteTurn(lockPath, hadToWait);
+      noteRelease(lockPath, hadToWait);
       if (await isOurs()) await rmdir(lockPath).catch(() => undefined);
     },
   };

@@ -13,7 +13,7 @@ let lastWrite: Promise<unknown> = Promise.resolve();
  * changed since. Resolves when the page's configuration has the new value. Continues even if the dialog is closed.
  */
 export function saveConfig(key: keyof AppConfig, value: unknown, began?: unknown): Promise<void> {
-  return inTurn(() => send(key, value, began));
+  return runInOrder(() => send(key, value, began));
 }
 
 /**
@@ -24,13 +24,13 @@ export function changeConfig<Key extends keyof AppConfig>(
   key: Key,
   next: (stored: StoredConfig[Key]) => unknown,
 ): Promise<void> {
-  return inTurn(async () => {
+  return runInOrder(async () => {
     const stored = await server.config.get.query();
     await send(key, next(stored[key]));
   });
 }
 
-function inTurn(write: () => Promise<void>): Promise<void> {
+function runInOrder(write: () => Promise<void>): Promise<void> {
   const written = lastWrite.then(() => beforeOtherWindows(write));
   lastWrite = written.catch(() => {});
   return written;

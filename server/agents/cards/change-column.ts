@@ -12,7 +12,7 @@ import { branchWithOpenWork } from "../completion/open-work.js";
 import type { AgentsContext } from "../context.js";
 import { assertDesignCardClosable } from "../designs/design-gate.js";
 import { landedFor } from "../merging/landed-upstream.js";
-import { stopCardTurns, withCard } from "../session/card-queue.js";
+import { stopCardStarts, withCard } from "../session/card-queue.js";
 import { getSessionContext, slugOf } from "../session/card-session.js";
 import { pauseAgent } from "../session/pause-session.js";
 import { reportColumnChange } from "../session/report-column-change.js";
@@ -83,7 +83,7 @@ function takeOutOfTrash(board: BoardStore, cardId: string, columnId: string): Pr
 
 /** Moves a card to the backlog, and stops its agent, even one that is just being started. */
 async function putBack(ctx: AgentsContext, board: BoardStore, cardId: string): Promise<void> {
-  stopCardTurns(cardId);
+  stopCardStarts(cardId);
   await pauseAgent(ctx, board.slug, cardId, () => board.moveCard(cardId, BACKLOG_COLUMN));
 }
 

@@ -32,10 +32,10 @@ export async function deleteCard(
 ): Promise<void> {
   await assertNotFocusManaged(ctx, [card.cardId]);
   // Hold the card's lock. Otherwise a start or completion that is still running would continue with a deleted card.
-  await withCard(card.cardId, () => deleteInTurn(ctx, card, isMoved));
+  await withCard(card.cardId, () => deleteLockedCard(ctx, card, isMoved));
 }
 
-async function deleteInTurn(
+async function deleteLockedCard(
   ctx: AgentsContext,
   { slug: key, cardId }: CardPlace,
   isMoved: boolean,

@@ -26,10 +26,10 @@ export async function trashCard(
   if (!isFocus) await assertNotFocusManaged(ctx, [card.cardId]);
   // Hold the card's lock. Otherwise a start or completion that is still running would take the card out of the trash
   // again.
-  await withCard(card.cardId, () => trashInTurn(ctx, card));
+  await withCard(card.cardId, () => trashLockedCard(ctx, card));
 }
 
-async function trashInTurn(ctx: AgentsContext, { slug: key, cardId }: CardPlace): Promise<void> {
+async function trashLockedCard(ctx: AgentsContext, { slug: key, cardId }: CardPlace): Promise<void> {
   const slug = await slugOf(ctx, key);
   const board = wholeBoard(await ctx.getBoardManager(slug));
   const card = await board.getCard(cardId);

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { wait } from "../../lib/wait.js";
-import { inTurnsOf, withCard } from "./card-queue.js";
+import { withCard, withCardLocks } from "./card-queue.js";
 
 it("runs tasks of one card one after another, even after a failure, and those of two cards in parallel", async () => {
   const seen: string[] = [];
@@ -41,7 +41,7 @@ it("lets one task continue if several would wait for each other", async () => {
   const ring = ["1", "2", "3"];
   const seen: string[] = [];
   const work = (cardId: string, index: number) =>
-    withCard(cardId, () => inTurnsOf([ring[(index + 1) % 3] ?? ""], async () => void seen.push(cardId)));
+    withCard(cardId, () => withCardLocks([ring[(index + 1) % 3] ?? ""], async () => void seen.push(cardId)));
   await Promise.all(ring.map(work));
   expect(seen).toEqual(["3", "2", "1"]);
 });

@@ -3,7 +3,7 @@ import { moveWithSession } from "../cards/move-with-session.js";
 import type { AgentsContext } from "../context.js";
 import { reportSessionUsage } from "../usage/report-session-usage.js";
 import { cardAtRest } from "./card-at-rest.js";
-import { afterCardTurn } from "./card-queue.js";
+import { whenCardUnlocked } from "./card-queue.js";
 import type { SessionContext } from "./card-session.js";
 import { startHeartbeat, syncBrainAtEnd } from "./project-cloud.js";
 import { stopSessionIdWatcher } from "./prompt-delivery.js";
@@ -34,7 +34,7 @@ export function followAgent(
   ctx.terminalManager.onExit(cardId, ({ exitCode }) => {
     stopSessionIdWatcher(cardId);
     reportSessionUsage(sessions, board, cardId).catch(() => undefined);
-    afterCardTurn(cardId, () => noteEnd(ctx, place, exitCode, origin)).catch((error: unknown) => {
+    whenCardUnlocked(cardId, () => noteEnd(ctx, place, exitCode, origin)).catch((error: unknown) => {
       logFailure("session", `${cardId}: the end of its agent could not be recorded`, error);
     });
     const sync = END_SYNCS[origin];

@@ -4,13 +4,13 @@ import { errorMessage, logWarning } from "../../lib/log.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
 import type { AgentsContext } from "../context.js";
 import { reportSessionUsage } from "../usage/report-session-usage.js";
-import { stopCardTurns, whileStopping } from "./card-queue.js";
+import { stopCardStarts, whileStopping } from "./card-queue.js";
 import { slugOf } from "./card-session.js";
 import { endAgent } from "./end-agent.js";
 
 /** Ends a card's agent, or stops its start. The conversation can be resumed. */
 export async function stopSession(ctx: AgentsContext, { slug, taskId }: { slug: string; taskId: string }) {
-  const isAtWork = stopCardTurns(taskId);
+  const isAtWork = stopCardStarts(taskId);
   const isPaused = await pauseAgent(ctx, slug, taskId);
   // A card has no session yet while its worktree is being created.
   if (!isPaused && !isAtWork) throw new Error(`Session not found: ${taskId}`);

@@ -12,7 +12,7 @@ import { requireWorkingFolder } from "../../focus/manager/working-folder.js";
 import { approveCard } from "../completion/approve-card.js";
 import { finishCard } from "../completion/finish-card.js";
 import { withRepoLock } from "../git/run-git.js";
-import { isCardInTurn, withCard } from "./card-queue.js";
+import { isCardLocked, withCard } from "./card-queue.js";
 import { stopSession } from "./pause-session.js";
 import { resumeSession } from "./resume-session.js";
 import { startAllSessions } from "./start-all.js";
@@ -214,7 +214,7 @@ it.each<[string, (cardId: string) => Promise<unknown>, object]>([
     let letGo = () => {};
     const held = withRepoLock(repo, () => new Promise<void>((resolve) => (letGo = resolve)));
     const started = start(cardId).catch((error: unknown) => error);
-    await expect.poll(() => isCardInTurn(cardId)).toBe(true);
+    await expect.poll(() => isCardLocked(cardId)).toBe(true);
     expect(await stopSession(ctx, { slug: "site", taskId: cardId })).toEqual({ ok: true });
     letGo();
     await held;

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { git, makeRepo } from "../../../test/bench/index.js";
 import { getMcpOverridesDir, taskMcpConfigPath } from "../../agents/agent/task-mcp-config.js";
-import { isCardInTurn, withCard } from "../../agents/session/card-queue.js";
+import { isCardLocked, withCard } from "../../agents/session/card-queue.js";
 import { startSession } from "../../agents/session/start-session.js";
 import { createWorktree } from "../../agents/worktrees/worktrees.js";
 import { aSession } from "../../focus/session.fixture.js";
@@ -244,7 +244,7 @@ describe("removed cards", () => {
     await site.ctx.registry.setRepoPath(slug, repo);
     const cardId = await site.add("One", { prompt: "until: never" });
     const starting = startSession(site.ctx, { slug, cardId });
-    await expect.poll(() => isCardInTurn(cardId)).toBe(true);
+    await expect.poll(() => isCardLocked(cardId)).toBe(true);
     await mkdir(getMcpOverridesDir(), { recursive: true });
     await writeFile(taskMcpConfigPath(cardId), "{}");
 

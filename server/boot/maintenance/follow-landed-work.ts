@@ -12,7 +12,7 @@ import {
   landedFor,
   recordLanded,
 } from "../../agents/merging/landed-upstream.js";
-import { isCardInTurn } from "../../agents/session/card-queue.js";
+import { isCardLocked } from "../../agents/session/card-queue.js";
 import { projectCloud } from "../../agents/session/project-cloud.js";
 import { tracePullRequest } from "../../cloud/scope/card-scope.js";
 import type { ProjectWithSlug } from "../../store/projects/project-registry.js";
@@ -43,7 +43,7 @@ export async function followLandedWork({ ctx, project, signal }: ProjectPass): P
     if (!isOpen(card)) continue;
     const result = await look(session, card);
     // The card may have been completed in the meantime.
-    if (signal.aborted || isCardInTurn(taskId) || !isOpen(await board.getCard(taskId))) continue;
+    if (signal.aborted || isCardLocked(taskId) || !isOpen(await board.getCard(taskId))) continue;
     const cloud = projectCloud(ctx, project);
     if (cloud && result.landed && result.via === "merge-request" && !isKnown(taskId, result.ref)) {
       void tracePullRequest({ slug, cardId: taskId, url: result.ref, ...cloud });

@@ -12,7 +12,7 @@ import { beforeEach, describe, expect, it } from "vitest";
 import { filePlace, git, makeRepo, openTeamCloud, type TeamCloud } from "../../../test/bench/index.js";
 import type { BrainSyncPhase, BrainSyncResult } from "../../agents/context.js";
 import { placeNewFiles } from "../../agents/session/workspace-files.js";
-import { syncBrain, syncInTurn } from "./brain-sync.js";
+import { syncBrain, syncWorkspace } from "./brain-sync.js";
 import { pullBrain } from "./pull-brain.js";
 
 let cloud: TeamCloud;
@@ -256,7 +256,9 @@ describe("an unavailable cloud", () => {
       phase: "start",
       limitMs: 300,
     } as const;
-    expect(moved(await syncInTurn(job))).toEqual({ errors: ["The team cloud did not answer within 0 s."] });
+    expect(moved(await syncWorkspace(job))).toEqual({
+      errors: ["The team cloud did not answer within 0 s."],
+    });
     restore();
     expect(existsSync(join(repo, "CLAUDE.md"))).toBe(false);
     expect(await sync(repo, "heartbeat")).toEqual({ pulled: ["CLAUDE.md"] });

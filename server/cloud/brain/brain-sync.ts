@@ -5,7 +5,7 @@ import { silenceOf } from "../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../store/context.js";
 import { noteBrainSyncRun } from "./run-log.js";
 import { emptyResult } from "./sync-job.js";
-import { enqueueBrainSync, inTurnOfWorkspace } from "./sync-queue.js";
+import { enqueueBrainSync, withSyncLock } from "./sync-queue.js";
 import { runSync } from "./sync-run.js";
 
 /** How long an agent's start, or a card's completion, waits for a slow cloud. */
@@ -23,7 +23,7 @@ export function syncBrain(
   phase: BrainSyncPhase,
 ): Promise<BrainSyncResult> {
   const limit = phase === "sync-now" ? {} : { limitMs: WAIT_LIMIT_MS };
-  return syncInTurn({ slug, folder, cloud, syncExtra, phase, ...limit });
+  return syncWorkspace({ slug, folder, cloud, syncExtra, phase, ...limit });
 }
 
 /** The same for syncs that nobody waits for. These run one after another. */
@@ -35,7 +35,7 @@ export function queueBrainSync(
   phase: BrainSyncPhase,
 ): Promise<BrainSyncResult> {
   return enqueueBrainSync(async () => {
-    const result = await syncInTurn({ slug, folder, cloud, syncExtra, phase });
+    const result = await syncWorkspace({ slug, folder, cloud, syncExtra, phase });
     if (phase === "end") await forgetRemovedWorktrees();
     return result;
   });
@@ -51,10 +51,10 @@ export interface BrainSync {
   limitMs?: number;
 }
 
-export async function syncInTurn({ limitMs, ...sync }: BrainSync): Promise<BrainSyncResult> {
+export async function syncWorkspace({ limitMs, ...sync }: BrainSync): Promise<BrainSyncResult> {
   const result = emptyResult();
   const controller = new AbortController();
-  const run = inTurnOfWorkspace(sync.folder, () => runOne(sync, result, controller.signal));
+  const run = withSyncLock(sync.folder, () => runOne(sync, result, controller.signal));
   if (limitMs === undefined) {
     await run;
     return result;

@@ -1,7 +1,7 @@
 import type { BrainHeartbeat, BrainSyncResult } from "../../agents/context.js";
 import { reopenWorkspace } from "../../agents/memory/synced-workspace.js";
 import { log, logFailure, logWarning } from "../../lib/log.js";
-import { syncInTurn } from "./brain-sync.js";
+import { syncWorkspace } from "./brain-sync.js";
 import { BRAIN_SYNC_HEARTBEAT_MS, enqueueBrainSync } from "./sync-queue.js";
 
 const TAG = "brain-sync:heartbeat";
@@ -54,7 +54,7 @@ async function beat({
     stopBrainSyncHeartbeat(cardId);
     return;
   }
-  const result = await syncInTurn({ slug, folder, cloud, syncExtra, phase: "heartbeat" });
+  const result = await syncWorkspace({ slug, folder, cloud, syncExtra, phase: "heartbeat" });
   const counts = countsOf(result);
   if (counts) log(TAG, `${slug}: ${counts}`);
   if (result.conflicts.length > 0) {

@@ -7,20 +7,20 @@ const LONGEST_TURN_MS = 3 * BRAIN_SYNC_HEARTBEAT_MS;
 const workspaces = new KeyedQueue();
 
 /** Runs only one sync of a workspace at a time. Otherwise two syncs would mix up what each of them last saw. */
-export function inTurnOfWorkspace<T>(workspace: string, sync: () => Promise<T>): Promise<T> {
+export function withSyncLock<T>(workspace: string, sync: () => Promise<T>): Promise<T> {
   return workspaces.run(resolve(workspace), sync);
 }
 
-let lastTurn: Promise<unknown> = Promise.resolve();
+let lastJob: Promise<unknown> = Promise.resolve();
 
 /** Runs the syncs that nobody waits for one after another. If one hangs, the next one starts after a while. */
 export function enqueueBrainSync<T>(job: () => Promise<T>): Promise<T> {
-  const result = lastTurn.then(job);
-  lastTurn = lastTurn.then(() => endOfTurn(result));
+  const result = lastJob.then(job);
+  lastJob = lastJob.then(() => waitForJob(result));
   return result;
 }
 
-function endOfTurn(result: Promise<unknown>): Promise<void> {
+function waitForJob(result: Promise<unknown>): Promise<void> {
   return new Promise((resolve) => {
     const timer = setTimeout(resolve, LONGEST_TURN_MS);
     timer.unref();

@@ -67,10 +67,10 @@ interface BrainClaim {
 
 /** Runs one claim at a time on this machine, because each claim revokes the previous token. */
 function claimBrainCredential(claim: BrainClaim): Promise<ClaimState> {
-  return withNamedLock("quellan-claim", () => claimInTurn(claim), CLAIM_LOCK);
+  return withNamedLock("quellan-claim", () => claimWhileLocked(claim), CLAIM_LOCK);
 }
 
-async function claimInTurn({ onlyMissing, log, ...request }: BrainClaim): Promise<ClaimState> {
+async function claimWhileLocked({ onlyMissing, log, ...request }: BrainClaim): Promise<ClaimState> {
   if (onlyMissing) {
     const { cloud } = await loadConfig();
     const hasAddress = Boolean(cloud?.workersUrl?.trim());

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { stopBoundRuns } from "../../lib/process/until-server-stops.js";
 import { wait } from "../../lib/wait.js";
-import { type BrowserUse, inBrowserTurn, jobInLine } from "./browser-line.js";
+import { type BrowserUse, jobInLine, withBrowserLock } from "./browser-line.js";
 
 const job = (what: string, report: (line: string) => void = () => undefined) =>
   jobInLine(what, `${what} begins`, report);
@@ -21,7 +21,7 @@ it("runs one task at a time, even if others fail", async () => {
   let most = 0;
   const ended: number[] = [];
   const runs = Array.from({ length: 40 }, (_, at) =>
-    inBrowserTurn(at < 5 ? look("a list") : job("a build"), async () => {
+    withBrowserLock(at < 5 ? look("a list") : job("a build"), async () => {
       inside += 1;
       most = Math.max(most, inside);
       await wait(at % 3);
@@ -39,13 +39,13 @@ it("runs one task at a time, even if others fail", async () => {
 it("tells jobs what they are waiting for, and refuses quick reads instead of letting them wait", async () => {
   const [build, plan] = [held(), held()];
   const lines: string[] = [];
-  const first = inBrowserTurn(job("the build in Acme"), () => build.over);
-  const second = inBrowserTurn(job("the plan for Zeta"), () => plan.over);
-  const third = inBrowserTurn(
+  const first = withBrowserLock(job("the build in Acme"), () => build.over);
+  const second = withBrowserLock(job("the plan for Zeta"), () => plan.over);
+  const third = withBrowserLock(
     job("a review", (line) => lines.push(line)),
     async () => "done",
   );
-  await expect(inBrowserTurn(look("a list"), async () => "read")).rejects.toThrow(
+  await expect(withBrowserLock(look("a list"), async () => "read")).rejects.toThrow(
     "Google Ads is busy with the build in Acme. Try again when that is done.",
   );
   build.end();
@@ -58,14 +58,14 @@ it("tells jobs what they are waiting for, and refuses quick reads instead of let
     "Google Ads is busy with the plan for Zeta. This begins as soon as that is done.",
     "a review begins",
   ]);
-  expect(await inBrowserTurn(look("a list"), async () => "read")).toBe("read");
+  expect(await withBrowserLock(look("a list"), async () => "read")).toBe("read");
 });
 
 it("starts no waiting job once the server stops", async () => {
   const build = held();
   let hasBegun = false;
-  const first = inBrowserTurn(job("a build"), () => build.over);
-  const second = inBrowserTurn(job("a plan"), async () => {
+  const first = withBrowserLock(job("a build"), () => build.over);
+  const second = withBrowserLock(job("a plan"), async () => {
     hasBegun = true;
   });
   stopBoundRuns();

@@ -39,7 +39,10 @@ export function jobInLine(what: string, begins: string, report: (line: string) =
   };
 }
 
-export async function inBrowserTurn<T>(use: BrowserUse, task: (stop: AbortSignal) => Promise<T>): Promise<T> {
+export async function withBrowserLock<T>(
+  use: BrowserUse,
+  task: (stop: AbortSignal) => Promise<T>,
+): Promise<T> {
   const job = line.find(({ isJob }) => isJob);
   if (job && !use.isJob) throw new BrowserBusyError(job.what);
   return untilServerStops(undefined, async (stop) => {

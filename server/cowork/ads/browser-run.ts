@@ -6,7 +6,7 @@ import { extractJson, type HeadlessResult, runHeadlessClaude } from "../../agent
 import { npxCommand } from "../../agents/agent/mcp-entries.js";
 import { logWarning } from "../../lib/log.js";
 import { writeJsonFile } from "../../store/json-file.js";
-import { type BrowserUse, inBrowserTurn } from "./browser-line.js";
+import { type BrowserUse, withBrowserLock } from "./browser-line.js";
 import { chromeForAds, ensureBrowserTools } from "./browser-needs.js";
 import {
   adsProfileDir,
@@ -58,7 +58,7 @@ export async function askInBrowser(use: BrowserUse, run: AdsRun): Promise<AdsAns
  * reads pages that strangers wrote. Throws an error for the user if the browser can't be used.
  */
 export function workInBrowser(use: BrowserUse, { system, user, timeoutMs }: AdsRun): Promise<AdsAnswer> {
-  return inBrowserTurn(use, async (signal) => {
+  return withBrowserLock(use, async (signal) => {
     const chrome = chromeForAds();
     await ensureBrowserTools();
     const config = await browserServer(chrome);

@@ -4,7 +4,7 @@ import { mkdir } from "node:fs/promises";
 import { runProcess } from "../../lib/process/run-process.js";
 import { beforeServerStops, untilServerStops } from "../../lib/process/until-server-stops.js";
 import { wait } from "../../lib/wait.js";
-import { inBrowserTurn } from "./browser-line.js";
+import { withBrowserLock } from "./browser-line.js";
 import { chromeForAds } from "./browser-needs.js";
 import { adsProfileDir, closeHolder, endLeftOverAgents, holderOfProfile } from "./browser-profile.js";
 
@@ -20,7 +20,7 @@ let opened: ChildProcess | null = null;
  * agent finishes, and Google refuses some sign-ins in controlled browsers.
  */
 export function openSignInWindow(url: string): Promise<void> {
-  return inBrowserTurn({ what: "the sign-in", isJob: false }, async () => {
+  return withBrowserLock({ what: "the sign-in", isJob: false }, async () => {
     const chrome = chromeForAds();
     const profile = adsProfileDir();
     await endLeftOverAgents();

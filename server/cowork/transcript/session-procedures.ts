@@ -1,7 +1,7 @@
 import { basename } from "node:path";
 import type { SessionRecord, SessionState } from "../../../common/records/session.js";
 import { agentTranscriptPath } from "../../agents/conversation/find-conversation.js";
-import { isCardInTurn } from "../../agents/session/card-queue.js";
+import { isCardLocked } from "../../agents/session/card-queue.js";
 import { mayBeFound, shownState } from "../../agents/session/shown-state.js";
 import { sendText } from "../../agents/session/terminal-procedures.js";
 import { currentPrompt } from "../../agents/terminal/answer-prompt.js";
@@ -77,7 +77,7 @@ export async function sessionStatus(
 ): Promise<CoworkSessionStatus> {
   const session = await (await ctx.getSessionManager(slug)).get(cardId);
   if (!session) {
-    const status = isCardInTurn(cardId) ? "starting" : "none";
+    const status = isCardLocked(cardId) ? "starting" : "none";
     return {
       status,
       alive: false,
@@ -112,7 +112,7 @@ function lastLineOf(text: string): string | null {
 }
 
 function mayStillCome(ctx: CoworkContext, session: Readonly<SessionRecord>): boolean {
-  return session.state === "idle" ? isCardInTurn(session.taskId) : mayBeFound(ctx, session);
+  return session.state === "idle" ? isCardLocked(session.taskId) : mayBeFound(ctx, session);
 }
 
 /** Reads a file of a finished design from its branch. Null if the session's folder still exists. */

@@ -1,11 +1,11 @@
 import { sep } from "node:path";
 
-interface Turn {
+interface FileLock {
   paths: readonly string[];
   isOver: Promise<void>;
 }
 
-const turns = new Set<Turn>();
+const turns = new Set<FileLock>();
 
 /**
  * Runs a change while holding the locks of its files. Changes wait for each other if their real paths are equal or one
@@ -19,7 +19,7 @@ export async function withFiles<T>(realPaths: readonly string[], change: () => P
   const isOver = new Promise<void>((resolve) => {
     end = resolve;
   });
-  const turn: Turn = { paths: realPaths, isOver };
+  const turn: FileLock = { paths: realPaths, isOver };
   turns.add(turn);
   try {
     await Promise.all(before.map((earlier) => earlier.isOver));

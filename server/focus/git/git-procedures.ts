@@ -19,7 +19,7 @@ import { isOtherBranch, pullRemote, pushBranch } from "./remotes.js";
 import type { RepoLocation } from "./repo-location.js";
 import { commitIndex, discardPaths, type StageOptions, stagePaths, unstagePaths } from "./stage.js";
 import { readWorkingTreeStatus } from "./status.js";
-import { inCommitTurn, inFolderTurn, inIndexTurn } from "./turns.js";
+import { withCommitLock, withFolderLock, withIndexLock } from "./turns.js";
 
 export async function diffTexts(
   ctx: FocusContext,
@@ -54,7 +54,7 @@ export async function setIndexText(
 ): Promise<{ ok: true }> {
   return withFileErrors(async () => {
     const path = await workspaceRelPath(await focusWorkdir(ctx, input.sessionId), input.path);
-    return inIndexTurn(ctx, input.sessionId, ({ realRoot }) =>
+    return withIndexLock(ctx, input.sessionId, ({ realRoot }) =>
       writeIndexText(realRoot, path, input.text, input.baseId, input.eol),
     );
   });
@@ -78,7 +78,7 @@ export async function changePaths(
     const names = await Promise.all(wanted.map((path) => workspaceRelPath(folder, path)));
     const run = async (): Promise<GitOutcome> => {
       const change = ({ realRoot }: RepoLocation) => steps[step](realRoot, names, { withRepositories });
-      const outcome = await inIndexTurn(ctx, sessionId, change);
+      const outcome = await withIndexLock(ctx, sessionId, change);
       const notes = [outcome.note, note].filter((each) => each !== undefined);
       return notes.length > 0 ? { ...outcome, note: notes.join(" ") } : outcome;
     };
@@ -109,7 +109,7 @@ export function commit(
   { sessionId, message, amend }: { sessionId: string; message: string; amend: boolean },
 ): Promise<GitOutcome & { hash: string | null }> {
   return withFileErrors(() =>
-    inCommitTurn(ctx, sessionId, async ({ realRoot }) => {
+    withCommitLock(ctx, sessionId, async ({ realRoot }) => {
       const outcome = await commitIndex(realRoot, message, amend);
       // The commit has succeeded, even if git can't return its hash.
       const hash = outcome.ok ? await objectNamed(realRoot, "HEAD").catch(() => null) : null;
@@ -124,7 +124,7 @@ export function changeBranch(
   isNew: boolean,
 ): Promise<GitOutcome> {
   return withFileErrors(() =>
-    inFolderTurn(ctx, sessionId, (folder) =>
+    withFolderLock(ctx, sessionId, (folder) =>
       isNew ? createBranch(folder, name, start) : switchBranch(folder, name),
     ),
   );
@@ -134,14 +134,14 @@ export function removeBranch(
   ctx: FocusContext,
   { sessionId, name, force }: { sessionId: string; name: string; force: boolean },
 ) {
-  return withFileErrors(() => inFolderTurn(ctx, sessionId, (folder) => deleteBranch(folder, name, force)));
+  return withFileErrors(() => withFolderLock(ctx, sessionId, (folder) => deleteBranch(folder, name, force)));
 }
 
 export async function pull(ctx: FocusContext, { sessionId }: { sessionId: string }) {
   return withFileErrors(async () => {
     // Check the locks before fetching, and again before changing anything.
-    const folder = await inIndexTurn(ctx, sessionId, async ({ realRoot }) => realRoot);
-    return pullRemote(folder, (step) => inFolderTurn(ctx, sessionId, step));
+    const folder = await withIndexLock(ctx, sessionId, async ({ realRoot }) => realRoot);
+    return pullRemote(folder, (step) => withFolderLock(ctx, sessionId, step));
   });
 }
 

@@ -54,11 +54,11 @@ export function fetchRemote(folder: string): Promise<RemoteOutcome> {
  */
 export async function pullRemote(
   folder: string,
-  inTurn: <T>(step: () => Promise<T>) => Promise<T>,
+  withLock: <T>(step: () => Promise<T>) => Promise<T>,
 ): Promise<MeetingOutcome> {
   const fetched = await runRemoteGit(folder, ["fetch"]);
   if (!fetched.ok) return { ...fetched, diverged: false };
-  const { code, stdout, stderr } = await inTurn(async () => {
+  const { code, stdout, stderr } = await withLock(async () => {
     const result = await gitRunPastLock(folder, [...FAST_FORWARD, "@{upstream}"], { timeoutMs: LONG_GIT_MS });
     if (result.code !== 0) await undoHalfMove(await topOf(folder), "@{upstream}", result);
     return result;

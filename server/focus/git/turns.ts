@@ -15,7 +15,7 @@ const committing = new Set<string>();
  * Runs a change to the index while holding the checkout's lock. Throws while a commit is running, because files that
  * are staged then would become part of it.
  */
-export async function inIndexTurn<T>(
+export async function withIndexLock<T>(
   ctx: FocusContext,
   sessionId: string,
   change: (location: RepoLocation) => Promise<T>,
@@ -30,14 +30,14 @@ export async function inIndexTurn<T>(
   });
 }
 
-export async function inCommitTurn<T>(
+export async function withCommitLock<T>(
   ctx: FocusContext,
   sessionId: string,
   commit: (location: RepoLocation) => Promise<T>,
 ): Promise<T> {
   // Return the promise in an object, so that the lock isn't held during the commit. Other changes are refused then
   // instead of waiting.
-  const { result } = await inIndexTurn(ctx, sessionId, async (location) => {
+  const { result } = await withIndexLock(ctx, sessionId, async (location) => {
     committing.add(location.gitDir);
     return { result: commit(location).finally(() => committing.delete(location.gitDir)) };
   });
@@ -45,7 +45,7 @@ export async function inCommitTurn<T>(
 }
 
 /** Runs a change to the whole folder, while nothing else of ours changes its files, index or branches. */
-export async function inFolderTurn<T>(
+export async function withFolderLock<T>(
   ctx: FocusContext,
   sessionId: string,
   change: (realRoot: string) => Promise<T>,
@@ -60,7 +60,7 @@ export async function inFolderTurn<T>(
     await workspace.assertUnlocked(top);
     return change(realRoot);
   };
-  return withFiles([top], () => withRepoLock(realRoot, () => inIndexTurn(ctx, sessionId, changeAll)));
+  return withFiles([top], () => withRepoLock(realRoot, () => withIndexLock(ctx, sessionId, changeAll)));
 }
 
 function assertNoCommit({ gitDir }: Pick<RepoLocation, "gitDir">): void {

@@ -7,7 +7,7 @@ import { resolveBaseBranch } from "../git/branch-changes.js";
 import { listBranches } from "../git/branches.js";
 import { isOtherBranch, pushBranch } from "../git/remotes.js";
 import { readWorkingTreeStatus } from "../git/status.js";
-import { inFolderTurn } from "../git/turns.js";
+import { withFolderLock } from "../git/turns.js";
 import { focusWorkdir } from "../guards.js";
 import { lookupPullRequest, type PullRequestLookup } from "./lookup.js";
 import { type GhRun, runGh } from "./run-gh.js";
@@ -122,7 +122,7 @@ async function mergeAndSwitch(
   args: readonly string[],
 ): Promise<PullRequestOutcome> {
   await assertFolderTrusted(folder, "git");
-  return inFolderTurn(ctx, sessionId, async (realRoot) =>
+  return withFolderLock(ctx, sessionId, async (realRoot) =>
     outcomeOf(await runGh(args, realRoot, { timeoutMs: LONG_GIT_MS })),
   );
 }

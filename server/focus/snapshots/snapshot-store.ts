@@ -15,7 +15,7 @@ import {
   removeLeftoversOfPacking,
 } from "./store-folder.js";
 import { SnapshotError, SnapshotStepError, StoreGit } from "./store-git.js";
-import { inTurn, readInTurn, whenIdle } from "./store-jobs.js";
+import { readWithStoreLock, whenIdle, withStoreLock } from "./store-jobs.js";
 import { bringFileBack, takeBack } from "./take-back.js";
 import { takeIn } from "./take-in.js";
 
@@ -56,7 +56,7 @@ export class SnapshotStore {
    */
   async capture(specs: SnapshotSpec | readonly SnapshotSpec[]): Promise<CaptureResult> {
     const refs = [specs].flat().map(refOf);
-    return inTurn(this.dir, async () => {
+    return withStoreLock(this.dir, async () => {
       try {
         if (this.isRemoved) throw new Error("The session was discarded");
         // Check both in parallel, because the agent doesn't wait. The sooner git reads the folder, the more accurate
@@ -199,15 +199,15 @@ export class SnapshotStore {
   /** Deletes the store after its pending jobs. No later job can recreate it. */
   remove(): Promise<void> {
     this.isRemoved = true;
-    return inTurn(this.dir, () => rm(this.dir, { recursive: true, force: true }));
+    return withStoreLock(this.dir, () => rm(this.dir, { recursive: true, force: true }));
   }
 
   private working<T>(otherwise: T, job: () => Promise<T>): Promise<T> {
-    return inTurn(this.dir, async () => ((await this.current()) ? job() : otherwise));
+    return withStoreLock(this.dir, async () => ((await this.current()) ? job() : otherwise));
   }
 
   private reading<T>(otherwise: T, job: () => Promise<T>): Promise<T> {
-    return readInTurn(this.dir, async () => ((await this.current()) ? job() : otherwise));
+    return readWithStoreLock(this.dir, async () => ((await this.current()) ? job() : otherwise));
   }
 
   /** Runs git commands that leave files behind if they are stopped. Removes such files before and afterwards. */

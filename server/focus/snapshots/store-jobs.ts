@@ -16,7 +16,7 @@ process.once("exit", () => {
 });
 
 /** Runs a job while holding the store's lock. Stops the store's maintenance first. */
-export function inTurn<T>(store: string, job: () => Promise<T>): Promise<T> {
+export function withStoreLock<T>(store: string, job: () => Promise<T>): Promise<T> {
   return counted(store, async () => {
     await endUpkeep(store);
     return job();
@@ -24,7 +24,7 @@ export function inTurn<T>(store: string, job: () => Promise<T>): Promise<T> {
 }
 
 /** The same for a job that only reads. It doesn't stop the maintenance. */
-export function readInTurn<T>(store: string, job: () => Promise<T>): Promise<T> {
+export function readWithStoreLock<T>(store: string, job: () => Promise<T>): Promise<T> {
   return counted(store, job);
 }
 

@@ -41,11 +41,11 @@ export function saveGmailDraft(
   draft: EmailDraft,
   options: SaveOptions = {},
 ): Promise<Saved> {
-  const save = () => saveInTurn(ctx, draft, options);
+  const save = () => createOrReplaceDraft(ctx, draft, options);
   return draft.threadId ? threads.run(draft.threadId, save) : save();
 }
 
-async function saveInTurn(
+async function createOrReplaceDraft(
   { config }: Pick<AgentsContext, "config">,
   draft: EmailDraft,
   options: SaveOptions,

@@ -61,7 +61,7 @@ export async function importTasks(ctx: AgentsContext, input: ImportInput): Promi
   const board = await ctx.getBoardManager(input.slug);
   const columnId = input.columnId ?? (await board.getColumns())[0]?.id;
   if (!columnId) throw new RpcError("PRECONDITION_FAILED", "This board has no columns.");
-  return boards.run(board.slug, () => importInTurn(ctx, input, { source, board, columnId }));
+  return boards.run(board.slug, () => runImport(ctx, input, { source, board, columnId }));
 }
 
 interface ImportTarget {
@@ -70,7 +70,7 @@ interface ImportTarget {
   columnId: string;
 }
 
-async function importInTurn(
+async function runImport(
   ctx: AgentsContext,
   input: ImportInput,
   target: ImportTarget,

@@ -214,7 +214,7 @@ export class TicketStatusSync implements TicketFollower {
       running ??= task();
       return running;
     };
-    const inTurn = withNamedLock(`ticket-${key.toUpperCase()}`, begin, TICKET_LOCK).catch(
+    const locked = withNamedLock(`ticket-${key.toUpperCase()}`, begin, TICKET_LOCK).catch(
       (error: unknown) => {
         // After a long wait, moving the ticket without the lock is better than not moving it.
         if (running || !(error instanceof LockTimeoutError)) throw error;
@@ -222,7 +222,7 @@ export class TicketStatusSync implements TicketFollower {
       },
     );
     // A process that is ending can't wait for the lock. The task starts anyway, fails and reports what it couldn't do.
-    await Promise.race([inTurn, untilAborted(this.work.signal).then(begin)]);
+    await Promise.race([locked, untilAborted(this.work.signal).then(begin)]);
   }
 
   private async otherCards({ board, cardId, key }: Step) {

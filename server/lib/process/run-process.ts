@@ -49,7 +49,7 @@ export async function runProcess(
   options: RunProcessOptions = {},
 ): Promise<ProcessResult> {
   // Don't wait in this case, because the files to withhold are those that are open now.
-  const turn = options.withheld?.length ? undefined : turnToStart();
+  const turn = options.withheld?.length ? undefined : waitToStart();
   if (turn) await turn;
   if (options.signal?.aborted) return failedToRun("aborted");
   const platform = options.platform ?? process.platform;
@@ -79,7 +79,7 @@ let isStarting = false;
  * Each start blocks the event loop for milliseconds, so that of many programs only one starts in each round of the
  * loop. Undefined if the caller can start at once.
  */
-function turnToStart(): Promise<void> | undefined {
+function waitToStart(): Promise<void> | undefined {
   if (isStarting) return new Promise((resolve) => waitingToStart.push(resolve));
   isStarting = true;
   setImmediate(letNextStart);

@@ -170,11 +170,11 @@ const VERDICTS: { value: Exclude<Verdict, null>; label: string }[] = [
 function VerdictSelect({ chip: { id, label, reviewVerdict } }: { chip: LibraryChip }) {
   const [chosen, setChosen] = useState<string | null>(null);
   /** The arrow keys select one option after the other. We save them in that order, so that the last one wins. */
-  const lastTurn = useRef<Promise<unknown>>(Promise.resolve());
+  const lastSave = useRef<Promise<unknown>>(Promise.resolve());
   const choose = (value: string) => {
     setChosen(value);
     const verdict = VERDICTS.find((option) => option.value === value)?.value ?? null;
-    lastTurn.current = lastTurn.current.then(async () => {
+    lastSave.current = lastSave.current.then(async () => {
       await changeRegistry(() => server.capabilities.setReview.mutate({ id, verdict }, longCall));
       setChosen((current) => (current === value ? null : current));
     });

@@ -7,7 +7,7 @@ type Order = readonly string[];
 
 /** New orders that the lists from the registry don't show yet. */
 const orders = new KeptState<Partial<Record<ChipFamily, Order>>>({});
-let lastTurn: Promise<unknown> = Promise.resolve();
+let lastSend: Promise<unknown> = Promise.resolve();
 
 export function useChangedOrder(family: ChipFamily): Order | null {
   return useKeptState(orders, (all) => all[family] ?? null);
@@ -19,7 +19,7 @@ export function useChangedOrder(family: ChipFamily): Order | null {
  */
 export function sendOrder(family: ChipFamily, ids: readonly string[]): void {
   orders.change({ [family]: ids });
-  lastTurn = lastTurn.then(async () => {
+  lastSend = lastSend.then(async () => {
     if (!orders.get()[family]) return;
     const isSent = await changeRegistry(() =>
       server.capabilities.reorder.mutate({ ids: [...ids] }, longCall),

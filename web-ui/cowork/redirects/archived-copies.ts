@@ -11,7 +11,7 @@ const known = new Map<string, Promise<ArchivedCopy>>();
 const waiting: (() => void)[] = [];
 let running = 0;
 
-async function inTurn(url: string): Promise<ArchivedCopy> {
+async function fetchCopy(url: string): Promise<ArchivedCopy> {
   if (running >= AT_ONCE) await new Promise<void>((resolve) => waiting.push(resolve));
   running += 1;
   try {
@@ -26,7 +26,7 @@ async function inTurn(url: string): Promise<ArchivedCopy> {
 }
 
 function archivedCopy(url: string): Promise<ArchivedCopy> {
-  const copy = known.get(url) ?? inTurn(url);
+  const copy = known.get(url) ?? fetchCopy(url);
   known.set(url, copy);
   return copy;
 }

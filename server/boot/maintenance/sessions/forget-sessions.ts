@@ -1,4 +1,4 @@
-import { isCardInTurn } from "../../../agents/session/card-queue.js";
+import { isCardLocked } from "../../../agents/session/card-queue.js";
 import { resolveWorktreePath } from "../../../agents/worktrees/worktrees.js";
 import type { ServerContext } from "../../../api/context.js";
 import { hasNotice } from "../../../integrations/tickets/notices.js";
@@ -31,6 +31,6 @@ export async function forgetSessions(
   if (signal.aborted) return;
   await sessions.removeEach((record) => {
     const card = unneeded.has(record.taskId) && cards.get(record.taskId);
-    return !!card && !isCardInTurn(record.taskId) && isOutdated(record, card);
+    return !!card && !isCardLocked(record.taskId) && isOutdated(record, card);
   });
 }

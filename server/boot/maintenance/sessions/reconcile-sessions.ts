@@ -2,7 +2,7 @@ import type { Card } from "../../../../common/records/board.js";
 import { DONE_COLUMN } from "../../../../common/records/columns.js";
 import type { SessionRecord } from "../../../../common/records/session.js";
 import { findOwnerTask } from "../../../agents/cards/follow-owner.js";
-import { isCardInTurn, withCard } from "../../../agents/session/card-queue.js";
+import { isCardLocked, withCard } from "../../../agents/session/card-queue.js";
 import { getSessionContext } from "../../../agents/session/card-session.js";
 import type { ProjectPass } from "../pass.js";
 import { ACTIVE_SESSION_STATES, findRemedy } from "./find-remedy.js";
@@ -31,7 +31,7 @@ export async function reconcileSessions(
     const { taskId } = record;
     if (signal.aborted) return;
     // While a card is being started or completed, its session and its column may not match.
-    if (isCardInTurn(taskId)) continue;
+    if (isCardLocked(taskId)) continue;
     const card = await findCard(taskId);
     if (card) await ctx.timeAutoLog.cardSeen(slug, card);
     if (card && mayHaveOpenTime(record, card)) {

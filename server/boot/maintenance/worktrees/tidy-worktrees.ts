@@ -4,7 +4,7 @@ import type { SessionMap } from "../../../../common/records/session.js";
 import { isTrashedForGood } from "../../../../common/trashed-for-good.js";
 import { branchForWorktree } from "../../../../common/worktree-label.js";
 import { realPathOf } from "../../../agents/git/refs.js";
-import { isCardInTurn, withCard } from "../../../agents/session/card-queue.js";
+import { isCardLocked, withCard } from "../../../agents/session/card-queue.js";
 import { deleteSpareBranch } from "../../../agents/worktrees/loose-work.js";
 import { findHold, removeCompletedWorktree } from "../../../agents/worktrees/remove-worktree.js";
 import type { ServerContext } from "../../../api/context.js";
@@ -64,7 +64,7 @@ async function tidy(
   signal: AbortSignal,
 ): Promise<void> {
   const { cardId, kind, name } = stray;
-  if (isCardInTurn(cardId)) return;
+  if (isCardLocked(cardId)) return;
   if (kind === "orphan" && (await isOnBoard(ctx, owners, cardId))) return;
   await withCard(cardId, async () => {
     const path = pathOf(name);

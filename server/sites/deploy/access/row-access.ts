@@ -40,7 +40,7 @@ function checksOf(site: RunSite, identity: string, ask: AccessOperations): Promi
   const key = JSON.stringify([identity, isShared ? null : site.repo, repoPath]);
   const running = underWay.get(key);
   if (running) return running;
-  const checks = inTurn(() =>
+  const checks = withFreeSlot(() =>
     deployPreflight(
       {
         site: { ...site, repoPath, wpSiteId: null },
@@ -58,7 +58,7 @@ function checksOf(site: RunSite, identity: string, ask: AccessOperations): Promi
 let free = PLACES_AT_ONCE;
 const waiting: (() => void)[] = [];
 
-async function inTurn<T>(task: () => Promise<T>): Promise<T> {
+async function withFreeSlot<T>(task: () => Promise<T>): Promise<T> {
   if (free > 0) free -= 1;
   else await new Promise<void>((resolve) => waiting.push(resolve));
   try {
