@@ -5,12 +5,12 @@ import { filePlace } from "../../test/bench/index.js";
 import { ensureServerRunning } from "./ensure-server.js";
 
 /** What each check finds: a healthy server, one that doesn't answer, or none. */
-type Look = "healthy" | "silent" | "none";
+type ServerState = "healthy" | "silent" | "none";
 
-function machine(looks: Look[], { endsAtLook = Number.POSITIVE_INFINITY, logStart = 0 } = {}) {
+function machine(states: ServerState[], { endsAtLook = Number.POSITIVE_INFINITY, logStart = 0 } = {}) {
   let time = 0;
   let at = -1;
-  const look = () => looks[Math.min(at, looks.length - 1)];
+  const look = () => states[Math.min(at, states.length - 1)];
   return {
     async findOwner() {
       at += 1;
@@ -25,20 +25,20 @@ function machine(looks: Look[], { endsAtLook = Number.POSITIVE_INFINITY, logStar
   };
 }
 
-it.each<[string, Look[], { starts: number; isFreshlyBooted: boolean }]>([
+it.each<[string, ServerState[], { starts: number; isFreshlyBooted: boolean }]>([
   ["uses a server that is there", ["healthy"], { starts: 0, isFreshlyBooted: false }],
   ["waits for one that is starting", ["silent", "silent", "healthy"], { starts: 0, isFreshlyBooted: true }],
   ["starts one", ["none", "none", "silent", "healthy"], { starts: 1, isFreshlyBooted: true }],
   ["starts one behind one that goes", ["silent", "none", "healthy"], { starts: 1, isFreshlyBooted: true }],
-])("%s", async (_, looks, { starts, isFreshlyBooted }) => {
-  const deps = machine(looks);
+])("%s", async (_, states, { starts, isFreshlyBooted }) => {
+  const deps = machine(states);
   expect(await ensureServerRunning(deps)).toEqual({ port: 4000, version: "1.2.0", isFreshlyBooted });
   expect(deps.start).toHaveBeenCalledTimes(starts);
 });
 
 const lines = Array.from({ length: 25 }, (_, index) => `line ${index}`);
 
-it.each<[string, Look[], object, { ms: number; shown: string[] }]>([
+it.each<[string, ServerState[], object, { ms: number; shown: string[] }]>([
   ["after its time", ["silent"], {}, { ms: 30_000, shown: lines.slice(-20) }],
   [
     "when its own server has ended and there is no other",
@@ -46,11 +46,11 @@ it.each<[string, Look[], object, { ms: number; shown: string[] }]>([
     { endsAtLook: 2, logStart: lines.slice(0, 23).join("\n").length + 1 },
     { ms: 750, shown: lines.slice(-2) },
   ],
-])("gives up %s, and shows the end of the log", async (_, looks, options, { ms, shown }) => {
+])("gives up %s, and shows the end of the log", async (_, states, options, { ms, shown }) => {
   const folder = join(filePlace().dataDir, "logs");
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, "server.log"), `${lines.join("\n")}\n`);
-  const deps = machine(looks, options);
+  const deps = machine(states, options);
   const path = join(folder, "server.log");
   await expect(ensureServerRunning(deps)).rejects.toThrow(
     [`The Plenara server did not become ready. Log: ${path}`, ...shown].join("\n"),

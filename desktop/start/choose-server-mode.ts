@@ -34,14 +34,14 @@ const realProbes: ServerProbes = {
 /** Returns whether this machine's server is already running, and the port to join it or to start it on. */
 export async function chooseServerMode(port: number, probes = realProbes): Promise<ServerChoice> {
   for (let waitedMs = 0; ; waitedMs += LOOK_AGAIN_MS) {
-    const choice = await look(port, probes);
+    const choice = await checkOnce(port, probes);
     if (choice !== "closing") return choice;
     if (waitedMs >= OLD_SERVER_LIMIT_MS) throw portTaken(port);
     await probes.wait(LOOK_AGAIN_MS);
   }
 }
 
-async function look(port: number, probes: ServerProbes): Promise<ServerChoice | "closing"> {
+async function checkOnce(port: number, probes: ServerProbes): Promise<ServerChoice | "closing"> {
   const owner = await probes.findOwner();
   if (owner) {
     const health = await probes.probeOwner(owner.port);

@@ -67,7 +67,7 @@ function serverFinder(shell: Shell, window: DesktopWindow, firstUrl: string): ()
     startUpdates(shell, window);
   }
 
-  async function look(): Promise<void> {
+  async function checkServer(): Promise<void> {
     if (isLooking || shell.serverMode !== "join" || shell.isQuitting || shell.isRestarting) return;
     isLooking = true;
     try {
@@ -80,7 +80,7 @@ function serverFinder(shell: Shell, window: DesktopWindow, firstUrl: string): ()
     }
   }
 
-  return () => void look();
+  return () => void checkServer();
 }
 
 /** Returns the address of this machine's server. If there is none, starts it in this process. */

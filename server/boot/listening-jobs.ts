@@ -2,7 +2,7 @@ import type { ServerContext } from "../api/context.js";
 import { type ListeningJob, stopWith } from "../http/start-jobs.js";
 import { logFailure } from "../lib/log.js";
 import { getPkgVersion } from "../lib/program.js";
-import { lateLook } from "../sites/showcase/late-look.js";
+import { galleryCheck } from "../sites/showcase/late-look.js";
 import { cloudConfigOf, usableCloud } from "../store/cloud/platform-cloud-config.js";
 import { PAGE_OPENED_MS } from "./start-up-jobs.js";
 
@@ -69,7 +69,7 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
       afterMs: 10 * SECOND_MS,
       everyMs: 10 * SECOND_MS,
       async run() {
-        if (lateLook.isDue) await (await import("../sites/showcase/showcase.js")).keepGallery(ctx);
+        if (galleryCheck.isDue) await (await import("../sites/showcase/showcase.js")).keepGallery(ctx);
       },
     },
     {

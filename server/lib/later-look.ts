@@ -36,7 +36,7 @@ interface Waiting<State> {
  * afterwards, so that our change is lost. So each change is checked again a moment later, and nobody has to wait for
  * that.
  */
-export class LookedAfter<State> {
+export class RecheckedChanges<State> {
   private readonly queue = new KeyedQueue();
   private readonly waiting = new Map<string, Waiting<State>>();
 

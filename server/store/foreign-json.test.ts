@@ -7,9 +7,9 @@ import { changeForeignJson } from "./foreign-json.js";
 it("loses nothing that another program writes in the meantime", async () => {
   const path = join(filePlace().home, "settings.json");
   writeFileSync(path, '{"a": 1}');
-  let looks = 0;
+  let attempts = 0;
   await changeForeignJson(path, (current) => {
-    if (++looks === 1) writeFileSync(path, '{"a": 1, "theirs": 2}');
+    if (++attempts === 1) writeFileSync(path, '{"a": 1, "theirs": 2}');
     return JSON.stringify({ ...current, ours: 3 });
   });
   expect(JSON.parse(readFileSync(path, "utf8"))).toEqual({ a: 1, theirs: 2, ours: 3 });

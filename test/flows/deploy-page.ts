@@ -37,4 +37,4 @@ export async function openSitesAt(url: string, options?: PageOptions): Promise<P
 }
 
 /** Advances the page's clock until it polls an open run again. */
-export const lookAgain = (page: Page) => page.clock.fastForward(5_000);
+export const advanceToNextPoll = (page: Page) => page.clock.fastForward(5_000);

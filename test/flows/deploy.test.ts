@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
-import { lookAgain, openDeployTeam, openSitesAt } from "./deploy-page.js";
+import { advanceToNextPoll, openDeployTeam, openSitesAt } from "./deploy-page.js";
 
 const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 60_000 });
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
@@ -46,7 +46,7 @@ it("deploys a site to staging by keyboard alone", async () => {
   await eventually(() => focused(page)).toBe("Recipient for Order on index.html");
   await page.keyboard.type("ann@");
   Object.assign(deploys.step("run-1", "smoke"), { status: "skipped", skipReason: "Mia has looked" });
-  await lookAgain(page);
+  await advanceToNextPoll(page);
   await row(page, "Smoke test").getByText("Mia has looked").waitFor();
   await page.keyboard.type("acme.example");
   // A new form counts once it is filled in, even if the user doesn't press its own button.
@@ -96,7 +96,7 @@ it("shows whose machine runs a step, and can take over once that machine is gone
   expect(await button(page, "Retry").count()).toBe(0);
 
   fetching.leaseUntil = claimFor(0);
-  await lookAgain(page);
+  await advanceToNextPoll(page);
   await row(page, "Fetch the design source").getByText("Interrupted").waitFor();
   await button(page, "Run next: Fetch the design source").waitFor();
   await button(page, "Retry").click();
@@ -108,7 +108,7 @@ it("shows whose machine runs a step, and can take over once that machine is gone
   await button(other, "Cancel run").click();
   await button(other, "Cancel the run").click();
   await other.getByRole("heading", { name: "Acme · Cancelled · Mia" }).waitFor();
-  await lookAgain(page);
+  await advanceToNextPoll(page);
   await page.getByRole("heading", { name: "Acme · Cancelled · Mia" }).waitFor();
   await page.keyboard.press("Escape");
   await button(page, "Deploy Acme").waitFor();
@@ -127,7 +127,7 @@ it("keeps a redirect map after a refusal and a reload, and reports when a collea
   const [run = deploys.run("")] = deploys.runs;
   expect(run).toMatchObject({ domain: "www.acme.example", options: { registryEntryId: "0f3a-77" } });
   deploys.skipTo(run.id, "redirect-map");
-  await lookAgain(page);
+  await advanceToNextPoll(page);
   const map = page.getByRole("textbox", { name: "Redirect map" });
   const lines = Array.from({ length: 300 }, (_, index) => `/old-${index},/new-${index}`);
   await map.fill(lines.join("\n").replace("/new-6", ""));
@@ -141,10 +141,10 @@ it("keeps a redirect map after a refusal and a reload, and reports when a collea
   expect(deploys.step(run.id, "redirect-map").data.redirects).toHaveLength(300);
 
   deploys.skipTo(run.id, "post-backup");
-  await lookAgain(page);
+  await advanceToNextPoll(page);
   await page.getByLabel("Checkpoint name").fill("after the switch");
   Object.assign(deploys.step(run.id, "post-backup"), { status: "passed", actorName: "Mia" });
-  await lookAgain(page);
+  await advanceToNextPoll(page);
   await page.getByText("Mia has done this step meanwhile.").waitFor();
 });
 
@@ -160,7 +160,7 @@ it("moves the focus from the cloud's last step to what the user has to confirm",
   await row(page, "Send a test through each form").getByText("Waiting").waitFor();
   const place = await next.boundingBox();
   deploys.looksToPass = 1;
-  await lookAgain(page);
+  await advanceToNextPoll(page);
   await eventually(() => focused(page)).toBe("Who confirmed receipt");
   expect(await next.isDisabled()).toBe(true);
   expect(await next.boundingBox()).toEqual(place);
@@ -254,12 +254,12 @@ it("doesn't take a site offline while a colleague works on it", async () => {
   const first = deploys.step(run.id, "preflight");
   const leaseUntil = new Date(Date.now() + 600_000).toISOString();
   Object.assign(first, { status: "running", holder: "Mia", actorName: "Mia", leaseUntil });
-  await lookAgain(page);
+  await advanceToNextPoll(page);
   await question.waitFor({ state: "detached" });
   expect(await button(page, "Stop hosting").isDisabled()).toBe(true);
 
   Object.assign(first, { status: "passed", leaseUntil: null });
-  await lookAgain(page);
+  await advanceToNextPoll(page);
   await row(page, "Check access").getByText("Passed").waitFor();
   await button(page, "Stop hosting").click();
   await page

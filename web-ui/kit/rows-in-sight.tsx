@@ -184,7 +184,7 @@ function useSight(scroller: RefObject<HTMLDivElement | null>, heightRem: number)
     const element = scroller.current;
     const content = element?.firstElementChild;
     if (!element || !content) return;
-    const look = () => {
+    const measure = () => {
       const { scrollTop, clientHeight } = element;
       // A hidden list keeps the rows that it has.
       if (clientHeight === 0) return;
@@ -195,13 +195,13 @@ function useSight(scroller: RefObject<HTMLDivElement | null>, heightRem: number)
       setSight((last) => (last.first === first && last.end === end ? last : { first, end }));
     };
     // The observer also reports the initial size. The content's size changes with the size of the text.
-    const observer = new ResizeObserver(look);
+    const observer = new ResizeObserver(measure);
     observer.observe(element);
     observer.observe(content);
-    element.addEventListener("scroll", look, { passive: true });
+    element.addEventListener("scroll", measure, { passive: true });
     return () => {
       observer.disconnect();
-      element.removeEventListener("scroll", look);
+      element.removeEventListener("scroll", measure);
     };
   }, [scroller, heightRem]);
   return sight;

@@ -8,18 +8,18 @@ const SIGNS = ["pointermove", "pointerdown", "wheel", "keydown"];
 export function watchPresence(): void {
   const { dataset } = document.documentElement;
   let seenAt = 0;
-  const look = () => {
+  const markIfAway = () => {
     const left = seenAt + AWAY_MS - Date.now();
-    if (left > 0) setTimeout(look, left);
+    if (left > 0) setTimeout(markIfAway, left);
     else dataset.away = "";
   };
   const see = () => {
     seenAt = Date.now();
     if (dataset.away === undefined) return;
     delete dataset.away;
-    look();
+    markIfAway();
   };
   for (const sign of SIGNS) addEventListener(sign, see, { capture: true, passive: true });
   seenAt = Date.now();
-  look();
+  markIfAway();
 }

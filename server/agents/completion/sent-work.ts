@@ -17,7 +17,7 @@ const LOOK_MS = 20_000;
  * Checks what happened to a card's pushed work, for example in a pull request. Work that was merged there must not be
  * merged again. Returns at once if nothing was pushed.
  */
-export async function lookAtSentWork(
+export async function checkPushedWork(
   { cardId, project, sessions }: SessionContext,
   work: CardWork,
   { skipBaseSync, dirtyBase }: Pick<ApproveOptions, "skipBaseSync" | "dirtyBase">,

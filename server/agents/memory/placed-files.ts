@@ -53,7 +53,7 @@ export async function notePlaced(
   const placed = await mapSideBySide(files, FILES_AT_ONCE, async (path) => {
     const place = join(folder, path);
     const sha256 = digests.get(path) ?? (await digestOfFile(place));
-    return [path, { sha256, ...(await looksOf(place)) }] as const;
+    return [path, { sha256, ...(await sizeAndTimesOf(place)) }] as const;
   });
   const bornAt = await birthOf(folder);
   await updateJsonFile<PlacedFiles>(getPlacedFilesPath(folder), (known) => {
@@ -92,14 +92,14 @@ export async function forgetPlacedWhere(isGone: (folder: string) => Promise<bool
 
 async function isSame(path: string, { sha256, size, times }: Placed): Promise<boolean> {
   try {
-    const now = await looksOf(path);
+    const now = await sizeAndTimesOf(path);
     return now.size === size && (now.times === times || (await digestOfFile(path)) === sha256);
   } catch {
     return false;
   }
 }
 
-async function looksOf(path: string): Promise<Pick<Placed, "size" | "times">> {
+async function sizeAndTimesOf(path: string): Promise<Pick<Placed, "size" | "times">> {
   const { size, mtimeNs, ctimeNs } = await lstat(path, { bigint: true });
   return { size: Number(size), times: `${mtimeNs}:${ctimeNs}` };
 }

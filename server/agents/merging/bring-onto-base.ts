@@ -63,7 +63,7 @@ type Outcome = Stop | "unmoved" | null;
  * repository's lock.
  */
 export async function bringOntoBase(task: Task, base: Base | null, options: BringOptions): Promise<Landing> {
-  const refs = base && (await lookAtBase(task, base));
+  const refs = base && (await readBaseRefs(task, base));
   if (!base || !refs) {
     const landedOn = await checkedOutBranch(task.repo);
     const outcome = landedOn
@@ -101,7 +101,7 @@ interface Refs {
 }
 
 /** Null if the base doesn't exist, neither here nor on its remote. */
-async function lookAtBase({ repo, branch }: Task, { name, remote }: Base): Promise<Refs | null> {
+async function readBaseRefs({ repo, branch }: Task, { name, remote }: Base): Promise<Refs | null> {
   const names = [`refs/heads/${name}`, copyOf({ name, remote }), `refs/heads/${branch}`] as const;
   let refs = await readRefs(repo, names);
   if (!refs.has(names[0]) && (await ensureLocalBase(repo, name, remote))) refs = await readRefs(repo, names);
@@ -128,7 +128,7 @@ async function landOn(
     if (sync.state === "diverged" && !(await isAncestor(repo, copyOf(wanted), `refs/heads/${branch}`))) {
       return { reason: "baseDiverged", error: sync.error };
     }
-    refs = await lookAtBase(task, wanted);
+    refs = await readBaseRefs(task, wanted);
   }
   if (isTrial && !refs?.task) return null;
   if (!refs?.task) return stopOf(name, await fastForwardLand(repo, name, branch));
@@ -172,7 +172,7 @@ function stopOf(base: string, landing: LandResult): Stop | null {
  */
 async function landWhereRepoIs(task: Task, name: string, options: BringOptions): Promise<Outcome> {
   const base = { name, remote: null, isFetched: false };
-  const refs = await lookAtBase(task, base);
+  const refs = await readBaseRefs(task, base);
   if (refs) return landOn(base, refs, task, options);
   return options.isTrial ? null : beginBranch(task, name);
 }

@@ -35,7 +35,7 @@ export async function followLandedWork({ ctx, project, signal }: ProjectPass): P
   const left = begun.filter((session) => !isAtWork(session));
   if (left.length === 0) return;
   const board = await ctx.getBoardManager(slug);
-  const look = await lookerFor(project);
+  const look = await mergeDetectorFor(project);
   for (const session of left) {
     const { taskId } = session;
     const card = await board.getCard(taskId);
@@ -61,9 +61,9 @@ function isKnown(taskId: string, ref: string): boolean {
   return known?.via === "merge-request" && known.ref === ref;
 }
 
-type Look = (session: Readonly<SessionRecord>, card: Readonly<Card>) => Promise<LandedUpstream>;
+type MergeDetector = (session: Readonly<SessionRecord>, card: Readonly<Card>) => Promise<LandedUpstream>;
 
-async function lookerFor({ repoPath, repoBaseRefs }: ProjectWithSlug): Promise<Look> {
+async function mergeDetectorFor({ repoPath, repoBaseRefs }: ProjectWithSlug): Promise<MergeDetector> {
   const isMulti = (await repoShape(repoPath)).kind === "multi";
   return async ({ workspacePath }, card) => {
     const branch = branchForWorktree(workspacePath);

@@ -117,7 +117,7 @@ export async function gatherItems(
   }
 
   /** Reads the next documents together, because the brain may already know many of them. */
-  async function lookAhead(start: number): Promise<void> {
+  async function readAhead(start: number): Promise<void> {
     const group = queue.slice(start).filter((item) => isDocument(item) && !looked.has(item.key));
     const read: BrainLoadItem[] = [];
     await mapSideBySide(group.slice(0, GROUP_SIZE), DOWNLOADS_AT_ONCE, async (item) => {
@@ -137,7 +137,7 @@ export async function gatherItems(
     signal?.throwIfAborted();
     await services.beforeItem?.();
     const isFull = () => result.toProcess.length >= profile.itemCap;
-    if (isDocument(item) && !looked.has(item.key) && !isFull() && !isGoogleOut) await lookAhead(index);
+    if (isDocument(item) && !looked.has(item.key) && !isFull() && !isGoogleOut) await readAhead(index);
     const known = looked.get(item.key);
     // Reading it failed, or it is skipped.
     if (known === null) continue;

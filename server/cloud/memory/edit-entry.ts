@@ -1,7 +1,7 @@
 import { isSameJson } from "../../../common/json.js";
 import type { MemoryEntry } from "../../../common/records/memory.js";
 import { mergeEdits } from "../../lib/edits/merge-edits.js";
-import { LookedAfter } from "../../lib/later-look.js";
+import { RecheckedChanges } from "../../lib/later-look.js";
 import type { BrainLogClient } from "../brain/brain-log-client.js";
 import type { MemoryCloudClient } from "./memory-cloud-client.js";
 
@@ -23,7 +23,7 @@ export interface EntryEdit extends Texts {
 const PAGE_SIZE = 200;
 const PAGES_AT_ONCE = 10;
 
-const entryChanges = new LookedAfter<Texts | null>();
+const entryChanges = new RecheckedChanges<Texts | null>();
 
 /**
  * Changes the texts of an entry. If an agent or a colleague has changed it since the user started editing, merges both

@@ -44,7 +44,7 @@ export async function listWorkspaceDir(folder: string, path: string): Promise<Di
     throw toFileOpError(error);
   });
   const all = await Promise.all(
-    found.filter(({ name }) => name !== ".git").map((entry) => lookAt(realRoot, abs, entry)),
+    found.filter(({ name }) => name !== ".git").map((entry) => classifyEntry(realRoot, abs, entry)),
   );
   all.sort((a, b) => (a.kind === b.kind ? comparePaths(a.name, b.name) : a.kind === "dir" ? -1 : 1));
   const kept = all.slice(0, MAX_ENTRIES);
@@ -72,7 +72,7 @@ export async function listWorkspaceDir(folder: string, path: string): Promise<Di
 }
 
 /** Treats a symlink as its target, unless that is outside the working folder. */
-async function lookAt(realRoot: string, folder: string, entry: Dirent): Promise<FoundEntry> {
+async function classifyEntry(realRoot: string, folder: string, entry: Dirent): Promise<FoundEntry> {
   const { name } = entry;
   const kindOf = (found: { isDirectory(): boolean }) => (found.isDirectory() ? "dir" : "file");
   if (!entry.isSymbolicLink()) return { name, kind: kindOf(entry), isOutside: false };

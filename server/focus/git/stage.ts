@@ -4,7 +4,7 @@ import { gitRead } from "../../agents/git/run-git.js";
 import { gitRunPastLock } from "../../agents/git/run-past-lock.js";
 import { entryExists } from "../../lib/file-there.js";
 import { folderOf, gitPathOf, textOf } from "../git-path.js";
-import { looksInto } from "../snapshots/look-at.js";
+import { createPathCheck } from "../snapshots/look-at.js";
 import { objectNamed } from "./ask-git.js";
 import { readIndexEntry } from "./index-entry.js";
 import { outcomeOf } from "./outcome.js";
@@ -77,10 +77,10 @@ export async function discardPaths(folder: string, paths: readonly string[]): Pr
  * an old file, and a new file that has the name of an old folder. The user hasn't agreed to that.
  */
 async function whatStandsInTheWay(folder: string, paths: readonly string[]): Promise<string | null> {
-  const lookAt = looksInto(folder);
+  const checkPath = createPathCheck(folder);
   for (const path of paths) {
     let place = gitPathOf(path);
-    let found = await lookAt(place);
+    let found = await checkPath(place);
     if (found === "folder") {
       return (await entryExists(join(folder, path, ".git")))
         ? `${path} is a repository of its own; discard its changes there.`
@@ -90,7 +90,7 @@ async function whatStandsInTheWay(folder: string, paths: readonly string[]): Pro
     if (found === "file" && !(await isTracked(folder, path))) return `${path} is not tracked by Git.`;
     while (found === "barred") {
       place = folderOf(place);
-      found = await lookAt(place);
+      found = await checkPath(place);
       if (found === "file") {
         return `${textOf(place)} is a file now, and Git would delete it. Move or delete the file first.`;
       }

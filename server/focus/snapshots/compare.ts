@@ -4,7 +4,7 @@ import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js"
 import type { GitPath } from "../git-path.js";
 import { CHECK_IGNORE, ignoreAnswer, ignoredPaths, ignoreQuestion } from "../watch/ask-git.js";
 import { type Change, parseChanges } from "./changes.js";
-import { looksInto } from "./look-at.js";
+import { createPathCheck } from "./look-at.js";
 import { markOlderFiles } from "./older-files.js";
 import { SnapshotStepError, type StoreGit } from "./store-git.js";
 import { takeIn } from "./take-in.js";
@@ -46,10 +46,10 @@ export const isIgnoreFile = (path: GitPath) => path === ".gitignore" || path.end
  * because a file can be recorded before it is ignored, and the rules of an outer repository don't apply to snapshots.
  */
 export async function ignoredAmong(git: StoreGit, changes: readonly Change[]): Promise<Set<GitPath>> {
-  const lookAt = looksInto(git.workdir);
+  const checkPath = createPathCheck(git.workdir);
   // A file that git reports as deleted may still exist, but be ignored now.
   const missing = changes.filter(({ status }) => status === "D").map(({ path }) => path);
-  const found = await mapSideBySide(missing, FILES_AT_ONCE, lookAt);
+  const found = await mapSideBySide(missing, FILES_AT_ONCE, checkPath);
   const recorded = changes.filter(({ status }) => status !== "D").map(({ path }) => path);
   const paths = [...recorded, ...missing.filter((_, at) => found[at] === "file")];
   if (paths.length === 0) return new Set();

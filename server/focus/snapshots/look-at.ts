@@ -8,13 +8,13 @@ export type Found = "nothing" | "file" | "folder" | "barred";
  * Returns a function that checks what exists at a path in the folder. Doesn't follow symlinks, because their targets
  * belong to other folders. Caches the parent folders, so call this again after changing files.
  */
-export function looksInto(folder: string): (path: GitPath) => Promise<Found> {
+export function createPathCheck(folder: string): (path: GitPath) => Promise<Found> {
   const ways = new Map<GitPath, Promise<Found>>();
 
-  async function lookAt(path: GitPath): Promise<Found> {
+  async function checkPath(path: GitPath): Promise<Found> {
     const above = folderOf(path);
     if (above) {
-      const way = ways.get(above) ?? lookAt(above);
+      const way = ways.get(above) ?? checkPath(above);
       ways.set(above, way);
       const found = await way;
       if (found !== "folder") return found === "file" ? "barred" : found;
@@ -24,5 +24,5 @@ export function looksInto(folder: string): (path: GitPath) => Promise<Found> {
     return stats.isDirectory() ? "folder" : "file";
   }
 
-  return lookAt;
+  return checkPath;
 }

@@ -2,7 +2,7 @@ import { rmdir, unlink } from "node:fs/promises";
 import { isMissing } from "../../lib/file-error.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 import { folderOf, type GitPath, onDisk } from "../git-path.js";
-import { looksInto } from "./look-at.js";
+import { createPathCheck } from "./look-at.js";
 
 const NEVER_IN_A_SNAPSHOT = ["", ".", "..", ".git"];
 
@@ -11,10 +11,10 @@ const NEVER_IN_A_SNAPSHOT = ["", ".", "..", ".git"];
  * deleted.
  */
 export async function removeAddedFiles(root: string, paths: readonly GitPath[]): Promise<GitPath[]> {
-  const lookAt = looksInto(root);
+  const checkPath = createPathCheck(root);
   const isGone = await mapSideBySide(paths, FILES_AT_ONCE, async (path) => {
     if (path.split("/").some((part) => NEVER_IN_A_SNAPSHOT.includes(part.toLowerCase()))) return false;
-    const found = await lookAt(path);
+    const found = await checkPath(path);
     return found === "file" ? remove(onDisk(root, path)) : found === "nothing";
   });
   await removeEmptyFolders(root, paths.filter((_, at) => isGone[at]).map(folderOf));

@@ -4,7 +4,7 @@ import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js"
 import { folderOf, type GitPath, onDisk, terminated, textOf } from "../git-path.js";
 import type { Change } from "./changes.js";
 import { ignoredAmong, isIgnoreFile } from "./compare.js";
-import { looksInto } from "./look-at.js";
+import { createPathCheck } from "./look-at.js";
 import { removeAddedFiles } from "./remove-added-files.js";
 import { SnapshotError, type StoreGit } from "./store-git.js";
 
@@ -53,7 +53,7 @@ export async function bringFileBack(
   path: GitPath,
   assertUnchanged: () => Promise<void>,
 ): Promise<void> {
-  const found = await looksInto(git.workdir)(path);
+  const found = await createPathCheck(git.workdir)(path);
   if (found !== "nothing" && found !== "file")
     throw new SnapshotError(`Something else is at ${textOf(path)}. Move it away first.`);
   await assertUnchanged();
@@ -72,8 +72,8 @@ async function undo(
   const added = changes.filter(({ status }) => status === "A").map(({ path }) => path);
   const left = await removeAddedFiles(root, added);
   const wanted = changes.filter(({ status }) => status !== "A");
-  const lookAt = looksInto(root);
-  const found = await mapSideBySide(wanted, FILES_AT_ONCE, ({ path }) => lookAt(path));
+  const checkPath = createPathCheck(root);
+  const found = await mapSideBySide(wanted, FILES_AT_ONCE, ({ path }) => checkPath(path));
   // A new file or folder at the path of a deleted file isn't in any snapshot, and git would overwrite it. The same goes
   // for a folder that has replaced a file.
   const isFree = ({ status }: Change, at: number) =>

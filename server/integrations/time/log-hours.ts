@@ -36,7 +36,7 @@ export function logHours<T>(
   signal: AbortSignal,
 ): Promise<T> {
   return withHoursLock(record, async () => {
-    const found = await lookFirst(record, destination);
+    const found = await findLostOrRefuse(record, destination);
     if (found === destination) await onFound?.();
     await record.claim(found);
     const sent = await sendHours(record, (sending) => send(sending, record), signal);
@@ -52,7 +52,7 @@ export function logHours<T>(
 export function changeHours<T>(record: HoursRecord, change: () => Promise<T>): Promise<T> {
   return withHoursLock(record, async () => {
     // Once it has arrived, the change is refused like that of all logged hours.
-    if (!(await lookFirst(record))) await record.forgetLost();
+    if (!(await findLostOrRefuse(record))) await record.forgetLost();
     return change();
   });
 }
@@ -98,7 +98,7 @@ export async function findLost(record: HoursRecord): Promise<TimeDestination | n
   return lost.tracker;
 }
 
-async function lookFirst(
+async function findLostOrRefuse(
   record: HoursRecord,
   destination?: TimeDestination,
 ): Promise<TimeDestination | null> {

@@ -14,10 +14,10 @@ export interface LabInfo {
  * Returns what an agent must know about the Labs before it writes code. Empty if there are none. `overlooked` are the
  * repository's files under newer copies: git ignores their changes, but refuses to merge over them without saying why.
  */
-export function labPromptBlock(labs: readonly LabInfo[], overlooked: readonly string[] = []): string {
+export function labPromptBlock(labs: readonly LabInfo[], skippedFiles: readonly string[] = []): string {
   const block = describeLabs(labs);
-  if (!block || overlooked.length === 0) return block;
-  const files = overlooked.join(" ");
+  if (!block || skippedFiles.length === 0) return block;
+  const files = skippedFiles.join(" ");
   return `${block}\nIf git refuses a merge because of these files: \`git update-index --no-skip-worktree ${files} && git checkout -- ${files}\``;
 }
 

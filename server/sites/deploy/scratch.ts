@@ -26,13 +26,13 @@ export async function openScratchDir(dir: string, root = getDeployScratchDir()):
 
 /** Creates the folder for all runs. Throws if another user may have prepared it, because files from here go live. */
 export async function ensureScratchRoot(root: string): Promise<void> {
-  const look = () =>
+  const readStats = () =>
     lstat(root).catch((error: unknown) => {
       if (isMissing(error)) return null;
       throw error;
     });
-  if (!(await look())) await mkdir(root, { recursive: true, mode: 0o700 });
-  const stats = await look();
+  if (!(await readStats())) await mkdir(root, { recursive: true, mode: 0o700 });
+  const stats = await readStats();
   const refuse = (fault: string) =>
     new Error(`The deploy scratch folder ${root} ${fault}. Remove it and run the step again.`);
   if (!stats?.isDirectory()) throw refuse("is not a folder");

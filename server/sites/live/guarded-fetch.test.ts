@@ -11,7 +11,7 @@ let undo = () => {};
 afterEach(() => undo());
 
 /** Runs a task in a network that has only these sites. */
-async function look<T>(
+async function withSites<T>(
   task: (net: LiveNet) => Promise<T>,
   options: Partial<LiveSitesOptions> = {},
 ): Promise<T> {
@@ -22,7 +22,7 @@ async function look<T>(
 
 describe("a page of a live site", () => {
   it("is fetched over an existing connection, and redirects aren't followed", async () => {
-    await look(async (net) => {
+    await withSites(async (net) => {
       sites.pages = { [HOME]: "Home", [`${HOME}old`]: { to: "/new" }, [`${HOME}gone`]: 410 };
       expect(await net.fetch(HOME, { body: true })).toMatchObject({
         status: 200,
@@ -61,7 +61,7 @@ describe("a page of a live site", () => {
     ["packed and cut off", "gzip", gzipSync(text).subarray(0, 30), null],
     ["packed in an unknown way", "zstd", Buffer.from("?"), null],
   ])("can be %s", async (_, packing, bytes, expected) => {
-    const answer = await look((net) => {
+    const answer = await withSites((net) => {
       sites.pages[HOME] = (_request, response) => {
         response.writeHead(200, packing ? { "content-encoding": packing } : {}).end(bytes);
       };
@@ -80,14 +80,14 @@ describe("an address of this machine or its network", () => {
     ["http://[::ffff:127.0.0.1]/", "::ffff:7f00:1"],
     ["https://inside.example/", "127.0.0.1"],
   ])("gets no request for %s", async (url, address) => {
-    const answer = await look((net) => net.fetch(url), { traps: { "inside.example": "at once" } });
+    const answer = await withSites((net) => net.fetch(url), { traps: { "inside.example": "at once" } });
     expect(answer).toMatchObject({ status: 0, refused: true });
     expect(describeFetch(answer)).toContain(`resolves to ${address}, a private or local address`);
     expect(sites.trapped).toBe(0);
   });
 
   it("isn't asked for its certificate, even if it is given as an IP address", async () => {
-    const answers = await look(async (net) => [
+    const answers = await withSites(async (net) => [
       await net.certificate("127.0.0.1").catch(String),
       await net.certificate("::1").catch(String),
     ]);
@@ -96,7 +96,7 @@ describe("an address of this machine or its network", () => {
   });
 
   it("gets no request if a name leads there only at its second lookup", async () => {
-    const answers = await look(
+    const answers = await withSites(
       async (net) => {
         sites.pages["http://turning.example/"] = (_, response) => {
           response.writeHead(200, { connection: "close" }).end();
@@ -124,7 +124,7 @@ describe("an address of this machine or its network", () => {
 
 it("reads a certificate even if it is invalid", async () => {
   const validTo = new Date("2021-03-04T05:06:07Z");
-  const certificate = await look((net) => net.certificate("shop.example"), { validTo });
+  const certificate = await withSites((net) => net.certificate("shop.example"), { validTo });
   expect(certificate).toMatchObject({
     validTo: validTo.getTime(),
     authorized: false,

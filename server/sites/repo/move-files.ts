@@ -42,7 +42,7 @@ interface Move {
 
 /** Returns the changes that must be tried again, because the file was changed meanwhile. */
 async function moveOnce(move: Move, changes: readonly TreeChange[]): Promise<TreeChange[]> {
-  const found = await lookAt(move.dir, changes);
+  const found = await readPaths(move.dir, changes);
   const again: TreeChange[] = [];
   const edited: TreeChange[] = [];
   for (const change of changes) {
@@ -79,7 +79,7 @@ async function layOut(
   return (path) => join(workshop, name, path);
 }
 
-async function lookAt(dir: string, changes: readonly TreeChange[]): Promise<Map<string, Found>> {
+async function readPaths(dir: string, changes: readonly TreeChange[]): Promise<Map<string, Found>> {
   const found = new Map<string, Found>();
   const files: string[] = [];
   for (const { path, old, next } of changes) {

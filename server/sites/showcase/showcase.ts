@@ -29,7 +29,7 @@ import {
   type ShowcaseHistory,
   type ShowcasePublish,
 } from "./history-rules.js";
-import { lateLook } from "./late-look.js";
+import { galleryCheck } from "./late-look.js";
 import { fetchSharedHistory, GalleryUnread, readSharedHistory } from "./shared-history.js";
 import { uploadShowcase } from "./upload-showcase.js";
 
@@ -91,10 +91,10 @@ export async function rebuildShowcase(
   let history = await changeShowcaseHistory((local) =>
     change(shared ? mergeShowcaseHistory(local, shared) : local),
   );
-  for (let looks = isShared ? MORE_LOOKS : 0; ; looks -= 1) {
+  for (let rechecksLeft = isShared ? MORE_LOOKS : 0; ; rechecksLeft -= 1) {
     const { url } = await uploadGallery(ctx, history);
     // If two machines upload at the same moment, each has read the list before the other one changed it.
-    const now = looks > 0 ? await fetchSharedHistory(ctx.config) : null;
+    const now = rechecksLeft > 0 ? await fetchSharedHistory(ctx.config) : null;
     if (!now || isSameHistory(now, history)) return { url, history, shared };
     // Upload again even if the list is complete, because the last page to be uploaded may have been the older one.
     history = await changeShowcaseHistory((local) => mergeShowcaseHistory(local, now));
@@ -106,12 +106,12 @@ export async function rebuildShowcase(
  * it has removed that change, and neither of them could notice then.
  */
 export async function keepGallery(ctx: Context): Promise<void> {
-  if (!lateLook.isDue || !sharesShowcase(ctx.config)) return;
-  const { uploaded } = lateLook;
-  lateLook.isDue = false;
+  if (!galleryCheck.isDue || !sharesShowcase(ctx.config)) return;
+  const { uploaded } = galleryCheck;
+  galleryCheck.isDue = false;
   const shared = await readSharedHistory(ctx.config).catch(() => {
     // The check is still due.
-    lateLook.isDue = true;
+    galleryCheck.isDue = true;
     return null;
   });
   if (!shared) return;
@@ -132,7 +132,7 @@ async function uploadGallery(ctx: Context, history: ShowcaseHistory): Promise<{ 
     hidden: hiddenClientsOf(history),
     ...(reviewBaseUrl && { reviewBaseUrl }),
   });
-  Object.assign(lateLook, { isDue: sharesShowcase(config), uploaded: history });
+  Object.assign(galleryCheck, { isDue: sharesShowcase(config), uploaded: history });
   return uploadShowcase({
     html,
     ...(sharesShowcase(config) && { history }),
@@ -258,17 +258,17 @@ async function learnFromGallery({ config }: Context): Promise<void> {
 
 /** Many dialogs list the clients, and each would have to wait while the gallery can't be read. */
 const LOOK_AGAIN_MS = 60_000;
-let lastLook: { at: number; home: string | undefined; end: Promise<void> } | null = null;
+let lastRefresh: { at: number; home: string | undefined; end: Promise<void> } | null = null;
 
 function learnNowAndThen(ctx: Context): Promise<void> {
   const home = cloudflareSettings(ctx.config).designsPublicUrl;
-  if (!lastLook || lastLook.home !== home || !isFresh(lastLook.at, LOOK_AGAIN_MS)) {
+  if (!lastRefresh || lastRefresh.home !== home || !isFresh(lastRefresh.at, LOOK_AGAIN_MS)) {
     const end = learnFromGallery(ctx).catch((error: unknown) => {
       logFailure("showcase", "the clients of colleagues may be missing", error);
     });
-    lastLook = { at: Date.now(), home, end };
+    lastRefresh = { at: Date.now(), home, end };
   }
-  return lastLook.end;
+  return lastRefresh.end;
 }
 
 /**

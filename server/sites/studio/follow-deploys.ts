@@ -38,15 +38,15 @@ export async function studioDeploys(
   { designId }: { designId: string },
   check = runLiveCheck,
 ): Promise<ShownDeploy[]> {
-  const looks = await Promise.all(
-    (await readStudioDeploys(designId)).map((deploy) => lookAt(ctx, designId, deploy)),
+  const observed = await Promise.all(
+    (await readStudioDeploys(designId)).map((deploy) => determineState(ctx, designId, deploy)),
   );
   const toCheck = (await openChecks()).filter((open) => open.designId === designId);
   for (const open of toCheck) await startLiveCheck(ctx, open, check);
   const known = new Map((await readStudioDeploys(designId)).map((deploy) => [deploy.cardId, deploy]));
   const { newest } = await deploysOfSites();
   const ofSites = new Set(newest.map(({ deploy }) => deploy.cardId));
-  return looks.map(({ deploy, state, isOpen }) => {
+  return observed.map(({ deploy, state, isOpen }) => {
     const now = known.get(deploy.cardId) ?? deploy;
     return {
       ...now,
@@ -72,7 +72,7 @@ export async function checkDeployAgain(
 /** Updates the state of all deploys, even if nobody has them open. */
 export async function settleStudioDeploys(ctx: AgentsContext): Promise<void> {
   for (const [designId, deploys] of Object.entries(await readAllStudioDeploys()))
-    for (const deploy of deploys) await lookAt(ctx, designId, deploy);
+    for (const deploy of deploys) await determineState(ctx, designId, deploy);
 }
 
 /** Checks the sites of finished deploys one after another, because each check starts a browser. */
@@ -80,7 +80,7 @@ export async function checkStudioDeploys(ctx: AgentsContext, check = runLiveChec
   for (const open of await openChecks()) await (await startLiveCheck(ctx, open, check))?.end;
 }
 
-interface Look {
+interface ObservedDeploy {
   deploy: StudioDeploy;
   state: DeployState;
   /** The card is still open, so the user may continue with it and no state is final. */
@@ -90,7 +90,11 @@ interface Look {
 /**
  * Determines the current state of a deploy. Everything must ask here, because the file only has the last known state.
  */
-async function lookAt(ctx: AgentsContext, designId: string, deploy: StudioDeploy): Promise<Look> {
+async function determineState(
+  ctx: AgentsContext,
+  designId: string,
+  deploy: StudioDeploy,
+): Promise<ObservedDeploy> {
   const { boardSlug, cardId } = deploy;
   try {
     const [board, sessions] = await Promise.all([

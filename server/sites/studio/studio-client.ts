@@ -206,12 +206,12 @@ export async function awaitAsset(
   { timeoutMs, pollMs = POLL_MS, sleep = wait }: JobOptions,
   report: (status: string) => void = () => {},
 ): Promise<string> {
-  const look = async () => {
+  const readStatus = async () => {
     const job = await studio.jobStatus(jobId);
     report(job.status);
     return job;
   };
-  const job = await followStudioJob(look, {
+  const job = await followStudioJob(readStatus, {
     timeoutMs,
     pollMs,
     sleep,

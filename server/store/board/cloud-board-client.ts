@@ -1,7 +1,7 @@
 import { additionTo, hasNewLines } from "../../../common/note-additions.js";
 import type { Card, Column, Dependency } from "../../../common/records/board.js";
 import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
-import { LookedAfter, type MadeChange } from "../../lib/later-look.js";
+import { type MadeChange, RecheckedChanges } from "../../lib/later-look.js";
 import { logFailure } from "../../lib/log.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { type AnswerShape, aList, anObject, anObjectOrNothing, NOTHING } from "../cloud/answer-shapes.js";
@@ -32,7 +32,7 @@ export class CloudBoardClient implements BoardStore {
   /** If the cloud refuses the token in here and this machine stores a newer one, it is replaced. */
   private readonly access: CloudAccess;
   private readonly times: CloudBoardTimes;
-  private readonly textChanges = new LookedAfter<Card>();
+  private readonly textChanges = new RecheckedChanges<Card>();
 
   constructor(
     slug: string,
@@ -199,7 +199,7 @@ export class CloudBoardClient implements BoardStore {
       let written = await change(before);
       let result = await this.updateCard(cardId, written);
       const isIn = (card: Card) => hasTexts(card, written, before);
-      for (let looks = 1; looks < MAX_LOOKS && !isIn(result); looks++) {
+      for (let attempts = 1; attempts < MAX_LOOKS && !isIn(result); attempts++) {
         before = result;
         written = await change(before);
         result = await this.updateCard(cardId, written);

@@ -22,7 +22,7 @@ interface GuideFile {
 export async function writeGuide(path: string, text: string): Promise<GuideOutcome> {
   await ensureDir(dirname(path));
   for (;;) {
-    const file = await look(path);
+    const file = await readGuideFile(path);
     if (file.isLink) return { status: "skipped-symlink" };
     if (file.bytes?.equals(Buffer.from(text))) return { status: "unchanged" };
     const backup = file.bytes && !isOurs(file) ? await saveBeside(path, file.bytes) : null;
@@ -32,17 +32,17 @@ export async function writeGuide(path: string, text: string): Promise<GuideOutco
 
 /** Replaces an older guide with a text that says there is none. A file that we didn't write stays. */
 export async function withdrawGuide(path: string, text: string): Promise<void> {
-  const file = await look(path);
+  const file = await readGuideFile(path);
   if (isOurs(file) && !file.bytes?.equals(Buffer.from(text))) await replaceGuide(path, text, file);
 }
 
 /** False if the file has changed since it was read, because the new text isn't saved anywhere yet. */
 async function replaceGuide(path: string, text: string, seen: GuideFile): Promise<boolean> {
-  const mayRename = async () => (await look(path)).signature === seen.signature;
+  const mayRename = async () => (await readGuideFile(path)).signature === seen.signature;
   return (await replaceFile(path, text, { temporary: temporaryBeside(path), mayRename })) !== null;
 }
 
-async function look(path: string): Promise<GuideFile> {
+async function readGuideFile(path: string): Promise<GuideFile> {
   try {
     const stats = await lstat(path, { bigint: true });
     const isLink = stats.isSymbolicLink();

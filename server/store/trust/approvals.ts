@@ -18,13 +18,13 @@ interface FolderApproval {
 type Approvals = Map<string, FolderApproval>;
 
 /** Notes that an agent was allowed to start in a folder, even if nothing had to be approved. */
-export interface FolderLook {
+export interface AgentAccess {
   /** Ids of the settings that the user had approved in Claude itself by then. */
   answers: readonly string[];
   /** An agent that doesn't ask the user has worked there since. What it stores isn't the user's answer. */
   isOver?: boolean;
 }
-type Looks = Map<string, FolderLook>;
+type AgentAccesses = Map<string, AgentAccess>;
 
 export interface FolderApprovalSummary {
   key: string;
@@ -51,13 +51,13 @@ export async function approvedEntries(key: string): Promise<readonly FolderTrust
 }
 
 /** Null if no agent was ever allowed to start there. */
-export async function lookAt(key: string): Promise<FolderLook | null> {
+export async function readAgentAccess(key: string): Promise<AgentAccess | null> {
   return (await readFile()).looks.get(key) ?? null;
 }
 
-export async function saveLook(key: string, look: FolderLook): Promise<void> {
-  await updateApprovals((_, looks) => {
-    looks.set(key, look);
+export async function saveAgentAccess(key: string, access: AgentAccess): Promise<void> {
+  await updateApprovals((_, accesses) => {
+    accesses.set(key, access);
     return true;
   });
 }
@@ -89,26 +89,28 @@ export async function saveFolderApproval(
 /** False if there was nothing to remove. */
 export async function removeFolderApproval(key: string): Promise<boolean> {
   let isRemoved = false;
-  await updateApprovals((approvals, looks) => {
+  await updateApprovals((approvals, accesses) => {
     isRemoved = approvals.delete(key);
-    looks.delete(key);
+    accesses.delete(key);
     return isRemoved;
   });
   return isRemoved;
 }
 
 /** Changes the approvals while no other process can. If `change` returns false, writes nothing. */
-async function updateApprovals(change: (approvals: Approvals, looks: Looks) => boolean): Promise<void> {
+async function updateApprovals(
+  change: (approvals: Approvals, accesses: AgentAccesses) => boolean,
+): Promise<void> {
   const path = approvalsPath();
   try {
     await updateJsonFile<JsonObject>(
       path,
       (stored) => {
         if (stored && !isApprovalsFile(stored)) throw new UnreadableFileError(path);
-        const [approvals, looks] = [toApprovals(stored), toLooks(stored)];
-        if (!change(approvals, looks)) return UNCHANGED;
+        const [approvals, accesses] = [toApprovals(stored), toAgentAccesses(stored)];
+        if (!change(approvals, accesses)) return UNCHANGED;
         const next = { ...stored, version: 1, folders: Object.fromEntries(approvals) };
-        return looks.size > 0 ? { ...next, looks: Object.fromEntries(looks) } : next;
+        return accesses.size > 0 ? { ...next, looks: Object.fromEntries(accesses) } : next;
       },
       { lock: LOCK },
     );
@@ -120,17 +122,17 @@ async function updateApprovals(change: (approvals: Approvals, looks: Looks) => b
   }
 }
 
-let kept: { signature: string; approvals: Approvals; looks: Looks } | null = null;
+let kept: { signature: string; approvals: Approvals; looks: AgentAccesses } | null = null;
 
 /**
  * A file that can't be read allows nothing. Only `updateApprovals` must refuse it, because it would overwrite the file.
  */
-async function readFile(): Promise<{ approvals: Approvals; looks: Looks }> {
+async function readFile(): Promise<{ approvals: Approvals; looks: AgentAccesses }> {
   const path = approvalsPath();
   const signature = `${path}\0${await contentSignature(path)}`;
   if (kept?.signature === signature) return kept;
   const stored = await readJsonFile<unknown>(path);
-  kept = { signature, approvals: toApprovals(stored), looks: toLooks(stored) };
+  kept = { signature, approvals: toApprovals(stored), looks: toAgentAccesses(stored) };
   return kept;
 }
 
@@ -152,14 +154,14 @@ function toApprovals(stored: unknown): Approvals {
   return approvals;
 }
 
-function toLooks(stored: unknown): Looks {
-  const looks: Looks = new Map();
-  for (const [key, look] of ownEntries(isObject(stored) ? stored.looks : null)) {
-    if (!isObject(look) || !Array.isArray(look.answers)) continue;
-    const answers = look.answers.filter((id) => typeof id === "string");
-    looks.set(key, { answers, ...(look.isOver === true && { isOver: true }) });
+function toAgentAccesses(stored: unknown): AgentAccesses {
+  const accesses: AgentAccesses = new Map();
+  for (const [key, access] of ownEntries(isObject(stored) ? stored.looks : null)) {
+    if (!isObject(access) || !Array.isArray(access.answers)) continue;
+    const answers = access.answers.filter((id) => typeof id === "string");
+    accesses.set(key, { answers, ...(access.isOver === true && { isOver: true }) });
   }
-  return looks;
+  return accesses;
 }
 
 function toEntry(stored: unknown): FolderTrustEntry | null {

@@ -1,6 +1,6 @@
 import { basename, dirname } from "node:path";
 import { renewOwnHooks } from "./agent-scan/renew-hooks.js";
-import { approvedEntries, lookAt, saveFolderApproval, saveLook } from "./approvals.js";
+import { approvedEntries, readAgentAccess, saveAgentAccess, saveFolderApproval } from "./approvals.js";
 import { fingerprintOf } from "./entry.js";
 import { type ScanOptions, scanFolder } from "./scan-folder.js";
 import { FolderNotTrustedError, StaleFingerprintError } from "./trust-errors.js";
@@ -23,10 +23,10 @@ export async function folderTrustState(
   scope: TrustScope = "all",
   options: ScanOptions = {},
 ): Promise<FolderTrustStatus> {
-  return (await lookInto(path, scope, options)).status;
+  return (await scanAndCompare(path, scope, options)).status;
 }
 
-async function lookInto(path: string, scope: TrustScope, options: ScanOptions) {
+async function scanAndCompare(path: string, scope: TrustScope, options: ScanOptions) {
   const scan = await scanFolder(path, options);
   const status = await trustStateOfScan(scan, scope);
   if (scope === "git" || isTrusted(status) || !(await renewOwnHooks(scan))) return { scan, status };
@@ -59,19 +59,19 @@ export async function assertFolderTrusted(
   scope: TrustScope = "all",
   options: ScanOptions = {},
 ): Promise<void> {
-  const { scan, status } = await lookInto(path, scope, options);
+  const { scan, status } = await scanAndCompare(path, scope, options);
   if (!isTrusted(status)) throw new FolderNotTrustedError(status, scope);
   // If this can't be stored, the next start only asks the user more than necessary.
-  if (scope !== "git") await noteLook(scan).catch(() => undefined);
+  if (scope !== "git") await noteAgentAccess(scan).catch(() => undefined);
 }
 
 /** Notes that an agent was allowed to start here. What Claude stores from now on counts as the user's answers. */
-async function noteLook({ key, entries }: FolderTrustScan): Promise<void> {
-  const look = await lookAt(key);
-  const answers = new Set(look?.answers);
+async function noteAgentAccess({ key, entries }: FolderTrustScan): Promise<void> {
+  const access = await readAgentAccess(key);
+  const answers = new Set(access?.answers);
   const known = answers.size;
   for (const { id, isLikeAnswer } of entries) if (isLikeAnswer) answers.add(id);
-  if (!look || look.isOver || answers.size > known) await saveLook(key, { answers: [...answers] });
+  if (!access || access.isOver || answers.size > known) await saveAgentAccess(key, { answers: [...answers] });
 }
 
 /**
@@ -80,8 +80,8 @@ async function noteLook({ key, entries }: FolderTrustScan): Promise<void> {
  */
 export async function expectNoAnswers(path: string): Promise<void> {
   const { key } = await scanFolder(path);
-  const look = await lookAt(key);
-  if (look && !look.isOver) await saveLook(key, { ...look, isOver: true });
+  const access = await readAgentAccess(key);
+  if (access && !access.isOver) await saveAgentAccess(key, { ...access, isOver: true });
 }
 
 function isTrusted({ state }: Pick<FolderTrustStatus, "state">): boolean {
@@ -116,8 +116,8 @@ const nestedKeys = (entries: readonly FolderTrustEntry[]) =>
 async function compareWithApproval(scan: FolderTrustScan, scope: TrustScope): Promise<FolderTrustStatus> {
   const { key, root, displayName } = scan;
   const entries = scope === "git" ? scan.gitEntries : scan.entries;
-  const [approved, look] = await Promise.all([approvedEntries(key), lookAt(key)]);
-  const ids = new Set([...(approved ?? []).map((entry) => entry.id), ...(look?.answers ?? [])]);
+  const [approved, access] = await Promise.all([approvedEntries(key), readAgentAccess(key)]);
+  const ids = new Set([...(approved ?? []).map((entry) => entry.id), ...(access?.answers ?? [])]);
   const ofNested = new Set<string>();
   for (const key of nestedKeys(entries))
     for (const { id } of (await approvedEntries(key)) ?? []) ofNested.add(`${key} ${id}`);
@@ -125,7 +125,8 @@ async function compareWithApproval(scan: FolderTrustScan, scope: TrustScope): Pr
   const marked = entries.map((entry): MarkedTrustEntry => {
     const { nested } = entry;
     if (nested && ofNested.has(`${nested.key} ${nested.entry.id}`)) return { ...entry, mark: null };
-    if (ids.has(entry.id) || (entry.isLikeAnswer && look && !look.isOver)) return { ...entry, mark: null };
+    if (ids.has(entry.id) || (entry.isLikeAnswer && access && !access.isOver))
+      return { ...entry, mark: null };
     return { ...entry, mark: settings.has(settingOf(entry)) ? "changed" : "new" };
   });
   const inScope = marked.filter(({ group }) => scope === "cursor" || group !== "cursor-settings");

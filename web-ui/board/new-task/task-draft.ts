@@ -70,13 +70,13 @@ export class TaskDraft {
   /** Resolves when no press is being processed, which may be at once. */
   pressEnds(): Promise<void> {
     return new Promise((resolve) => {
-      const look = () => {
+      const check = () => {
         if (this.progress.press) return;
         stop();
         resolve();
       };
-      const stop = this.subscribe(look);
-      look();
+      const stop = this.subscribe(check);
+      check();
     });
   }
 

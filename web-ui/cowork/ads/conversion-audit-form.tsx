@@ -41,7 +41,7 @@ const MOST_LOOKS = 25;
  * minutes.
  */
 async function showItem(isOver: () => boolean): Promise<void> {
-  for (let looks = 0; looks < MOST_LOOKS && !isOver(); looks++) {
+  for (let checks = 0; checks < MOST_LOOKS && !isOver(); checks++) {
     const items = await readCoworkItems().catch(() => []);
     if (items.some(({ type, status }) => type === "ads-plan" && status === "working")) return;
     await new Promise((done) => setTimeout(done, LOOK_AGAIN_MS));

@@ -23,7 +23,7 @@ export function ScopeMilestoneEditor(props: ScopeMilestoneEditorProps) {
   const { id, name, start, due, startWeek, endWeek, manualDates, sourceRef } = milestone;
   const changeDates = (dates: Partial<Pick<ScopeMilestone, "start" | "due">>) =>
     editReview(review, (doc) => ({ doc: withDates(doc, id, dates), merges: [] }));
-  const look = () => onFocusReference(sourceRef);
+  const focusReference = () => onFocusReference(sourceRef);
   return (
     <section
       aria-label={name}
@@ -33,9 +33,9 @@ export function ScopeMilestoneEditor(props: ScopeMilestoneEditorProps) {
         <h3 className="min-w-0 flex-1 basis-56">
           <button
             type="button"
-            onPointerEnter={look}
-            onFocus={look}
-            onClick={look}
+            onPointerEnter={focusReference}
+            onFocus={focusReference}
+            onClick={focusReference}
             className="max-w-full text-left font-semibold wrap-anywhere"
           >
             {name}

@@ -24,7 +24,7 @@ export function useFollowEnd(pane: RefObject<HTMLElement | null>): void {
       // If the content gets shorter, the position moves up although the user hasn't scrolled.
       last = element.scrollTop;
     };
-    const look = () => {
+    const checkPosition = () => {
       const { scrollTop, scrollHeight, clientHeight } = element;
       const isNear = scrollHeight - clientHeight - scrollTop < NEAR_END_PX;
       // Content that grows also increases the distance to the end, but it never moves the position up.
@@ -36,10 +36,10 @@ export function useFollowEnd(pane: RefObject<HTMLElement | null>): void {
     const observer = new ResizeObserver(follow);
     observer.observe(element);
     observer.observe(content);
-    element.addEventListener("scroll", look, { passive: true });
+    element.addEventListener("scroll", checkPosition, { passive: true });
     return () => {
       observer.disconnect();
-      element.removeEventListener("scroll", look);
+      element.removeEventListener("scroll", checkPosition);
     };
   }, [pane]);
 }
