@@ -26,9 +26,9 @@ export function serverRpcClient(port: number) {
   const base = `http://127.0.0.1:${port}`;
   return {
     query: <Name extends Procedure>(name: Name, input: Of<Inputs, Name>) =>
-      inWords(port, name, query<Of<Outputs, Name>>(base, name, input)),
+      explainFailure(port, name, query<Of<Outputs, Name>>(base, name, input)),
     mutate: <Name extends Procedure>(name: Name, input: Of<Inputs, Name>) =>
-      inWords(port, name, mutate<Of<Outputs, Name>>(base, name, input)),
+      explainFailure(port, name, mutate<Of<Outputs, Name>>(base, name, input)),
   };
 }
 
@@ -40,7 +40,7 @@ function unreached(port: number, reason: string): string {
     : `Could not reach ${place}. Start it and re-run. (${reason})`;
 }
 
-async function inWords<Output>(port: number, name: string, call: Promise<Output>): Promise<Output> {
+async function explainFailure<Output>(port: number, name: string, call: Promise<Output>): Promise<Output> {
   try {
     return await call;
   } catch (error) {

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { type AnswerChanges, asTold, changesOf, withChanges } from "./answer-changes.js";
+import { type AnswerChanges, changesOf, snapshotAnswer, withChanges } from "./answer-changes.js";
 
 const card = (id: string, title = id) => ({ id, title, tags: [{ name: "red" }] });
 const [a, b, c] = [card("a"), card("b"), card("c")];
@@ -52,10 +52,10 @@ it("sends the whole answer if its type or the order of its members has changed",
 it("notices changes inside the same object", () => {
   const job = { id: "a", lines: ["one"] };
   const jobs = [job, Object.freeze({ id: "b" })];
-  const told = asTold(jobs);
+  const told = snapshotAnswer(jobs);
   expect(changesOf(told, jobs)).toEqual({ runs: [[0, 2]] });
   job.lines.push("two");
   expect(changesOf(told, jobs)).toEqual({ runs: [{ added: [job] }, [1, 1]] });
   jobs.pop();
-  expect(changesOf(asTold([job, 7]), jobs)).toEqual({ runs: [[0, 1]] });
+  expect(changesOf(snapshotAnswer([job, 7]), jobs)).toEqual({ runs: [[0, 1]] });
 });

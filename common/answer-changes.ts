@@ -21,11 +21,11 @@ export type AnswerChanges = { runs: Run[] } | { set: JsonObject; gone: string[] 
 /**
  * Copies an answer, so that later changes to its objects can be noticed. Frozen objects can't change and aren't copied.
  */
-export function asTold(answer: unknown): unknown {
+export function snapshotAnswer(answer: unknown): unknown {
   if (Object.isFrozen(answer)) return answer;
-  if (Array.isArray(answer)) return answer.map(asTold);
+  if (Array.isArray(answer)) return answer.map(snapshotAnswer);
   if (!isObject(answer) || "toJSON" in answer) return answer;
-  return Object.fromEntries(Object.entries(answer).map(([key, value]) => [key, asTold(value)]));
+  return Object.fromEntries(Object.entries(answer).map(([key, value]) => [key, snapshotAnswer(value)]));
 }
 
 /** Returns what has changed between two answers. Null if the whole new answer has to be sent. */

@@ -35,14 +35,14 @@ export async function followTerminalSize(
   });
   if (!isOpen) return () => undefined;
 
-  const tellSize = () =>
+  const sendSize = () =>
     new Promise<void>((resolve) => {
       const { columns: cols, rows } = terminal;
       // Also called if the connection is gone.
       socket.send(JSON.stringify({ type: "resize", taskId: cardId, cols, rows }), () => resolve());
     });
-  await tellSize();
-  const follow = () => void tellSize();
+  await sendSize();
+  const follow = () => void sendSize();
   terminal.on("resize", follow);
   return () => {
     terminal.off("resize", follow);

@@ -74,14 +74,14 @@ interface SessionOnBoard {
 
 /** Returns the project's session records. Empty if they can't be read, because then nothing is known about them. */
 async function readSessions(context: ServerContext, slug: string): Promise<SessionOnBoard[]> {
-  const records = Object.values(await new SessionManager(slug).list().catch(noneButTold));
+  const records = Object.values(await new SessionManager(slug).list().catch(reportAndSkip));
   if (records.length === 0) return [];
   const found = await readOwnCards(context, slug).catch(() => null);
   const cards = found && new Map(found.map((card) => [card.id, card]));
   return records.map((record) => ({ slug, record, cards }));
 }
 
-function noneButTold(error: unknown): Record<string, never> {
+function reportAndSkip(error: unknown): Record<string, never> {
   fail(error);
   return {};
 }

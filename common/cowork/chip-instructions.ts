@@ -4,7 +4,7 @@ import { DELIVERABLE_BRIEF, PROPOSAL_SKILL } from "./proposals.js";
 /** The tools of a chip that names none. */
 export const DEFAULT_CHIP_TOOLS: readonly string[] = ["Read", "Write", "Edit", "Glob", "Grep"];
 
-interface ToldChip {
+interface InstructedChip {
   id: string;
   description?: string | null | undefined;
   briefGuidance?: string | null | undefined;
@@ -17,16 +17,16 @@ interface ToldChip {
  * Returns a chip's instructions that aren't in its skills. The description only counts if nothing else says what to do,
  * because it can change without a review.
  */
-export function chipGuidance(chip: ToldChip): string {
+export function chipGuidance(chip: InstructedChip): string {
   return briefOf(chip) || (isTaughtBySkill(chip) ? "" : chip.description) || "";
 }
 
 /** Whether a chip's description is part of its agent's instructions. */
-export const isTaughtByDescription = (chip: Omit<ToldChip, "description">): boolean =>
+export const isTaughtByDescription = (chip: Omit<InstructedChip, "description">): boolean =>
   !briefOf(chip) && !isTaughtBySkill(chip);
 
-const briefOf = ({ id, briefGuidance }: ToldChip) => briefGuidance || ownValue(DELIVERABLE_BRIEF, id);
+const briefOf = ({ id, briefGuidance }: InstructedChip) => briefGuidance || ownValue(DELIVERABLE_BRIEF, id);
 
 /** The shared skill for proposals doesn't count: it says how to write one, but not which. */
-const isTaughtBySkill = ({ hasSkill, dependsOn }: ToldChip) =>
+const isTaughtBySkill = ({ hasSkill, dependsOn }: InstructedChip) =>
   hasSkill === true || (dependsOn ?? []).some(({ id }) => id !== PROPOSAL_SKILL);

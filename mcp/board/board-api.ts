@@ -13,9 +13,9 @@ export type BoardApi = ReturnType<typeof httpBoardApi>;
 /** What an agent's session can do with its project's board. The local server decides about each call. */
 export function httpBoardApi({ url, slug, session }: { url: string; slug: string; session: string }) {
   const ask = <Name extends keyof Outputs>(name: Name, input: Inputs[Name]) =>
-    inWords(query<Outputs[Name]>(url, `board.${name}`, input));
+    explainErrors(query<Outputs[Name]>(url, `board.${name}`, input));
   const change = <Name extends keyof Outputs>(name: Name, input: Inputs[Name]) =>
-    inWords(
+    explainErrors(
       mutate<Outputs[Name]>(url, `board.${name}`, input),
       "The change may have been made anyway. Check with board_card_status before you try again.",
     );
@@ -40,7 +40,7 @@ export function httpBoardApi({ url, slug, session }: { url: string; slug: string
 }
 
 /** Explains errors to the agent. `whenCutOff` says what a change may have done if there was no answer. */
-async function inWords<Output>(call: Promise<Output>, whenCutOff = ""): Promise<Output> {
+async function explainErrors<Output>(call: Promise<Output>, whenCutOff = ""): Promise<Output> {
   const isAway = "Plenara isn't running. Its cards are safe. Ask the user to start it.";
   try {
     return await call;

@@ -40,7 +40,7 @@ export async function handleStudioTool(
 }
 
 async function listCartridges(api: StudioServerApi): Promise<string> {
-  const { cartridges } = await inWords(api.manifest());
+  const { cartridges } = await explainErrors(api.manifest());
   const shown = cartridges.map(({ id, label, inputs, cost, outExt }) => ({
     id,
     label,
@@ -60,7 +60,7 @@ async function generate(api: StudioServerApi, session: StudioSession, call: Args
   }
   if (!isObject(args)) throw new Error("args must be an object of the cartridge's inputs.");
   const whenCutOff = "The job may have started anyway, and each job costs money.";
-  const { jobId } = await inWords(api.generate({ cartridgeId, args }), whenCutOff);
+  const { jobId } = await explainErrors(api.generate({ cartridgeId, args }), whenCutOff);
   return waitAndSave(api, session, jobId, call);
 }
 
@@ -109,7 +109,7 @@ async function resumable<T>(jobId: string, task: () => Promise<T>): Promise<T> {
   }
 }
 
-async function inWords<T>(call: Promise<T>, whenCutOff = ""): Promise<T> {
+async function explainErrors<T>(call: Promise<T>, whenCutOff = ""): Promise<T> {
   try {
     return await call;
   } catch (error) {

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { AnyRouter, AnyTRPCProcedure } from "@trpc/server";
-import { ANSWER_NAME, asTold, changesOf, KNOWN_ANSWER } from "../../common/answer-changes.js";
+import { ANSWER_NAME, changesOf, KNOWN_ANSWER, snapshotAnswer } from "../../common/answer-changes.js";
 import type { ServerContext } from "../api/context.js";
 
 /** A procedure's context when an HTTP request calls it. */
@@ -25,13 +25,13 @@ const MAX_KEPT = 60;
  * since then.
  */
 export function answerWithChanges(router: AnyRouter): AnyRouter {
-  const told = new ToldAnswers();
+  const sentAnswers = new SentAnswers();
   const procedures: Record<string, AnyTRPCProcedure> = router._def.procedures;
   const calls = Object.entries(procedures).map(([path, procedure]) => {
     const call = async ({ ctx: { ctx, request, response }, ...rest }: RequestCall) => {
       const answer = await procedure({ ...rest, ctx });
       const known = request.headers[KNOWN_ANSWER];
-      return typeof known === "string" ? told.tell(known, answer, response) : answer;
+      return typeof known === "string" ? sentAnswers.tell(known, answer, response) : answer;
     };
     return [path, Object.assign(call, { _def: procedure._def })];
   });
@@ -50,7 +50,7 @@ export function statusFor({ headers }: IncomingMessage): { status?: number } {
  * Keeps the last answer to each poll. This costs little memory, because most answers are lists of objects that the
  * stores keep anyway.
  */
-class ToldAnswers {
+class SentAnswers {
   private readonly answers = new Map<string, { answer: unknown; timer: NodeJS.Timeout }>();
 
   tell(known: string, answer: unknown, response: ServerResponse): unknown {
@@ -67,7 +67,7 @@ class ToldAnswers {
   private keep(answer: unknown): string {
     const name = randomUUID();
     const timer = setTimeout(() => this.forget(name), KEPT_MS).unref();
-    this.answers.set(name, { answer: asTold(answer), timer });
+    this.answers.set(name, { answer: snapshotAnswer(answer), timer });
     if (this.answers.size > MAX_KEPT) this.forget([...this.answers.keys()][0] ?? "");
     return name;
   }

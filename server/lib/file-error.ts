@@ -17,7 +17,8 @@ export function isDiskFull(error: unknown): boolean {
 }
 
 /** The same for the error messages of git and other programs. */
-export const saysDiskFull = (text: string) => /no space left|out of diskspace|quota exceeded/i.test(text);
+export const isDiskFullMessage = (text: string) =>
+  /no space left|out of diskspace|quota exceeded/i.test(text);
 
 /** Explains why the computer refused something, and what the user can do. Undefined for any other error. */
 export function systemRefusal(error: unknown): string | undefined {

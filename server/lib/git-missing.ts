@@ -4,4 +4,4 @@ const NO_GIT = /^(?:spawn git ENOENT|xcode-select: |xcrun: error: )|Xcode licens
 export const GIT_MISSING =
   "Git can't be run on this computer. Install it, then try again (on macOS with: xcode-select --install).";
 
-export const saysNoGit = (stderr: string) => NO_GIT.test(stderr);
+export const isGitMissingMessage = (stderr: string) => NO_GIT.test(stderr);

@@ -6,7 +6,7 @@ type Issue = z.core.$ZodRawIssue;
  * Explains invalid input to users if its schema has no message of its own. The schema library's messages name types,
  * but not the field.
  */
-export function tellRefusedInput(issue: Issue): string {
+export function explainRefusedInput(issue: Issue): string {
   const field = fieldOf(issue.path ?? []);
   switch (issue.code) {
     case "invalid_type":
@@ -56,4 +56,4 @@ function fieldOf(path: readonly PropertyKey[]): string {
   return `"${words.charAt(0).toUpperCase()}${words.slice(1)}"${place}`;
 }
 
-z.config({ customError: tellRefusedInput });
+z.config({ customError: explainRefusedInput });

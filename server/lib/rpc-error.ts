@@ -34,7 +34,7 @@ export class RpcError extends Error {
 }
 
 /** Adds a sentence to an error's message. */
-export function tellMore<Failure extends Error>(error: Failure, sentence: string): Failure {
+export function appendSentence<Failure extends Error>(error: Failure, sentence: string): Failure {
   error.message = `${error.message.replace(/\.?$/, ".")} ${sentence}`;
   return error;
 }

@@ -30,7 +30,7 @@ function logOf({ place }: Site, cardId: string) {
   return log.filter(({ pid }) => pids.includes(pid));
 }
 
-const toldTo = (site: Site, cardId: string) =>
+const promptsSentTo = (site: Site, cardId: string) =>
   logOf(site, cardId)
     .filter(({ event }) => event === "prompt")
     .map(({ text }) => text);
@@ -117,11 +117,11 @@ describe("an agent", () => {
       const cardId = await begin(site, server, work);
       await stopIt(server, cardId, stop);
       cards.push(cardId);
-      const before = toldTo(site, cardId).length;
+      const before = promptsSentTo(site, cardId).length;
       steer({ startDelayMs: 0 });
       await bringBack(server, cardId, door);
       const what = `${stop}, then ${door}`;
-      await eventually(() => [what, toldTo(site, cardId).slice(before)]).toEqual([what, told]);
+      await eventually(() => [what, promptsSentTo(site, cardId).slice(before)]).toEqual([what, told]);
     }
     for (const [at, [stop, door, [, columnId, state]]] of rows.entries()) {
       const cardId = cards[at] ?? "";
@@ -159,10 +159,10 @@ describe("an agent", () => {
     await first.crash();
     await site.serve();
     for (const cardId of [working, asked]) {
-      await eventually(() => toldTo(site, cardId)).toEqual([PROMPTS["at work"], CONTINUE]);
+      await eventually(() => promptsSentTo(site, cardId)).toEqual([PROMPTS["at work"], CONTINUE]);
       expect(await site.card(cardId)).toMatchObject({ columnId: "in-progress" });
     }
-    expect([toldTo(site, finished), (await site.record(finished))?.state]).toEqual([
+    expect([promptsSentTo(site, finished), (await site.record(finished))?.state]).toEqual([
       [PROMPTS.finished],
       "review",
     ]);
@@ -176,13 +176,13 @@ it("sends a changed prompt to the same conversation, or to a new one if the user
   await stopIt(server, cardId, "backlog");
   await server.api.board.updateCard.mutate({ slug, cardId, updates: { prompt: "reply: Blue." } });
   await bringBack(server, cardId, "start");
-  await eventually(() => toldTo(site, cardId).slice(1)).toEqual(["reply: Blue."]);
+  await eventually(() => promptsSentTo(site, cardId).slice(1)).toEqual(["reply: Blue."]);
   expect(conversationsOf(site, cardId).size).toBe(1);
   await reaches(site, cardId, "review");
 
   await server.api.session.stop.mutate({ slug, taskId: cardId });
   await server.api.session.start.mutate({ slug, cardId, afresh: true });
-  await eventually(() => toldTo(site, cardId).slice(2)).toEqual(["reply: Blue."]);
+  await eventually(() => promptsSentTo(site, cardId).slice(2)).toEqual(["reply: Blue."]);
   expect(conversationsOf(site, cardId).size).toBe(2);
   await agentEvent(site.place.agentDir, "turn-end");
 });

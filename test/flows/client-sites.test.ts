@@ -86,9 +86,10 @@ it("deploys a design with an agent that asks a question first, and then updates 
   const answers = [await api.sites.list.query(), await api.coworker.listItems.query(), promptsOf(place)];
   const { stdout, stderr } = await crash();
   for (const secret of PASSWORDS) expect(JSON.stringify([answers, stdout, stderr])).not.toContain(secret);
-  const isTold = (file: string) => PASSWORDS.some((secret) => readFileSync(file, "utf8").includes(secret));
+  const containsPassword = (file: string) =>
+    PASSWORDS.some((secret) => readFileSync(file, "utf8").includes(secret));
   const told = readdirSync(place.dataDir, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile() && isTold(join(entry.parentPath, entry.name)))
+    .filter((entry) => entry.isFile() && containsPassword(join(entry.parentPath, entry.name)))
     .map(({ parentPath }) => parentPath);
   expect(new Set(told)).toEqual(new Set([join(place.dataDir, "wp-deploy-creds")]));
 });

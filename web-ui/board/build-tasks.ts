@@ -55,7 +55,7 @@ function isSentRun(left: unknown): left is SentRun {
 
 /** The key of the notice about a failed run. The form keeps that run's text, so the next run replaces the notice. */
 const leftName = (slug: string) => `build tasks ${slug}`;
-const tellLeft = ({ slug }: SentRun, text: string) =>
+const reportFailure = ({ slug }: SentRun, text: string) =>
   showToast(text, "error", { sticky: true, key: leftName(slug) });
 
 /** Creates cards from a text. A notice shows the result, wherever the user is by then. */
@@ -77,20 +77,20 @@ export async function buildTasks(slug: string, input: BuildTasksInput): Promise<
 async function waitFor(run: SentRun, end: () => Promise<BuiltTasks | null>): Promise<void> {
   sent.set(run.id, run);
   try {
-    tellEnd(run, await end());
+    reportResult(run, await end());
   } catch (error) {
     keepFailedRun(run);
-    tellLeft(run, errorSentence(error, "Build Tasks failed."));
+    reportFailure(run, errorSentence(error, "Build Tasks failed."));
   }
   sent.delete(run.id);
 }
 
 type BuiltTasks = RpcOutputs["board"]["buildTasks"];
 
-function tellEnd(run: SentRun, built: BuiltTasks | null): void {
+function reportResult(run: SentRun, built: BuiltTasks | null): void {
   if (!built) {
     keepFailedRun(run, { isEndUnknown: true });
-    tellLeft(run, `Build Tasks was cut off. ${END_UNKNOWN}`);
+    reportFailure(run, `Build Tasks was cut off. ${END_UNKNOWN}`);
     return;
   }
   const { createdCount, missing, failure } = built;
@@ -99,7 +99,7 @@ function tellEnd(run: SentRun, built: BuiltTasks | null): void {
   if (missing) {
     keepFailedRun(run, { tasks: missing });
     const text = `Build Tasks added ${count} ${noun} to Backlog; ${missing.length} could not be made: ${failure}`;
-    tellLeft(run, `${withPeriod(text)} Open Build Tasks again to make the missing ones.`);
+    reportFailure(run, `${withPeriod(text)} Open Build Tasks again to make the missing ones.`);
   } else showToast(`Build Tasks finished — ${count} ${noun} added to Backlog.`, "success", { sticky: true });
   void refreshCards();
 }

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from "react";
-import { onStored, readStored, recordOf, tellStored } from "./stored.js";
+import { notifyStored, onStored, readStored, recordOf } from "./stored.js";
 
 const KEY = "voxbury:folderExpanded";
 
@@ -18,7 +18,7 @@ export function readFolderExpansion(): FolderExpansion {
 /** Throws if the browser can't store it. */
 export function writeFolderExpansion(map: FolderExpansion): void {
   localStorage.setItem(KEY, JSON.stringify(map));
-  tellStored(KEY);
+  notifyStored(KEY);
 }
 
 export function useFolderExpansion(): FolderExpansion {

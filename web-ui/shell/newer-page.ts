@@ -23,7 +23,7 @@ export async function isPageOutdated(): Promise<boolean> {
 const mainScriptOf = (page: Document) => page.querySelector(MAIN_SCRIPT)?.getAttribute("src") ?? null;
 
 /** Offers to reload the page after an update of Plenara. Checks for one when the user returns to the window. */
-export function tellOfUpdates(): void {
+export function offerReloadAfterUpdate(): void {
   const told = new AbortController();
   const look = async () => {
     if (!(await isPageOutdated()) || told.signal.aborted) return;

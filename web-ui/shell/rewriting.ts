@@ -39,7 +39,7 @@ export function useIsRewriting(field: string): boolean {
   return useKeptState(workOf(field), ({ isUnderWay }) => isUnderWay);
 }
 
-export function tellKeptText(): void {
+export function reportKeptText(): void {
   showToast("You continued typing, so your text was not changed.", "info");
 }
 
@@ -53,7 +53,7 @@ export function useRewriting(field: string, value: string, onChange: (text: stri
   const take = useEffectEvent(({ sent, text }: NonNullable<Rewriting["answer"]>) => {
     if (work.get().answer === null) return;
     work.change({ answer: null });
-    if (value !== sent) return tellKeptText();
+    if (value !== sent) return reportKeptText();
     work.change({ earlier: value });
     onChange(text);
   });

@@ -93,7 +93,7 @@ export function recordOf(text: string | null): Readonly<Record<string, unknown>>
 }
 
 /**
- * Calls the listener when another window changes the key, and when this one calls `tellStored`. Returns the function
+ * Calls the listener when another window changes the key, and when this one calls `notifyStored`. Returns the function
  * that removes the listener.
  */
 export function onStored(key: string, listener: () => void): () => void {
@@ -104,6 +104,6 @@ export function onStored(key: string, listener: () => void): () => void {
 }
 
 /** Informs the listeners of this window, because browsers only inform the other windows. */
-export function tellStored(key: string): void {
+export function notifyStored(key: string): void {
   window.dispatchEvent(new StorageEvent("storage", { key }));
 }

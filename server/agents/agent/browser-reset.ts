@@ -35,12 +35,12 @@ const runQuietly = (program: string, args: string[]) =>
   runProcess(program, args, { maxBytes: MAX_LISTING_BYTES });
 const warn = (message: string) => logWarning("chrome-cleanup", message);
 
-let toldOfWindows = false;
+let hasWarnedOnWindows = false;
 
 function isAvailable({ platform = process.platform, log = warn }: BrowserCleanupOptions): boolean {
   if (platform !== "win32") return true;
-  if (!toldOfWindows) log("not available on Windows");
-  toldOfWindows = true;
+  if (!hasWarnedOnWindows) log("not available on Windows");
+  hasWarnedOnWindows = true;
   return false;
 }
 

@@ -54,13 +54,13 @@ export function followDone(
   inBackground("board", `emulator of ${cardId}`, stopCardEmulator(cardId));
   inBackground("sow", `commit trace skipped for card ${cardId}`, traceCommits(ctx, done, commits));
   if (card && tellsTeamwork) {
-    inBackground("teamwork-sync", `column of ${cardId}`, tellTeamwork(ctx, slug, board, card));
+    inBackground("teamwork-sync", `column of ${cardId}`, updateTeamworkTask(ctx, slug, board, card));
   }
   autoAdvanceDependents(ctx, slug, cardId);
 }
 
 /** Reads the card again, because it may have got its Teamwork task in the meantime. */
-async function tellTeamwork(
+async function updateTeamworkTask(
   ctx: AgentsContext,
   slug: string,
   board: ProjectBoard,

@@ -4,7 +4,7 @@ import type { ProjectMeta } from "../../../common/records/project.js";
 import type { CardOwner } from "../../../common/records/session.js";
 import { inBackground } from "../../lib/in-background.js";
 import { wait } from "../../lib/wait.js";
-import { hasSaidOwner, tokenOwner } from "../../store/cloud/token-owner.js";
+import { isOwnerKnown, tokenOwner } from "../../store/cloud/token-owner.js";
 import type { CloudAccess } from "../../store/context.js";
 import type { AgentsContext } from "../context.js";
 import { gitRead } from "../git/run-git.js";
@@ -128,7 +128,7 @@ async function waitAndWrite(
     await wait(Math.min(LATER_FIRST_MS * 2 ** tries, LATER_MAX_MS), { unref: true });
     const person = await tokenOwner(cloud);
     if (!person) {
-      if (hasSaidOwner(cloud)) return;
+      if (isOwnerKnown(cloud)) return;
       continue;
     }
     const now = await board.getCard(cardId);

@@ -6,7 +6,7 @@ import { processTree } from "../terminal/process-tree.js";
 /** The ports where Node waits for a debugger. */
 const DEBUGGER_PORTS = new Set([9229, 9230]);
 
-const tellMissing = once(() => {
+const logUnavailable = once(() => {
   log(
     "run-project",
     "URL detection from ports is not available on Windows; using the server's own output",
@@ -20,7 +20,7 @@ const tellMissing = once(() => {
  */
 export async function detectUrlFromPorts(pid: number): Promise<string | null> {
   if (process.platform === "win32") {
-    tellMissing();
+    logUnavailable();
     return null;
   }
   const pids = (await processTree([pid])).map((process) => process.pid);

@@ -69,12 +69,12 @@ export async function bringOntoBase(task: Task, base: Base | null, options: Brin
     const outcome = landedOn
       ? await landWhereRepoIs(task, landedOn, options)
       : await askForBranch(task, base);
-    return { base: null, landedOn, ...told(outcome) };
+    return { base: null, landedOn, ...splitOutcome(outcome) };
   }
-  return { base: base.name, landedOn: base.name, ...told(await landOn(base, refs, task, options)) };
+  return { base: base.name, landedOn: base.name, ...splitOutcome(await landOn(base, refs, task, options)) };
 }
 
-function told(outcome: Outcome): Pick<Landing, "stop" | "isUnmoved"> {
+function splitOutcome(outcome: Outcome): Pick<Landing, "stop" | "isUnmoved"> {
   return outcome === "unmoved" ? { stop: null, isUnmoved: true } : { stop: outcome, isUnmoved: false };
 }
 

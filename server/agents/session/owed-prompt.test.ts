@@ -6,7 +6,7 @@ import { createServerContext } from "../../boot/create-server-context.js";
 import { wholeBoard } from "../../store/board/whole-board.js";
 import { installAgentHooks, settingsLocalPath } from "../agent/agent-hooks.js";
 import { getSessionContext } from "./card-session.js";
-import { deliverPrompts, tellAgent } from "./owed-prompt.js";
+import { deliverPrompts, messageAgent } from "./owed-prompt.js";
 
 vi.mock("./prompt-delivery.js", async (original) => ({
   ...(await original<typeof import("./prompt-delivery.js")>()),
@@ -55,6 +55,6 @@ it.each([
   if (conversation) await sessions.setClaudeSession("a1b2c", conversation);
   await sessions.endTurn("a1b2c", "review");
   vi.spyOn(terminalManager, "isAlive").mockReturnValue(true);
-  expect(await tellAgent({ terminalManager }, { cardId: "a1b2c", sessions }, "Resolve it.")).toBe(true);
+  expect(await messageAgent({ terminalManager }, { cardId: "a1b2c", sessions }, "Resolve it.")).toBe(true);
   await expect.poll(async () => (await sessions.get("a1b2c"))?.state).toBe(state);
 });

@@ -21,7 +21,7 @@ export async function deliverPrompts(ctx: AgentsContext, place: Place): Promise<
  * Sends a text to a running agent without waiting for its delivery. Records the text first, because it's only delivered
  * once a person has sent their own text in the agent's input. False if no agent is running.
  */
-export async function tellAgent(
+export async function messageAgent(
   { terminalManager }: Pick<AgentsContext, "terminalManager">,
   { cardId, sessions }: Pick<SessionContext, "cardId" | "sessions">,
   text: string,

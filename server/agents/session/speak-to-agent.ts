@@ -10,7 +10,7 @@ import { attachAgent } from "./adopt-session.js";
 import type { CardSession } from "./card-session.js";
 import { CONTINUE, owedTexts } from "./earlier-work.js";
 import { prepareAwsEmulator } from "./emulator.js";
-import { deliverOwedPrompt, deliverPrompts, tellAgent } from "./owed-prompt.js";
+import { deliverOwedPrompt, deliverPrompts, messageAgent } from "./owed-prompt.js";
 import { prepareWorkspace } from "./prepare-workspace.js";
 import type { Assignment } from "./primary-stamp.js";
 import { assertNothingUnsent } from "./prompt-delivery.js";
@@ -48,7 +48,7 @@ export async function speakToAgent(
   await sessions.addTakenAs(cardId, names);
   const pid = ctx.terminalManager.getPid(cardId) ?? null;
   await sessions.setState(cardId, hasWork ? "running" : record.state, { pid, workspacePath: workspace });
-  if (text) await tellAgent(ctx, session, text);
+  if (text) await messageAgent(ctx, session, text);
   // The start that launched this agent may still be typing. In that case, nothing will be left to deliver.
   else void (isAttached ? deliverPrompts(ctx, session) : deliverOwedPrompt(ctx, session));
 

@@ -8,7 +8,7 @@ import { pushAgain } from "../completion/push-again.js";
 import type { AgentsContext } from "../context.js";
 import { isBranchName } from "../git/refs.js";
 import { diskBufferSince, type TerminalOutput } from "../terminal/terminal-manager.js";
-import { tellAgent } from "./owed-prompt.js";
+import { messageAgent } from "./owed-prompt.js";
 import { assertNothingUnsent, writeToLiveTerminal } from "./prompt-delivery.js";
 import { mayBeFound } from "./shown-state.js";
 
@@ -43,7 +43,7 @@ export async function sendText(
   await assertNothingUnsent(ctx.terminalManager, taskId);
   if (isKept) return { delivered: writeToLiveTerminal(ctx.terminalManager, taskId, text) };
   const sessions = await ctx.getSessionManager(slug);
-  return { delivered: await tellAgent(ctx, { cardId: taskId, sessions }, text) };
+  return { delivered: await messageAgent(ctx, { cardId: taskId, sessions }, text) };
 }
 
 /** Waits until a new server has found the agent, because right after its start all agents seem to be gone. */

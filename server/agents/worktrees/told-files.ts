@@ -12,7 +12,7 @@ import { cardFolderOf } from "../git/worktree-place.js";
  * The files in a worktree that its agent mentioned in an answer. The path of a folder, such as an app for macOS, ends
  * with "/".
  */
-export async function toldFiles(worktree: string): Promise<string[]> {
+export async function findMentionedFiles(worktree: string): Promise<string[]> {
   // The agent of a card with several repositories works in the folder above them.
   const workspace = (await cardFolderOf(worktree)) ?? worktree;
   const conversation = await newestConversation(workspace);

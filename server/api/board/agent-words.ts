@@ -1,7 +1,7 @@
 import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
 import { withPeriod } from "../../../common/with-period.js";
 import { slugOf } from "../../agents/session/card-session.js";
-import { RpcError, tellMore } from "../../lib/rpc-error.js";
+import { appendSentence, RpcError } from "../../lib/rpc-error.js";
 import type { ServerContext } from "../context.js";
 
 interface Asked {
@@ -58,7 +58,9 @@ export async function forAgent<Answer>(
   } catch (error) {
     if (!(error instanceof RpcError)) throw error;
     const more = await whatHelps(ctx, asked, error.message).catch(() => null);
-    throw more ? tellMore(error, more) : new RpcError(error.code, inAgentsWords(error.message), error.cause);
+    throw more
+      ? appendSentence(error, more)
+      : new RpcError(error.code, inAgentsWords(error.message), error.cause);
   }
 }
 

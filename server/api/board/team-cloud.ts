@@ -10,7 +10,7 @@ import { askCloud } from "../../store/cloud/ask-cloud.js";
 import { nullIfMissing, orElse } from "../../store/cloud/cloud-error.js";
 import { isMadeSince, isSameText, makeOnce } from "../../store/cloud/make-once.js";
 import { noCloud, requireCloud } from "../../store/cloud/require-cloud.js";
-import { tellUnshared } from "../../store/projects/tell-unshared.js";
+import { explainUnshared } from "../../store/projects/tell-unshared.js";
 import type { ServerContext } from "../context.js";
 import type { CardPlace } from "./cards.js";
 import { OK } from "./ok.js";
@@ -130,7 +130,7 @@ export async function addComment(
       (await askCloud(cloud, path, aList<TeamComment>())).find(
         (comment) => isSameText(comment.body, body) && isMadeSince(comment.created_at, since),
       ) ?? null,
-  }).catch(tellUnshared(ctx, card.slug));
+  }).catch(explainUnshared(ctx, card.slug));
 }
 
 /** The team cloud decides who may do this. */

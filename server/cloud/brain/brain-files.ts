@@ -4,7 +4,7 @@ import { errorMessage } from "../../lib/log.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { aList, anObjectOrNothing, FILE } from "../../store/cloud/answer-shapes.js";
 import { askCloud, CLOUD_LONG_LIMIT_MS } from "../../store/cloud/ask-cloud.js";
-import { nullIfMissing, type TellRefusal, tellRefusal } from "../../store/cloud/cloud-error.js";
+import { type DescribeRefusal, describeRefusal, nullIfMissing } from "../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../store/context.js";
 
 /** A file of the project's memory, as the cloud lists it. */
@@ -19,7 +19,7 @@ export async function listRemoteBrain(
   cloud: CloudAccess,
   signal?: AbortSignal,
 ): Promise<BrainIndexEntry[]> {
-  const tell: TellRefusal = (...refusal) => `Failed to list brain files: ${tellRefusal(...refusal)}`;
+  const tell: DescribeRefusal = (...refusal) => `Failed to list brain files: ${describeRefusal(...refusal)}`;
   return (await askCloud(cloud, pathOf(slug, "_index"), aList(), { signal, tell })).flatMap(toEntry);
 }
 

@@ -3,7 +3,12 @@ import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { anObject } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
-import { CloudError, isRefusal, mayHaveHappened, type TellRefusal } from "../../store/cloud/cloud-error.js";
+import {
+  CloudError,
+  type DescribeRefusal,
+  isRefusal,
+  mayHaveHappened,
+} from "../../store/cloud/cloud-error.js";
 import { cloudConfigOf, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import { brainNotConnected } from "../../store/cloud/require-cloud.js";
 import type { StoreContext } from "../../store/context.js";
@@ -21,7 +26,7 @@ export async function brainLogAccess({
   const nobody = { isAdmin: false, people: [] };
   const cloud = usableCloud(cloudConfigOf(config));
   if (!cloud) return nobody;
-  const tell: TellRefusal = (status) => `/api/whoami answered ${status}`;
+  const tell: DescribeRefusal = (status) => `/api/whoami answered ${status}`;
   const { isAdmin } = await askCloud(cloud, "/api/whoami", anObject(), { tell });
   if (isAdmin !== true) return nobody;
   // The log also works without the names.

@@ -4,11 +4,11 @@ const LIMITS = { timeoutMs: 10_000, maxBytes: 4_000_000 };
 
 /** Returns git's output. Empty if what it was asked about doesn't exist. */
 export async function readGit(folder: string, args: readonly string[]): Promise<string> {
-  return inSentences(folder, async () => ((await gitFind(folder, args, LIMITS)) ?? "").trimEnd());
+  return explainGitErrors(folder, async () => ((await gitFind(folder, args, LIMITS)) ?? "").trimEnd());
 }
 
 /** Explains git's errors to the user, who decides from such an answer what can be deleted. */
-export async function inSentences<T>(folder: string, look: () => Promise<T>): Promise<T> {
+export async function explainGitErrors<T>(folder: string, look: () => Promise<T>): Promise<T> {
   try {
     return await look();
   } catch (error) {

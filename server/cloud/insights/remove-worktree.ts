@@ -15,7 +15,7 @@ import {
 import { keptOf } from "../../agents/worktrees/removed-worktrees.js";
 import { assertWorktreesThere } from "../../agents/worktrees/worktrees-folder.js";
 import { entryExists } from "../../lib/file-there.js";
-import { inSentences } from "./read-git.js";
+import { explainGitErrors } from "./read-git.js";
 
 type Answer = { ok: boolean; message: string };
 
@@ -72,7 +72,7 @@ async function repositoryOf({ registry }: AgentsContext, path: string): Promise<
     const repos = shape.kind === "multi" ? shape.repos.map((name) => join(repoPath, name)) : [repoPath];
     for (const repo of repos.filter(Boolean)) {
       if (!(await entryExists(repo))) continue;
-      const worktrees = await inSentences(repo, () => listWorktrees(repo)).catch((error: unknown) => {
+      const worktrees = await explainGitErrors(repo, () => listWorktrees(repo)).catch((error: unknown) => {
         failures.push(error);
         return [];
       });

@@ -3,7 +3,7 @@ import { cardFolderOf } from "../../agents/git/worktree-place.js";
 import { contentOf, openFilesOf } from "../../agents/worktrees/worktree-content.js";
 import { entryExists } from "../../lib/file-there.js";
 import { findRepository } from "../../store/trust/git-scan/git-folders.js";
-import { inSentences, readGit } from "./read-git.js";
+import { explainGitErrors, readGit } from "./read-git.js";
 
 export interface ChangedFile {
   /** Git's one or two letters, such as "M" or "??". */
@@ -40,7 +40,7 @@ export async function worktreeDetail({ path }: { path: string }): Promise<Worktr
     return { path, exists: false, cardId, isOwnFolder: false, ...nothing };
   const [{ folders }, content, counts, branch, log] = await Promise.all([
     findRepository(path),
-    inSentences(path, () => contentOf(path)),
+    explainGitErrors(path, () => contentOf(path)),
     readGit(path, ["diff", "--numstat", "-z", "--no-renames", "--no-ext-diff", "--no-textconv", "HEAD"]),
     readGit(path, ["branch", "--show-current"]),
     readGit(path, ["log", "--format=%h%x00%s", "-5"]),

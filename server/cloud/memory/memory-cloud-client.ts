@@ -4,7 +4,7 @@ import { wait } from "../../lib/wait.js";
 import { anObject, anObjectOrNothing } from "../../store/cloud/answer-shapes.js";
 import { formatApiError } from "../../store/cloud/api-error.js";
 import { askCloud, CLOUD_LONG_LIMIT_MS } from "../../store/cloud/ask-cloud.js";
-import type { TellRefusal } from "../../store/cloud/cloud-error.js";
+import type { DescribeRefusal } from "../../store/cloud/cloud-error.js";
 import { isMadeSince, isSameText, makeOnce } from "../../store/cloud/make-once.js";
 import type { CloudAccess } from "../../store/context.js";
 
@@ -169,7 +169,7 @@ export class MemoryCloudClient {
   }
 }
 
-const TELL_REFUSAL: TellRefusal = (status, body) =>
+const TELL_REFUSAL: DescribeRefusal = (status, body) =>
   body === null ? `Memory API error: ${status}` : formatApiError(body, status, "");
 
 /** Retries a change while the team cloud's database is overloaded. */

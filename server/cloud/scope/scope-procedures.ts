@@ -3,7 +3,7 @@ import type { ScopeDocument, ScopeState } from "../../../common/records/scope.js
 import { applyProjectStart } from "../../../common/scope/project-start.js";
 import { ClaudeRefusal } from "../../agents/agent/claude-print.js";
 import { errorMessage, logFailure } from "../../lib/log.js";
-import { RpcError, type RpcErrorCode, tellMore } from "../../lib/rpc-error.js";
+import { appendSentence, RpcError, type RpcErrorCode } from "../../lib/rpc-error.js";
 import { CloudError, mayHaveHappened } from "../../store/cloud/cloud-error.js";
 import { MAY_BE_DONE } from "../../store/cloud/make-once.js";
 import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
@@ -195,7 +195,7 @@ async function translated<T>(answer: Promise<T>): Promise<T> {
     return await answer;
   } catch (error) {
     const told = toRpcError(error);
-    throw mayHaveHappened(error) && told instanceof RpcError ? tellMore(told, MAY_BE_DONE) : told;
+    throw mayHaveHappened(error) && told instanceof RpcError ? appendSentence(told, MAY_BE_DONE) : told;
   }
 }
 

@@ -65,7 +65,7 @@ export async function pullRemote(
   });
   const output = `${stdout}${stderr}`.trim();
   const hasParted = code !== 0 && /not possible to fast-forward|diverg/i.test(output);
-  if (hasParted && !(await hasReplaced(folder, "@{upstream}"))) return tellDiverged(folder);
+  if (hasParted && !(await hasReplaced(folder, "@{upstream}"))) return describeDiverged(folder);
   return { ok: code === 0, timedOut: false, output, diverged: false };
 }
 
@@ -73,7 +73,7 @@ export async function pullRemote(
  * Replaces git's long message, which names no command that would work here. `place` is the remote and branch if the
  * current branch doesn't track them yet.
  */
-async function tellDiverged(folder: string, place?: readonly string[]): Promise<MeetingOutcome> {
+async function describeDiverged(folder: string, place?: readonly string[]): Promise<MeetingOutcome> {
   const { stdout } = await askRepo(folder, ["symbolic-ref", "-q", "--short", "HEAD"], 5_000);
   // Without an upstream, the command must name the remote and branch.
   const from = place?.map((word) => ` ${shellWord(word)}`).join("") ?? "";
@@ -120,7 +120,7 @@ export async function pushBranch(folder: string, setUpstream?: string): Promise<
   const theirs = place ? `refs/remotes/${place.join("/")}` : "@{upstream}";
   // A commit that hasn't been fetched yet can only come from somebody else.
   const isOthers = reason === "fetch first" || (!!reason && !(await hasReplaced(folder, theirs)));
-  return isOthers ? tellDiverged(folder, place) : { ...outcome, diverged: false };
+  return isOthers ? describeDiverged(folder, place) : { ...outcome, diverged: false };
 }
 
 async function pushArguments(

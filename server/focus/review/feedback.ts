@@ -28,15 +28,15 @@ const LANGUAGES: ReadonlyMap<string, string> = new Map(
   }),
 );
 
-type Told = Pick<FocusReviewComment, "path" | "startLine" | "endLine" | "body" | "suggestion">;
+type FeedbackComment = Pick<FocusReviewComment, "path" | "startLine" | "endLine" | "body" | "suggestion">;
 
 /** Combines the comments of a review into one message to the agent. */
-export function reviewFeedbackText(comments: readonly Told[]): string {
+export function reviewFeedbackText(comments: readonly FeedbackComment[]): string {
   const count = counted(comments.length, "comment");
   return [`Review of your changes (${count}):`, ...comments.map(itemOf)].join("\n\n");
 }
 
-function itemOf({ path, startLine, endLine, body, suggestion }: Told, index: number): string {
+function itemOf({ path, startLine, endLine, body, suggestion }: FeedbackComment, index: number): string {
   const lines = endLine > startLine ? `${startLine}-${endLine}` : `${startLine}`;
   return [
     `${index + 1}. ${path}:${lines}`,

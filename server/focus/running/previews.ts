@@ -23,7 +23,7 @@ const PROBE_AGAIN_AFTER_MS = 15_000;
 /** The result for each listener. Once a page was found, it isn't requested again while the process listens. */
 const probes = new Map<string, { at: number; page: Promise<Page | null> }>();
 
-const tellMissing = once(() => log("focus", "previews are not available on Windows"));
+const logUnavailable = once(() => log("focus", "previews are not available on Windows"));
 
 /** Lists the pages that a session's agent and shells serve, sorted by port. */
 export async function listPreviews(
@@ -42,7 +42,7 @@ export async function listPreviews(
 
 /** Lists the pages that these processes or their child processes serve. */
 export async function listSessionPreviews(roots: readonly number[]): Promise<PreviewPort[]> {
-  if (process.platform === "win32") tellMissing();
+  if (process.platform === "win32") logUnavailable();
   if (roots.length === 0 || !["linux", "darwin"].includes(process.platform)) return [];
   const [tree, all] = await Promise.all([processTree(roots), listListeners()]);
   const pids = new Set(tree.map(({ pid }) => pid));

@@ -1,6 +1,6 @@
 import { access, constants, lstat, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { saysDiskFull } from "../../lib/file-error.js";
+import { isDiskFullMessage } from "../../lib/file-error.js";
 import type { ProcessResult } from "../../lib/process/run-process.js";
 import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
 import { type GitPath, onDisk, terminated } from "../git-path.js";
@@ -19,7 +19,7 @@ export async function takeIn(git: StoreGit, index: IndexName): Promise<void> {
   const limits = () => ({ index, timeoutMs: Math.max(1, deadline - Date.now()) });
   let result = await git.run(["add", "-A", "--ignore-errors"], limits());
   for (let tries = 1; !isAllTakenIn(result); tries++) {
-    const isDiskFull = saysDiskFull(result.stderr);
+    const isDiskFull = isDiskFullMessage(result.stderr);
     // Delete unused objects, which may have filled the disk.
     if (isDiskFull) await git.run(["prune", "--expire=now"], { timeoutMs: ADD_MS });
     if (isDiskFull || result.timedOut || tries === MAX_TRIES) {

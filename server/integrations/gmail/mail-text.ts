@@ -46,7 +46,7 @@ export async function messageBodyText(payload: MailPart | undefined): Promise<st
     if (shown.every((part) => parts.includes(part))) return text;
     const seen = await textOf(shown);
     // Plain text can't show which words are struck through.
-    return saysNoMore(text, seen) && !seen.includes("~~") ? text : seen;
+    return isTextContained(text, seen) && !seen.includes("~~") ? text : seen;
   } catch {
     return "";
   }
@@ -76,7 +76,7 @@ const lettersOf = (text: string) =>
  * Checks whether all words of a text also appear in `seen`, in the same order. True if `seen` has no words, only
  * pictures.
  */
-function saysNoMore(text: string, seen: string): boolean {
+function isTextContained(text: string, seen: string): boolean {
   const letters = lettersOf(seen);
   let place = 0;
   for (const line of letters ? text.split("\n") : []) {

@@ -4,7 +4,7 @@ import { outsideLine } from "../../../common/outside/words.js";
 import { NoAnswerError } from "../../lib/ask-service.js";
 import { errorMessage } from "../../lib/log.js";
 import { refusalWords, withWayOn } from "../../lib/refusal-words.js";
-import { RpcError, tellMore } from "../../lib/rpc-error.js";
+import { appendSentence, RpcError } from "../../lib/rpc-error.js";
 import { type CreatedTask, createTeamworkTask, type NewTeamworkTask } from "./create-task.js";
 import type {
   TeamworkAssignee,
@@ -215,7 +215,7 @@ export async function postTaskComment({
       if (!(error instanceof NoAnswerError)) throw error;
       const failure = new RpcError("BAD_GATEWAY", `Could not reach Teamwork: ${error.message}`);
       throw error.mayHaveArrived
-        ? tellMore(failure, "Look whether the comment is there before you send it again.")
+        ? appendSentence(failure, "Look whether the comment is there before you send it again.")
         : failure;
     },
   );

@@ -9,15 +9,15 @@ import type { TimeDestinationFacts } from "./time-settings.js";
 import { LEAST_FURTHER_MS, type WorkSpan } from "./work-span.js";
 
 /** For a notice about time that names no ticket. */
-const tellTime = (slug: string, cardId: string, message: string) =>
+const writeTimeNotice = (slug: string, cardId: string, message: string) =>
   writeNotice(slug, cardId, "time", { issueKey: "", message, at: new Date().toISOString() });
 
-export function wasTold({ entryId, clockMs }: WorkSpan, { told }: CardTimes): boolean {
+export function wasReported({ entryId, clockMs }: WorkSpan, { told }: CardTimes): boolean {
   return told?.entryId === entryId && clockMs - told.clockMs < LEAST_FURTHER_MS;
 }
 
 /** What was told stays open, also when the card goes back and gets another session. */
-export function noteTold(slug: string, cardId: string, span: WorkSpan): Promise<CardTimes> {
+export function noteReported(slug: string, cardId: string, span: WorkSpan): Promise<CardTimes> {
   const { from, entryId, clockMs, since, beganMs } = span;
   const open = from === "session" && since !== null && { since, throughMs: beganMs };
   return changeCardTimes(slug, cardId, (times) => ({ ...times, ...open, told: { entryId, clockMs } }));
@@ -43,7 +43,7 @@ interface OpenTime {
 }
 
 /** Leaves no line in the card's notes: somebody may be logging the time at this moment. */
-export async function tellOpenTime(
+export async function reportOpenTime(
   { slug, board, card: { id } }: DoneCard,
   span: WorkSpan,
   { destination, facts, times }: OpenTime,
@@ -51,8 +51,8 @@ export async function tellOpenTime(
   const message = openTimeMessage(span, destination, facts);
   // Facts take a while, and a card that came back is not finished.
   if (!message || (await board.getCard(id))?.columnId !== DONE_COLUMN) return;
-  await tellTime(slug, id, message);
-  const { logged } = await noteTold(slug, id, span);
+  await writeTimeNotice(slug, id, message);
+  const { logged } = await noteReported(slug, id, span);
   // Another process may have logged it meanwhile.
   if (logged?.at !== times.logged?.at) await removeNotice(slug, id, ["time"]);
 }
@@ -71,17 +71,21 @@ function openTimeMessage(
 }
 
 /** For a card that took more than trackers take at once. */
-export async function tellRest(slug: string, cardId: string, { seconds, beyondMs }: WorkSpan): Promise<void> {
+export async function reportRest(
+  slug: string,
+  cardId: string,
+  { seconds, beyondMs }: WorkSpan,
+): Promise<void> {
   const [logged, left] = [seconds, beyondMs / 1000].map((part) => formatMinutes(Math.round(part / 60)));
   const message = `Time was logged in part: ${logged}, the most that one entry takes. Log the other ${left} with Log time.`;
-  await tellTime(slug, cardId, message);
+  await writeTimeNotice(slug, cardId, message);
 }
 
 /**
  * For a service that has had the entry since an earlier try, whose answer got lost, and keeps it as it was: without what was
  * worked after that.
  */
-export async function tellMissing(
+export async function reportMissing(
   slug: string,
   cardId: string,
   { seconds, beyondMs }: WorkSpan,
@@ -89,7 +93,7 @@ export async function tellMissing(
 ): Promise<void> {
   const left = seconds + beyondMs / 1000 - loggedSeconds;
   const [has, lacks] = [loggedSeconds, left].map((part) => formatMinutes(Math.round(part / 60)));
-  await tellTime(
+  await writeTimeNotice(
     slug,
     cardId,
     `Marrowby has ${has} of this card's time. Log the other ${lacks} with Log time.`,
@@ -97,15 +101,19 @@ export async function tellMissing(
 }
 
 /** For a failure on this machine, such as a full disk, before or after an entry was made. */
-export async function tellUnknown(slug: string, cardId: string, error: unknown): Promise<void> {
+export async function reportUnknown(slug: string, cardId: string, error: unknown): Promise<void> {
   const reason = errorMessage(error).replace(/\.$/, "");
   const message = `Nobody knows whether this card's time was logged: ${reason}. Look in your time tracker first.`;
-  await tellTime(slug, cardId, message);
+  await writeTimeNotice(slug, cardId, message);
 }
 
 /** For an entry that may be there or not, as long as the tracker can't be asked. */
-export async function tellLostAnswer(slug: string, cardId: string, tracker: TimeDestination): Promise<void> {
+export async function reportLostAnswer(
+  slug: string,
+  cardId: string,
+  tracker: TimeDestination,
+): Promise<void> {
   if (await hasNotice(slug, cardId, "time")) return;
   const message = `${TIME_TRACKERS[tracker]} did not answer, so this card's time may be there already. Look there first.`;
-  await tellTime(slug, cardId, message);
+  await writeTimeNotice(slug, cardId, message);
 }

@@ -26,15 +26,15 @@ import { changeHours, findLost, logHours, StillPendingError, withHoursLock } fro
 import { type Idle, idleSince, restOrGoOn, restSince, takeOffJump, takeOffStandstill } from "./own-hours.js";
 import {
   noteGivenUp,
-  noteTold,
-  tellLostAnswer,
-  tellMissing,
-  tellOpenTime,
-  tellRest,
-  tellUnknown,
-  wasTold,
+  noteReported,
+  reportLostAnswer,
+  reportMissing,
+  reportOpenTime,
+  reportRest,
+  reportUnknown,
+  wasReported,
 } from "./tell-open-time.js";
-import { commentWasRead, tellWaitingComment } from "./ticket-comment.js";
+import { commentWasRead, reportWaitingComment } from "./ticket-comment.js";
 import { chooseTimeDestination, type TimeDestinationFacts } from "./time-settings.js";
 import { WorkClock } from "./work-clock.js";
 import { type KnownWork, LEAST_FURTHER_MS, spanBeganMs, type WorkSpan } from "./work-span.js";
@@ -144,7 +144,7 @@ export class TimeAutoLog implements TimeLogger {
     const loggedAt = (times.logged ?? loggedBefore)?.at ?? null;
     const isTakenUpElsewhere = elsewhereMs > A_MOMENT_MS;
     const isOpen = span.from !== "card" && (seconds > 0 || !logged || logged.isUnsure === true);
-    const isWaiting = isOpen && (!wasTold(span, times) || (await hasNotice(slug, cardId, "time")));
+    const isWaiting = isOpen && (!wasReported(span, times) || (await hasNotice(slug, cardId, "time")));
     return {
       entryId,
       startedAt,
@@ -226,7 +226,7 @@ export class TimeAutoLog implements TimeLogger {
     const throughMs = isOpen ? span.beganMs : (times.throughMs ?? (logged ? cardMs : undefined));
     if (throughMs === undefined && !lost && !run && !comment) return;
     // Whoever has dismissed the notice is not asked on the other board.
-    const isDealtWith = wasTold(span, times) && !(await hasNotice(from.slug, from.cardId, "time"));
+    const isDealtWith = wasReported(span, times) && !(await hasNotice(from.slug, from.cardId, "time"));
     const told = since !== null && isDealtWith && { entryId, clockMs };
     const named = since !== null && { entryId, since };
     await changeCardTimes(to.slug, to.cardId, () => ({
@@ -270,7 +270,7 @@ export class TimeAutoLog implements TimeLogger {
       }
       logWarning("time-auto-log", `${slug}/${cardId}: ${errorMessage(error)}`);
       // The upkeep comes again.
-      if (!isFound) await tellUnknown(slug, cardId, error).catch(() => undefined);
+      if (!isFound) await reportUnknown(slug, cardId, error).catch(() => undefined);
     };
     void this.work.run(slug, cardId, () => settle().catch(tellFailure));
   }
@@ -278,7 +278,8 @@ export class TimeAutoLog implements TimeLogger {
   /** Also where there is no time to log. */
   private async tellComment(done: DoneCard): Promise<void> {
     const session = await (await this.needs.sessions(done.slug)).get(done.card.id);
-    if (session?.ticketCommentDraft && (await this.needs.marrowby())) await tellWaitingComment(done, session);
+    if (session?.ticketCommentDraft && (await this.needs.marrowby()))
+      await reportWaitingComment(done, session);
   }
 
   /** False when the tracker can't be asked, which the card then says. */
@@ -289,8 +290,8 @@ export class TimeAutoLog implements TimeLogger {
     } catch (error) {
       if (error instanceof StillPendingError) throw error;
       const { lost } = await readCardTimes(slug, cardId);
-      if (lost) await tellLostAnswer(slug, cardId, lost.entry.tracker);
-      await noteTold(slug, cardId, await spanOfCard(this.needs, slug, cardId));
+      if (lost) await reportLostAnswer(slug, cardId, lost.entry.tracker);
+      await noteReported(slug, cardId, await spanOfCard(this.needs, slug, cardId));
       return false;
     }
   }
@@ -305,7 +306,7 @@ export class TimeAutoLog implements TimeLogger {
     if (span.from === "card" || span.seconds === 0) return null;
     // A notice that is gone was dismissed.
     const isDismissed = async () => isFound || !(await hasNotice(slug, card.id, "time"));
-    return wasTold(span, known.times) && (await isDismissed()) ? null : { span, known };
+    return wasReported(span, known.times) && (await isDismissed()) ? null : { span, known };
   }
 
   private async logOrTell(done: DoneCard, isFound: boolean): Promise<void> {
@@ -322,21 +323,21 @@ export class TimeAutoLog implements TimeLogger {
     try {
       if (isOn && !span.loggedBefore) logged = await this.log(done, span, destination, facts);
       if (!logged) {
-        await tellOpenTime(done, span, { destination, facts, times: known.times });
+        await reportOpenTime(done, span, { destination, facts, times: known.times });
         return;
       }
     } catch (error) {
       if (!(error instanceof NotLoggedError)) throw error;
       const { issueKey, message } = error;
       await noteOnCard("time", { slug, board, cardId: card.id, issueKey, message });
-      if (await hasNotice(slug, card.id, "time")) await noteTold(slug, card.id, span);
+      if (await hasNotice(slug, card.id, "time")) await noteReported(slug, card.id, span);
       return;
     }
     await removeNotice(slug, card.id, ["time"]);
     const { loggedSeconds } = logged;
     if ((span.seconds - loggedSeconds) * 1000 >= LEAST_FURTHER_MS) {
-      await tellMissing(slug, card.id, span, loggedSeconds);
-    } else if (span.beyondMs > 0) await tellRest(slug, card.id, span);
+      await reportMissing(slug, card.id, span, loggedSeconds);
+    } else if (span.beyondMs > 0) await reportRest(slug, card.id, span);
   }
 
   /** Null for a tracker whose time is logged by hand. */

@@ -28,12 +28,12 @@ export async function copyLabsIntoWorktree(
     const labs = await labsInRepo(await (await getStore()).list(), repository);
     if (labs.length === 0) return;
     const top = await realpath(worktree);
-    const tell = (lab: Blueprint, reason: string) =>
+    const logNotWritten = (lab: Blueprint, reason: string) =>
       logWarning("labs", `Lab "${lab.name}" not written into ${worktree}: ${reason}`);
     const prepared = labs.map(async ({ lab, rel }) => {
       const isNamed = isNamedIn(prompt, { lab, rel });
       const copy = await prepareLab(lab, top, rel, isNamed).catch((error) => refuse(errorMessage(error)));
-      if (!copy.ok) tell(lab, copy.reason);
+      if (!copy.ok) logNotWritten(lab, copy.reason);
       return copy.ok && copy.files.length > 0 ? [{ lab, copy }] : [];
     });
     const copies = (await Promise.all(prepared)).flat();
@@ -43,7 +43,7 @@ export async function copyLabsIntoWorktree(
     await hidePlacedFiles(worktree, [...files, ...files.map((file) => `${file}.tmp`)]);
     const written: string[] = [];
     for (const { lab, copy } of copies) {
-      const paths = await copy.write().catch((error) => void tell(lab, errorMessage(error)));
+      const paths = await copy.write().catch((error) => void logNotWritten(lab, errorMessage(error)));
       written.push(...(paths ?? []));
     }
     await notePlaced(

@@ -98,11 +98,11 @@ async function carryOut(run: DeployRun, step: DeployStep, work: Carried): Promis
   const heartbeat = setInterval(() => void beat(), times.heartbeatMs);
   try {
     const { result, refusal } = await resultOf(run, work, signal);
-    const told = signal.aborted
+    const advanced = signal.aborted
       ? await whatBecame(run.id, step.idx, null, signal.reason, cloud)
       : await finish(run.id, step.idx, result, signal, work);
     if (refusal) throw refusal;
-    return told;
+    return advanced;
   } finally {
     clearInterval(heartbeat);
   }

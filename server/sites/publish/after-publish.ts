@@ -35,7 +35,7 @@ export interface PublishedVersion extends SettledDesign {
   reviewPassword: string | undefined;
 }
 
-interface Told extends ShowcaseOutcome {
+interface PublishReport extends ShowcaseOutcome {
   siteAlert: string | null;
   /** Whether the new password could not be set. The client's access stays as it was. */
   isPasswordLost: boolean;
@@ -50,7 +50,7 @@ export async function afterPublish(
   published: PublishedVersion,
   changes: CardChanges,
   geo: Promise<GeoResult | null>,
-): Promise<Told> {
+): Promise<PublishReport> {
   const { site, live, design } = published;
   const { card, project, slug } = site;
   const listed = {
@@ -69,7 +69,7 @@ export async function afterPublish(
       openReview(ctx, published),
     ),
     attempt("dna-combinations", "record failed", () => recordCombination(ctx, published)),
-    attempt("notify", "could not queue a client notification", () => tellClient(ctx, published)),
+    attempt("notify", "could not queue a client notification", () => queueClientEmail(ctx, published)),
   ]);
   return { ...outcome, siteAlert, isPasswordLost: published.reviewPassword !== undefined && !isReviewOpen };
 }
@@ -97,7 +97,7 @@ async function openReview(
   return true;
 }
 
-async function tellClient(ctx: AgentsContext, published: PublishedVersion): Promise<void> {
+async function queueClientEmail(ctx: AgentsContext, published: PublishedVersion): Promise<void> {
   const { site, live, design, isReplaced, isAgain, older } = published;
   const { clientSlug, version, url } = live;
   if (!clientSlug || isReplaced || !ctx.getCloudConfig()) return;

@@ -76,17 +76,17 @@ async function withoutAccess<T>({ shared }: Machine, task: () => Promise<T>): Pr
   return task().finally(() => rename(`${shared.origin}.away`, shared.origin));
 }
 
-const told = (publish: Promise<{ version: number; siteAlert: string | null }>) =>
+const outcomeOf = (publish: Promise<{ version: number; siteAlert: string | null }>) =>
   publish.then(({ version, siteAlert }) => siteAlert ?? `v${version}`, errorMessage);
 
 it.each<[string, (machine: Machine) => Promise<string>, RegExp, Awaited<ReturnType<Machine["look"]>>]>([
-  ["a second version", (design) => told(design.publish()), /^v2$/, all("two", 2)],
-  ["a replaced one", (design) => told(design.publish({ mode: "replace" })), /^v1$/, all("two", 1)],
+  ["a second version", (design) => outcomeOf(design.publish()), /^v2$/, all("two", 2)],
+  ["a replaced one", (design) => outcomeOf(design.publish({ mode: "replace" })), /^v1$/, all("two", 1)],
   [
     "an upload that fails",
     async (design) => {
       full(design);
-      return told(design.publish());
+      return outcomeOf(design.publish());
     },
     /1 failed: index.html/,
     all("one", 1),
@@ -100,7 +100,7 @@ it.each<[string, (machine: Machine) => Promise<string>, RegExp, Awaited<ReturnTy
         await isKept;
         return { status: 500, json: { error: "full" } };
       });
-      return told(design.publish());
+      return outcomeOf(design.publish());
     },
     /1 failed: index.html/,
     { ...all("one", 1), source: "one Mobile" },
@@ -109,7 +109,7 @@ it.each<[string, (machine: Machine) => Promise<string>, RegExp, Awaited<ReturnTy
     "a list of sites that refuses its date",
     async (design) => {
       design.cloud.replace("PATCH /api/deployed-sites/*", { status: 500, json: { error: "busy" } });
-      return told(design.publish());
+      return outcomeOf(design.publish());
     },
     /^v2$/,
     all("two", 2),
@@ -118,7 +118,7 @@ it.each<[string, (machine: Machine) => Promise<string>, RegExp, Awaited<ReturnTy
     "an edit of the studio",
     async (design) => {
       await design.editInStudio("three");
-      return told(design.republish());
+      return outcomeOf(design.republish());
     },
     /^v2$/,
     all("three", 2),
@@ -128,7 +128,7 @@ it.each<[string, (machine: Machine) => Promise<string>, RegExp, Awaited<ReturnTy
     async (design) => {
       await design.editInStudio("three");
       full(design);
-      return told(design.republish());
+      return outcomeOf(design.republish());
     },
     /1 failed: index.html/,
     { ...all("one", 1), source: "three Phone" },
@@ -145,7 +145,7 @@ it.each<[string, (machine: Machine) => Promise<string>, RegExp, Awaited<ReturnTy
       await change.write("index.html", "one\n\n\nNew phone\n");
       await publishPreview(ctx, { slug, cardId: change.card.id, clientSlug: "bolt" });
       await design.editInStudio("three");
-      return told(design.republish());
+      return outcomeOf(design.republish());
     },
     /^The client's site does not have this version: another card has changed the site since/,
     { ...all("three", 3), source: "one New phone" },
@@ -159,9 +159,9 @@ it.each<[string, (machine: Machine) => Promise<string>, RegExp, Awaited<ReturnTy
 it("leaves nothing behind after a failed first upload, and succeeds with the next one", async () => {
   const design = await openDesign({ isPublished: false });
   design.cloud.replace(uploads, { status: 500, json: { error: "full" }, times: 1 });
-  expect(await told(design.publish())).toContain("1 failed: index.html");
+  expect(await outcomeOf(design.publish())).toContain("1 failed: index.html");
   expect(await design.look()).toEqual(NOTHING);
-  expect(await told(design.publish())).toMatch(/^v\d$/);
+  expect(await outcomeOf(design.publish())).toMatch(/^v\d$/);
   expect(await design.look()).toMatchObject({ address: "two Phone", source: "two Phone" });
 });
 
@@ -170,14 +170,14 @@ it("recognizes its own pushed pages, even if the server ended before it could re
   await commit();
   await shared.colleague.push({ [`${repoPath}/output/index.html`]: "two\n\n\nPhone\n" });
   await write("three");
-  expect(await told(publish())).toBe("v2");
+  expect(await outcomeOf(publish())).toBe("v2");
   expect(await look()).toEqual(all("three", 2));
 });
 
 it("adds a design that was published without the repository later, as it was, unless its site is live", async () => {
   const design = await openDesign();
   const { ctx, host, board, id, write } = design;
-  const anyway = () => withoutAccess(design, () => told(design.publish({ publishWithoutRepo: true })));
+  const anyway = () => withoutAccess(design, () => outcomeOf(design.publish({ publishWithoutRepo: true })));
   expect(await anyway()).toBe("v2");
   await write("half a sen");
   expect(await design.look()).toMatchObject({ address: "two Phone", source: "one Phone", card: 2 });
@@ -194,7 +194,7 @@ it("adds a design that was published without the repository later, as it was, un
   expect(await design.look()).toMatchObject({ address: "four Phone", source: "two Phone", record: 2 });
   const card = await board.getCard(id);
   expect(card && designCloseRefusal(card)).toMatch(/^The live site does not have/);
-  expect(await told(design.publish())).toBe("v4");
+  expect(await outcomeOf(design.publish())).toBe("v4");
   expect(await design.look()).toEqual(all("four", 4));
 });
 
@@ -241,7 +241,7 @@ it("takes a version back at the next start if the server was killed during the u
 
   cloud.replace(uploads, { json: { ok: true } });
   await write("three");
-  expect(await told(publish())).toMatch(/^v\d$/);
+  expect(await outcomeOf(publish())).toMatch(/^v\d$/);
   expect(await design.look()).toMatchObject({ source: "three Phone" });
 
   // A colleague continues the design before this machine starts again.

@@ -15,7 +15,11 @@ import { dnaRepo } from "../repo/repo-name.js";
 import { takeBackCutOffUploads, uploadPushed } from "../repo/uploads-under-way.js";
 import { askAgent, NeedsAgent } from "../updates/needs-agent.js";
 import { assertSiteUnchanged, beginSitePublish, bringSite } from "../updates/site-publish.js";
-import { findUntold, forgetUntold, noteUntold } from "../updates/untold-version.js";
+import {
+  findUnfinishedVersion,
+  forgetUnfinishedPublishes,
+  recordUnfinishedPublish,
+} from "../updates/untold-version.js";
 import { afterPublish, type PublishedVersion } from "./after-publish.js";
 import { findGeoDetector, runGeoCheck } from "./geo-check.js";
 import { findPreviewSource } from "./preview-source.js";
@@ -102,8 +106,8 @@ async function publish(
     return { version: taken.version, url: designVersionUrl(target.r2BaseUrl, publicSlug, taken.version) };
   };
   try {
-    const untold = isReplaced ? undefined : await findUntold(site, publicSlug);
-    const kept = isReplaced ? current : untold;
+    const unfinished = isReplaced ? undefined : await findUnfinishedVersion(site, publicSlug);
+    const kept = isReplaced ? current : unfinished;
     const first =
       kept === undefined
         ? await nextVersion()
@@ -111,7 +115,7 @@ async function publish(
     const upload = async (version: number) => {
       const publication = { ...target, sourceDir: source.dir, slug: publicSlug, version };
       const live = await publishDesignToR2({ ...publication, isReplaced: version === kept });
-      if (!isReplaced) await noteUntold(site, publicSlug, version);
+      if (!isReplaced) await recordUnfinishedPublish(site, publicSlug, version);
       return live;
     };
     const design = { client: clientSlug ?? known.client, title };
@@ -150,12 +154,12 @@ async function publish(
       live,
       isReplaced,
       reviewPassword: request.reviewPassword ?? undefined,
-      isAgain: uploaded.version === untold,
+      isAgain: uploaded.version === unfinished,
       ...(current !== undefined &&
-        current !== untold && { older: { version: current, url: card.previewUrl ?? null } }),
+        current !== unfinished && { older: { version: current, url: card.previewUrl ?? null } }),
     };
     const outcome = await afterPublish(ctx, published, previewTitle ? { previewTitle } : {}, geo);
-    await forgetUntold(site);
+    await forgetUnfinishedPublishes(site);
     return {
       ...outcome,
       siteAlert: joinAlerts(

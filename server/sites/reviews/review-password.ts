@@ -5,7 +5,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { NOTHING } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
 import type { StoreContext } from "../../store/context.js";
-import { tellUnshared } from "../../store/projects/tell-unshared.js";
+import { explainUnshared } from "../../store/projects/tell-unshared.js";
 
 const ITERATIONS = 100_000;
 const SALT_BYTES = 16;
@@ -51,6 +51,6 @@ export async function setReviewPassword(
   const hash = input.password === null ? null : await hashPassword(input.password);
   const request = { method: "PUT", json: { hash } };
   const path = `/api/projects/${encodeURIComponent(slug)}/review-password`;
-  await askCloud(cloud, path, NOTHING, request).catch(tellUnshared(ctx, slug));
+  await askCloud(cloud, path, NOTHING, request).catch(explainUnshared(ctx, slug));
   return { ok: true, enabled: input.password !== null };
 }

@@ -8,13 +8,13 @@ import { embeddedStudio, startEmbeddedStudio, stopEmbeddedStudio } from "./embed
 import { editorBase } from "./studio-status.js";
 
 let place: Place;
-let told: string[];
+let logged: string[];
 beforeEach(() => {
   place = openPlace({ apply: true });
   vi.stubEnv("PLENARA_STUDIO_DIR", STUDIO_BUILD);
-  told = [];
+  logged = [];
   vi.spyOn(console, "error").mockImplementation((line: string) => {
-    if (!line.startsWith("[studio] embedded studio on")) told.push(line);
+    if (!line.startsWith("[studio] embedded studio on")) logged.push(line);
   });
 });
 afterEach(async () => {
@@ -51,7 +51,7 @@ describe("the embedded studio", () => {
     expect(existsSync(studioFile("closed"))).toBe(true);
     expect(await editorBase(config)).toEqual({ base: null, source: null, bundled: true });
     await stopEmbeddedStudio();
-    expect(told).toEqual([]);
+    expect(logged).toEqual([]);
   });
 
   it("doesn't block this thread, and a crash ends only the studio", async () => {
@@ -66,7 +66,7 @@ describe("the embedded studio", () => {
 
     await fetch(`${studio?.url}/crash`).catch(() => undefined);
     await vi.waitFor(() => expect(embeddedStudio()).toBeNull(), 10_000);
-    expect(told).toEqual(["[studio] the embedded studio ended: out of colours"]);
+    expect(logged).toEqual(["[studio] the embedded studio ended: out of colours"]);
     expect(await startEmbeddedStudio(config)).not.toBeNull();
   });
 
@@ -76,12 +76,12 @@ describe("the embedded studio", () => {
   ])("isn't available if it %s", async (how, reason, startLimitMs) => {
     vi.stubEnv("STUDIO_STAND_IN", how);
     expect(await startEmbeddedStudio(config, { startLimitMs })).toBeNull();
-    expect(told).toEqual([`[studio] the embedded studio did not start: ${reason}`]);
+    expect(logged).toEqual([`[studio] the embedded studio did not start: ${reason}`]);
     expect(embeddedStudio()).toBeNull();
   });
 
   it("logs nothing if this build has no studio", async () => {
     expect(await startEmbeddedStudio(config, { dir: place.root })).toBeNull();
-    expect(told).toEqual([]);
+    expect(logged).toEqual([]);
   });
 });

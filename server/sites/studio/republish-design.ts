@@ -66,7 +66,7 @@ export async function republishDesign(
       }),
     );
     const live = { ...published, publishedAt: new Date().toISOString(), clientSlug: place.client, brain };
-    const alert = await tellEverybody(ctx, place, designId, live);
+    const alert = await updateCardAndGallery(ctx, place, designId, live);
     return { ...published, committed: true, siteAlert: joinAlerts(alert, leftOut) };
   } catch (error) {
     throw error instanceof RpcError ? error : new RpcError("INTERNAL_SERVER_ERROR", errorMessage(error));
@@ -137,7 +137,7 @@ async function claimVersion(
 }
 
 /** Updates the design's card and the gallery. The card may have been deleted, or be on another machine's board. */
-async function tellEverybody(
+async function updateCardAndGallery(
   ctx: AgentsContext,
   place: DesignLocation,
   designId: string,
@@ -149,7 +149,7 @@ async function tellEverybody(
   const cardId = known?.sourceCardId ?? designId;
   const project = { slug: place.client, name: place.client };
   const [siteAlert] = await Promise.all([
-    tellCard(ctx, designId, { repoPath, title }, live).catch((error: unknown) => {
+    updateDesignCard(ctx, designId, { repoPath, title }, live).catch((error: unknown) => {
       logFailure("studio", `the card of ${designId} doesn't know of v${live.version}`, error);
       return null;
     }),
@@ -158,7 +158,7 @@ async function tellEverybody(
   return siteAlert;
 }
 
-async function tellCard(
+async function updateDesignCard(
   ctx: AgentsContext,
   designId: string,
   { repoPath, title }: { repoPath: string; title: string },

@@ -6,11 +6,11 @@ import { withoutTrailingSlashes } from "../../../common/without-end.js";
 import { errorMessage } from "../../lib/log.js";
 import { fetchOutside } from "../../lib/outside-fetch.js";
 import { refusalWords } from "../../lib/refusal-words.js";
-import { RpcError, type RpcErrorCode, tellMore } from "../../lib/rpc-error.js";
+import { appendSentence, RpcError, type RpcErrorCode } from "../../lib/rpc-error.js";
 import { wait } from "../../lib/wait.js";
 import { ANYTHING } from "../../store/cloud/answer-shapes.js";
 import { askCloud, CLOUD_LONG_LIMIT_MS } from "../../store/cloud/ask-cloud.js";
-import { CloudError, isRefusal, type TellRefusal } from "../../store/cloud/cloud-error.js";
+import { CloudError, type DescribeRefusal, isRefusal } from "../../store/cloud/cloud-error.js";
 import { featureGate } from "../../store/cloud/feature-gates.js";
 import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
@@ -100,7 +100,7 @@ function createStudioApi(kind: StudioApi["kind"], base: string, ask: AskStudio):
     post,
     manifest: async () => understood(manifestSchema, await get("/manifest")),
     async createJob(cartridgeId, args) {
-      const answer = await post("/jobs", { cartridgeId, args }).catch(tellOpenJob);
+      const answer = await post("/jobs", { cartridgeId, args }).catch(warnAboutOpenJob);
       const { data: job } = createdJobSchema.safeParse(answer);
       if (!job) throw new RpcError("BAD_GATEWAY", "Fennick accepted the job but returned no job id");
       return job;
@@ -116,9 +116,9 @@ function createStudioApi(kind: StudioApi["kind"], base: string, ask: AskStudio):
  * Adds a warning if the job may have started in spite of the error. The studio has no list of its jobs, so only the
  * user can decide whether to try again.
  */
-function tellOpenJob(error: unknown): never {
+function warnAboutOpenJob(error: unknown): never {
   if (!(error instanceof RpcError) || error.code !== "BAD_GATEWAY") throw error;
-  throw tellMore(error, "The job may have started anyway, and each job costs money.");
+  throw appendSentence(error, "The job may have started anyway, and each job costs money.");
 }
 
 function understood<Schema extends z.ZodType>(schema: Schema, answer: unknown): z.infer<Schema> {
@@ -131,7 +131,7 @@ async function askThroughCloud(
   cloud: CloudAccess,
   ...[method, path, json, silenceMs = ANSWER_LIMIT_MS]: Parameters<AskStudio>
 ): Promise<unknown> {
-  const tell: TellRefusal = (status, body) => refusalOf(status, textOf(isObject(body) ? body.error : ""));
+  const tell: DescribeRefusal = (status, body) => refusalOf(status, textOf(isObject(body) ? body.error : ""));
   try {
     return (await askCloud(cloud, `/api/studio${path}`, ANYTHING, { method, json, silenceMs, tell })) ?? {};
   } catch (error) {

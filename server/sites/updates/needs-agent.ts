@@ -1,7 +1,7 @@
 import { isTurnOpen } from "../../../common/open-turn.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { noteTypedTexts } from "../../agents/memory/typed-lines.js";
-import { tellAgent } from "../../agents/session/owed-prompt.js";
+import { messageAgent } from "../../agents/session/owed-prompt.js";
 import { hasUnsentText } from "../../agents/session/prompt-delivery.js";
 import { RpcError } from "../../lib/rpc-error.js";
 
@@ -29,7 +29,7 @@ export class NeedsAgent extends RpcError {
  * The last instruction for each card's agent. If the user presses the button again, the agent must not do the same
  * twice.
  */
-const told = new Map<string, string>();
+const lastInstructions = new Map<string, string>();
 
 /** Sends the instruction to the card's agent. Returns the error with what the user can do next. */
 export async function askAgent(
@@ -44,11 +44,11 @@ export async function askAgent(
     return refusal("Send or clear the text in the agent's input, then publish again.");
   const sessions = await ctx.getSessionManager(slug);
   const session = await sessions.get(cardId);
-  const knowsIt = order.isBegun === true || told.get(cardId) === order.text;
+  const knowsIt = order.isBegun === true || lastInstructions.get(cardId) === order.text;
   const isAtIt = isAlive && knowsIt && session !== null && isTurnOpen(session);
   if (!isAtIt) await noteTypedTexts([order.text]);
-  const isTold = isAtIt || (await tellAgent(ctx, { cardId, sessions }, order.text));
-  if (isTold) told.set(cardId, order.text);
+  const isTold = isAtIt || (await messageAgent(ctx, { cardId, sessions }, order.text));
+  if (isTold) lastInstructions.set(cardId, order.text);
   return isTold
     ? refusal(`The card's agent has been asked to ${order.wish}; publish again once it has.`)
     : refusal("Resume the card's chat, then publish again.");

@@ -12,7 +12,11 @@ const refsOf = (cardId: string) => `refs/plenara/untold/${assertPlainName(cardId
 type Publish = Pick<SitePublish, "card" | "commit">;
 
 /** Never throws, because the version is already live. */
-export async function noteUntold({ card, commit }: Publish, slug: string, version: number): Promise<void> {
+export async function recordUnfinishedPublish(
+  { card, commit }: Publish,
+  slug: string,
+  version: number,
+): Promise<void> {
   const ref = `${refsOf(card.id)}/${slug}/${version}`;
   if (commit) await cloneGit(getDesignDnaRepoDir(), ["update-ref", ref, commit], { check: false });
 }
@@ -20,14 +24,17 @@ export async function noteUntold({ card, commit }: Publish, slug: string, versio
 /**
  * Returns the number under which these same pages are already live. Publishing them again continues with that version.
  */
-export async function findUntold({ card, commit }: Publish, slug: string): Promise<number | undefined> {
+export async function findUnfinishedVersion(
+  { card, commit }: Publish,
+  slug: string,
+): Promise<number | undefined> {
   if (!commit) return undefined;
   const refs = await listRefs([`--points-at=${commit}`, `${refsOf(card.id)}/${slug}`]);
   return Number(refs.at(-1)?.split("/").at(-1)) || undefined;
 }
 
 /** Never throws. */
-export async function forgetUntold({ card, commit }: Publish): Promise<void> {
+export async function forgetUnfinishedPublishes({ card, commit }: Publish): Promise<void> {
   if (!commit) return;
   for (const ref of await listRefs([refsOf(card.id)]))
     await cloneGit(getDesignDnaRepoDir(), ["update-ref", "-d", ref], { check: false });

@@ -2,7 +2,7 @@ import { isWordpressSite, type WordpressSiteEntry } from "../../../common/record
 import { addressPart } from "../../lib/plain-name.js";
 import { anObject, NOTHING } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
-import { type TellRefusal, tellRefusal } from "../../store/cloud/cloud-error.js";
+import { type DescribeRefusal, describeRefusal } from "../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../store/context.js";
 
 const LIMIT_MS = 15_000;
@@ -27,7 +27,7 @@ export class SiteRegistryClient {
   }
 
   private change(method: string, id: string, entry?: WordpressSiteEntry): Promise<void> {
-    const tell: TellRefusal = (...refusal) => withoutPasswords(tellRefusal(...refusal), entry);
+    const tell: DescribeRefusal = (...refusal) => withoutPasswords(describeRefusal(...refusal), entry);
     const request = { method, json: entry, silenceMs: LIMIT_MS, tell };
     return askCloud(this.cloud, `${PATH}/${addressPart(id, "site")}`, NOTHING, request);
   }

@@ -7,7 +7,7 @@ import { addressPart } from "../../lib/plain-name.js";
 import { type AnswerShape, aList, anObject, anObjectOrNothing, NOTHING } from "../cloud/answer-shapes.js";
 import { formatApiError } from "../cloud/api-error.js";
 import { askCloud, CLOUD_SILENCE_LIMIT_MS, type CloudRequest } from "../cloud/ask-cloud.js";
-import { isRefusal, mayHaveHappened, type TellRefusal, unreadableAnswer } from "../cloud/cloud-error.js";
+import { type DescribeRefusal, isRefusal, mayHaveHappened, unreadableAnswer } from "../cloud/cloud-error.js";
 import { makeOnce } from "../cloud/make-once.js";
 import type { CloudAccess } from "../context.js";
 import { freeColumnId } from "./board-edits.js";
@@ -338,7 +338,7 @@ const DRAWS = 5;
 const filledFields = (card: Card): Partial<Card> =>
   Object.fromEntries(Object.entries(card).filter(([, value]) => isFilled(value)));
 
-const TELL_REFUSAL: TellRefusal = (status, body) => formatApiError(body, status, "Cloud");
+const TELL_REFUSAL: DescribeRefusal = (status, body) => formatApiError(body, status, "Cloud");
 
 const MAX_LOOKS = 3;
 

@@ -17,11 +17,11 @@ import { getBrainToken } from "../tokens/minted-tokens.js";
 import { type AnswerShape, FILE, NOTHING } from "./answer-shapes.js";
 import {
   CloudError,
+  type DescribeRefusal,
   isRefusal,
   mayHaveHappened,
   refusedBy,
   silenceOf,
-  type TellRefusal,
   unreadableAnswer,
 } from "./cloud-error.js";
 import { isInvalidTokenRefusal, recordTokenOutcome, refreshBrainToken } from "./token-outcome.js";
@@ -43,7 +43,7 @@ export interface CloudRequest {
   /** Lets the caller abort the request. The signal's reason is thrown unchanged. */
   signal?: AbortSignal | undefined;
   /** Returns the error message for a refusal. */
-  tell?: TellRefusal;
+  tell?: DescribeRefusal;
   /**
    * Statuses that mean "already done" if an earlier attempt at this change got no answer. Defaults to 404 for a
    * deletion.

@@ -54,13 +54,13 @@ export class CloudError extends RpcError {
 const CODES: Record<number, RpcErrorCode> = { 400: "BAD_REQUEST", 403: "FORBIDDEN", 404: "NOT_FOUND" };
 
 /** Returns the message for a refusal, in the cloud's own words if it has any. */
-export type TellRefusal = (status: number, body: unknown) => string;
+export type DescribeRefusal = (status: number, body: unknown) => string;
 
 export function refusedBy(
   status: number,
   body: unknown,
   isChange: boolean,
-  tell: TellRefusal = tellRefusal,
+  tell: DescribeRefusal = describeRefusal,
 ): CloudError {
   // A server that failed may still have made the change, or a part of it.
   const mayHaveHappened = isChange && status >= 500;
@@ -77,7 +77,7 @@ function isOfDatabase(body: unknown): boolean {
   return isObject(body) && [body.error, body.message].some((text) => textOf(text).startsWith("D1_ERROR"));
 }
 
-export function tellRefusal(status: number, body: unknown): string {
+export function describeRefusal(status: number, body: unknown): string {
   const { error, message } = isObject(body) ? body : {};
   if (textOf(error) || textOf(message)) return formatApiError(body, status, "");
   return status >= 500
@@ -86,12 +86,12 @@ export function tellRefusal(status: number, body: unknown): string {
 }
 
 /** Uses the cloud's reason for a refusal, or this sentence if there is none. */
-export function orElse(sentence: (status: number) => string): TellRefusal {
+export function orElse(sentence: (status: number) => string): DescribeRefusal {
   return (status, body) => (isObject(body) && textOf(body.error)) || sentence(status);
 }
 
 /** Describes what failed, with the cloud's reason: "Design upload failed (403): Invalid API token". */
-export function failureOf(what: string): TellRefusal {
+export function failureOf(what: string): DescribeRefusal {
   return (status, body) => {
     const reason = isObject(body) ? textOf(body.error) : "";
     return `${what} failed (${status})${reason && `: ${reason}`}`;

@@ -3,7 +3,7 @@ import { digestOf } from "../../lib/digest.js";
 import { isFresh } from "../../lib/fresh.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { logFailure } from "../../lib/log.js";
-import { tellMore } from "../../lib/rpc-error.js";
+import { appendSentence } from "../../lib/rpc-error.js";
 import type { CloudAccess } from "../context.js";
 import { readStateFile, updateJsonFile } from "../json-file.js";
 import { getAskedToMakePath } from "../paths.js";
@@ -52,7 +52,7 @@ export function makeOnce<T>({ workersUrl }: CloudAccess, { wish, make, find }: N
       // If the cloud is silent now, it won't answer the next request either.
       const made = isSilence(error) ? null : await find(since).catch(() => null);
       if (made !== null) return settled(key, made);
-      throw tellMore(error, MAY_BE_DONE);
+      throw appendSentence(error, MAY_BE_DONE);
     }
   });
 }

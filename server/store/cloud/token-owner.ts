@@ -13,7 +13,7 @@ const keyOf = ({ workersUrl, apiToken }: CloudAccess) =>
   `${withoutTrailingSlashes(workersUrl)} ${tokenFingerprint(apiToken)}`;
 
 /** Checks whether the cloud has already said who owns the token, even if it knows no name. */
-export const hasSaidOwner = (cloud: CloudAccess) => owners.has(keyOf(cloud));
+export const isOwnerKnown = (cloud: CloudAccess) => owners.has(keyOf(cloud));
 
 /** Returns the owner of the machine's token. Null if the owner has no name or the cloud doesn't answer. */
 export async function tokenOwner(cloud: CloudAccess): Promise<CardOwner | null> {

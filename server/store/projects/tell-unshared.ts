@@ -6,7 +6,7 @@ import type { StoreContext } from "../context.js";
  * Returns an error handler for requests that only work for projects in the team cloud. For all others, the cloud would
  * only say "not found".
  */
-export function tellUnshared(
+export function explainUnshared(
   { registry }: Pick<StoreContext, "registry">,
   slug: string,
 ): (error: unknown) => Promise<never> {

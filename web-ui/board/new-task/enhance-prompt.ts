@@ -1,6 +1,6 @@
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
-import { tellKeptText } from "../../shell/rewriting.js";
+import { reportKeptText } from "../../shell/rewriting.js";
 import type { TaskForm } from "./form-state.js";
 import type { TaskDraft } from "./task-draft.js";
 import { revertForm } from "./templates.js";
@@ -16,7 +16,7 @@ export async function enhancePrompt(draft: TaskDraft, slug: string): Promise<voi
     if (!isWanted()) return;
     draft.report({ isEnhancing: false });
     if (draft.form.prompt === rawPrompt) draft.change({ ...wayBack(draft.form), prompt: enhancedPrompt });
-    else tellKeptText();
+    else reportKeptText();
   } catch (error) {
     if (isWanted()) draft.report({ isEnhancing: false, enhanceError: errorSentence(error) });
   }

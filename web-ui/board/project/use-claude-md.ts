@@ -4,7 +4,7 @@ import { useDraft } from "../../kit/forms/use-draft.js";
 import { useReadFailure } from "../../kit/read-failure.js";
 import { longCall, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { tellKeptText } from "../../shell/rewriting.js";
+import { reportKeptText } from "../../shell/rewriting.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 
 const RETRY_MS = 3000;
@@ -66,7 +66,7 @@ export function useClaudeMd(slug: string) {
             longCall,
           );
           if (answer({ text: enhancedContent }).length > 0) draft.change({ earlier: text });
-          else tellKeptText();
+          else reportKeptText();
         } catch (error) {
           showToast(`Enhance failed: ${errorSentence(error)}`, "error");
         }

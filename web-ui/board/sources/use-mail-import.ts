@@ -78,7 +78,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
   }, []);
 
   /** Shows an error in the dialog or, if that is closed, as a notice. */
-  const tell = (text: string, key?: string) => {
+  const reportError = (text: string, key?: string) => {
     if (isShown()) setError(text);
     else showToast(text, "error", { sticky: true, key });
   };
@@ -129,7 +129,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
     async reply(row: MailRow) {
       setError(null);
       setReplying(true);
-      const onFailed = (reason: unknown) => tell(errorSentence(reason, "Failed to start reply task"));
+      const onFailed = (reason: unknown) => reportError(errorSentence(reason, "Failed to start reply task"));
       const isStarted = await replyToMail({ slug, row, repos, onFailed });
       setReplying(false);
       if (!isStarted) return;
@@ -161,7 +161,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
         return;
       }
       const failures = left.flatMap((row) => (row.failure ? `${titleOf(row)}: ${row.failure}` : []));
-      if (hasFailed) tell([...failures, ...problems].join("\n\n"), leftName(slug));
+      if (hasFailed) reportError([...failures, ...problems].join("\n\n"), leftName(slug));
     },
   };
 }

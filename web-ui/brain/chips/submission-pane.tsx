@@ -76,7 +76,7 @@ export function SubmissionPane(props: SubmissionPaneProps) {
       {listed && label && listed.label !== label && (
         <p className="text-warn wrap-anywhere">{`Renamed from "${listed.label}".`}</p>
       )}
-      {submitted.data && listed !== undefined && isToldUnseen(row, submitted.data.files, listed) && (
+      {submitted.data && listed !== undefined && hasHiddenInstruction(row, submitted.data.files, listed) && (
         <p className="text-warn">
           Its description goes into each agent's instructions, and can't be shown here.
         </p>
@@ -117,7 +117,7 @@ function PaneSection({ title, children }: { title: string; children: ReactNode }
  * Whether agents get the chip's description as an instruction. The reviewer can't see it, because the registry doesn't
  * return the description of a draft.
  */
-function isToldUnseen(
+function hasHiddenInstruction(
   { capabilityId: id, dependsOn }: Submission,
   files: readonly ChipFile[],
   published: LibraryChip | null,

@@ -3,7 +3,7 @@ import { longCall, server } from "../../kit/rpc.js";
 import type { CardEdits } from "../../shell/cards/card-edits.js";
 import { insertAtCursor } from "../../shell/insert-text.js";
 import { KeptState } from "../../shell/kept-state.js";
-import { tellKeptText } from "../../shell/rewriting.js";
+import { reportKeptText } from "../../shell/rewriting.js";
 import { uploadFileToProject } from "../../shell/uploads.js";
 
 const DONE_SHOWN_MS = 2000;
@@ -45,7 +45,7 @@ export async function enhancePrompt(edits: CardEdits, slug: string): Promise<voi
     const rawPrompt = edits.textOf("prompt");
     const { enhancedPrompt } = await server.board.enhancePrompt.mutate({ rawPrompt, title, slug }, longCall);
     work.change({ isEnhancing: false });
-    if (edits.textOf("prompt") !== rawPrompt) return tellKeptText();
+    if (edits.textOf("prompt") !== rawPrompt) return reportKeptText();
     work.change({ previous: rawPrompt });
     edits.type("prompt", enhancedPrompt);
   } catch (error) {

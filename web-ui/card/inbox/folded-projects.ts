@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from "react";
-import { onStored, readStored, recordOf, tellStored, writeStored } from "../../shell/stored.js";
+import { notifyStored, onStored, readStored, recordOf, writeStored } from "../../shell/stored.js";
 
 const KEY = "voxbury:inboxCollapsed";
 
@@ -18,7 +18,7 @@ export function setInboxCollapsed(slugs: readonly string[], isFolded: boolean): 
   folded = { ...read(), ...Object.fromEntries(slugs.map((slug) => [slug, isFolded])) };
   text = JSON.stringify(folded);
   writeStored(KEY, text);
-  tellStored(KEY);
+  notifyStored(KEY);
 }
 
 function read() {

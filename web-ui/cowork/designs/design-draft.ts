@@ -9,7 +9,7 @@ import { showToast } from "../../kit/toast-store.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import type { DriveFile } from "../../shell/pickers/drive-folder.js";
 import { useClientName } from "../../shell/publish/use-client-options.js";
-import { tellKeptText } from "../../shell/rewriting.js";
+import { reportKeptText } from "../../shell/rewriting.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { startWork } from "../start-work.js";
 import {
@@ -87,7 +87,7 @@ export class DesignForm {
         const taken = answer(better);
         const before = Object.fromEntries(taken.map((name) => [name, design[name]]));
         if (taken.length > 0) this.change({ before });
-        else tellKeptText();
+        else reportKeptText();
       } catch (error) {
         showToast(errorSentence(error, "Couldn't enhance the design brief"), "error");
       }

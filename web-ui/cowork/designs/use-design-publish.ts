@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { tellWhatIsMissing } from "../../shell/publish/tell-published.js";
+import { reportPublishProblems } from "../../shell/publish/tell-published.js";
 import { usePublishDialog } from "../../shell/publish/use-publish-dialog.js";
 
 /** Publishes the design of a card from its preview. */
@@ -12,7 +12,7 @@ export function useDesignPublish(card: { slug: string; cardId: string }) {
     onPublished(published) {
       void refreshCowork();
       void pageCache.board.differsFromPublished.invalidate(card);
-      tellWhatIsMissing(published);
+      reportPublishProblems(published);
     },
     onFailed: setFailure,
   });

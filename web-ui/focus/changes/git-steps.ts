@@ -41,7 +41,7 @@ export async function runStep<Answer extends Outcome>(
   try {
     const answer = await step();
     if (answer.ok || answer.diverged) takeBackToast(key);
-    if (answer.diverged) tellDiverged(sessionId, answer.output);
+    if (answer.diverged) showDiverged(sessionId, answer.output);
     else if (!answer.ok) showToast(`${label} failed: ${answer.output || refusal}`, "error", { key });
     else if (answer.diverged === false) takeBackDiverged(sessionId);
     if (answer.note) showToast(answer.note, "warn");
@@ -57,7 +57,7 @@ export async function runStep<Answer extends Outcome>(
 const divergedKey = (sessionId: string) => `diverged ${sessionId}`;
 
 /** The notice says what to type, so it stays even while the shell is open. */
-function tellDiverged(sessionId: string, sentence: string): void {
+function showDiverged(sessionId: string, sentence: string): void {
   const options = { sticky: true, key: divergedKey(sessionId) };
   const run = () => {
     openShell(sessionId);

@@ -8,8 +8,8 @@ import { aboutCard } from "../../shell/cards/about-card.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
 import { isMeantHere } from "../../shell/completion/ask-while-working.js";
 import { completeCard } from "../../shell/completion/complete-card.js";
-import { tellWhatStarts } from "../../shell/completion/tell-what-starts.js";
-import { tellUnmergedMove } from "../../shell/completion/unmerged-move.js";
+import { reportStartedCards } from "../../shell/completion/tell-what-starts.js";
+import { reportUnmergedMove } from "../../shell/completion/unmerged-move.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { askInDialog } from "../../shell/page-dialogs.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
@@ -53,7 +53,7 @@ async function completeTrackedCard(sessionId: string): Promise<CompletedCard | n
     );
     if (!cardContext || !tellUnmerged(answer, cardContext)) showToast("Card completed", "success");
     if (cardContext) {
-      void tellWhatStarts({ slug: cardContext.projectSlug, taskId: cardContext.cardId });
+      void reportStartedCards({ slug: cardContext.projectSlug, taskId: cardContext.cardId });
     }
     void pageCache.focus.get.invalidate({ sessionId });
     void pageCache.focus.list.invalidate();
@@ -68,7 +68,7 @@ async function completeTrackedCard(sessionId: string): Promise<CompletedCard | n
 function tellUnmerged(work: UnmergedWork, { projectSlug, cardId }: FocusCardLink): boolean {
   const { about } = aboutCard(projectSlug, cardId);
   const complete = () => completeCard(projectSlug, cardId, { gate: async () => false });
-  return tellUnmergedMove(work, cardId, about, complete);
+  return reportUnmergedMove(work, cardId, about, complete);
 }
 
 type TimeToLog = Omit<FocusTeamworkLogDialogProps, "onClose">;

@@ -128,7 +128,7 @@ export function useBoardEditor(
         const answer = await lab.revise(send, recordOf, "Failed to accept the proposal");
         // Undo only affects the open board, so for another board the notice must not offer it.
         const other = target === boardKey ? null : boardLabel(blueprint.boards, target);
-        if (answer) tellAccepted(answer, other, notice);
+        if (answer) showAccepted(answer, other, notice);
         accepted.current = lab.boardOf(boardKey);
         return answer;
       }),
@@ -153,7 +153,7 @@ const boardLabel = (boards: Boards, key: string) =>
   key === ROOT_BOARD ? boardName(boards, key) : `"${boardName(boards, key)}"`;
 
 /** `elsewhere` is the name of the changed board. Null if it is the open one. */
-function tellAccepted(
+function showAccepted(
   { applied, skipped }: { applied: string[]; skipped: string[] },
   elsewhere: string | null,
   key: string,

@@ -19,7 +19,7 @@ type BoardImage = NonNullable<RpcInputs["blueprint"]["sync"]["images"]>[number];
 /** Writes a Lab into its repository, with a picture of each board. */
 export function useSync(lab: OpenBlueprint) {
   const isShown = useIsShown();
-  const [images, tell] = useReducer(syncImagesReducer, { kind: "idle" });
+  const [images, dispatch] = useReducer(syncImagesReducer, { kind: "idle" });
   const name = `lab-sync/${lab.id}`;
   const isSyncing = useIsUnderWay(name);
   const [failure, setFailure] = useState<string | null>(null);
@@ -51,7 +51,7 @@ export function useSync(lab: OpenBlueprint) {
   const upload = async (pictures: ReadonlyMap<string, Blob>): Promise<BoardImage[]> => {
     const uploaded: BoardImage[] = [];
     for (const [boardKey, picture] of pictures) {
-      tell({ type: "upload-progress", done: uploaded.length, total: pictures.size });
+      dispatch({ type: "upload-progress", done: uploaded.length, total: pictures.size });
       const { absolutePath } = await uploadBlueprintImage(lab.id, boardKey, picture);
       uploaded.push({ boardKey, sourcePath: absolutePath });
     }
@@ -63,15 +63,16 @@ export function useSync(lab: OpenBlueprint) {
     const { record: blueprint } = lab.get();
     if (!blueprint) return;
     const keys = boardOrder(blueprint.boards);
-    tell({ type: "start", total: keys.length });
+    dispatch({ type: "start", total: keys.length });
     try {
-      const onProgress = (done: number, total: number) => tell({ type: "capture-progress", done, total });
+      const onProgress = (done: number, total: number) => dispatch({ type: "capture-progress", done, total });
       const uploaded = await upload(await captureBoards({ blueprint, keys, onProgress }));
-      tell({ type: "uploaded" });
+      dispatch({ type: "uploaded" });
       await write(uploaded);
     } catch (error) {
-      if (error instanceof CaptureError) tell({ type: "capture-failed", boardKey: error.boardKey, error });
-      else tell({ type: "upload-failed", error });
+      if (error instanceof CaptureError)
+        dispatch({ type: "capture-failed", boardKey: error.boardKey, error });
+      else dispatch({ type: "upload-failed", error });
       // The page with the dialog is closed.
       if (!isShown()) showToast(`The boards of "${blueprint.name}" were not synced.`, "error");
     }
@@ -84,9 +85,9 @@ export function useSync(lab: OpenBlueprint) {
     warnings,
     sync: () => void onceAtATime(name, sync),
     dismissWarnings: () => setWarnings([]),
-    dismissImages: () => tell({ type: "dismiss" }),
+    dismissImages: () => dispatch({ type: "dismiss" }),
     syncWithoutImages: () => {
-      tell({ type: "dismiss" });
+      dispatch({ type: "dismiss" });
       void onceAtATime(name, () => write());
     },
   };

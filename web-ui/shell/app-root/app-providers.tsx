@@ -1,6 +1,6 @@
 import { onFailedChange } from "../../kit/changes-under-way.js";
 import { RpcProvider } from "../../kit/rpc.js";
-import { tellOfUpdates } from "../newer-page.js";
+import { offerReloadAfterUpdate } from "../newer-page.js";
 import { offerNewWorktrees } from "../offer-new-worktrees.js";
 import { offerFolderTrust } from "../refusal.js";
 import { AppRoot } from "./app-root.js";
@@ -11,7 +11,7 @@ import { AppRoot } from "./app-root.js";
  */
 onFailedChange(offerFolderTrust);
 onFailedChange((error) => void offerNewWorktrees(error));
-tellOfUpdates();
+offerReloadAfterUpdate();
 
 export function AppProviders() {
   return (

@@ -9,7 +9,7 @@ import { startCard } from "./start-card.js";
  * After a card was moved to In Progress, notifies the user if no agent works on it. It looks like a card with an agent,
  * but a move doesn't start one.
  */
-export async function tellIdleCard(slug: string, cardId: string, toColumnId: string): Promise<void> {
+export async function notifyIfIdle(slug: string, cardId: string, toColumnId: string): Promise<void> {
   if (!isInProgress(toColumnId)) return;
   const sessions = await pageCache.session.list.fetch({ slug }, { staleTime: 0 }).catch(() => null);
   const session = sessions?.[cardId];

@@ -7,7 +7,8 @@ function card(text: string): PlacedCard {
   return { id, columnId, createdAt: id, updatedAt: time };
 }
 const cards = (text: string) => text.split(" ").filter(Boolean).map(card);
-const told = (list: readonly PlacedCard[]) => list.map(({ id, columnId }) => `${id}:${columnId}`).join(" ");
+const listText = (list: readonly PlacedCard[]) =>
+  list.map(({ id, columnId }) => `${id}:${columnId}`).join(" ");
 
 describe("mergeCards", () => {
   it.each([
@@ -26,7 +27,7 @@ describe("mergeCards", () => {
       "a:backlog b:done",
     ],
   ])("shows %s", (_, active, done, expected) => {
-    expect(told(mergeCards(cards(active), cards(done)))).toBe(expected);
+    expect(listText(mergeCards(cards(active), cards(done)))).toBe(expected);
   });
 });
 
@@ -90,6 +91,6 @@ describe("layOver", () => {
       "c:review a:review b:backlog d:review",
     ],
   ])("shows %s", (_, list, changes, expected) => {
-    expect(told(layOver(cards(list), changes))).toBe(expected);
+    expect(listText(layOver(cards(list), changes))).toBe(expected);
   });
 });

@@ -3,7 +3,7 @@ import { type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { readListsAnew } from "./card-lists.js";
 import { addChange, type ListChange, removeChange } from "./change-store.js";
-import { tellIdleCard } from "./idle-card-notice.js";
+import { notifyIfIdle } from "./idle-card-notice.js";
 import type { ListedCard } from "./types.js";
 
 export type MoveAnswer = RpcOutputs["board"]["moveCard"];
@@ -61,7 +61,7 @@ export async function trashCards(slug: string, cards: readonly ListedCard[]): Pr
 export async function takeOutOfTrash(slug: string, card: ListedCard, toColumnId: string): Promise<void> {
   const answer = await moveCard(slug, { ...card, columnId: TRASH_COLUMN }, toColumnId);
   // Moving the card to the trash has ended its agent.
-  if (answer) await tellIdleCard(slug, card.id, toColumnId);
+  if (answer) await notifyIfIdle(slug, card.id, toColumnId);
 }
 
 /**

@@ -5,7 +5,7 @@ import { takeBackToast } from "../../kit/toast-store.js";
 import { refusalCause } from "../refusal.js";
 import { onceAtATime, useIsUnderWay } from "../under-way.js";
 import { refreshCards } from "./card-lists.js";
-import { isStartStopped, startCard, startName, tellStartFailure, withTakeOver } from "./start-card.js";
+import { isStartStopped, reportStartFailure, startCard, startName, withTakeOver } from "./start-card.js";
 
 const CHAT_ELSEWHERE =
   "This card's chat lives on another machine. Start a fresh session here? " +
@@ -38,7 +38,7 @@ export async function resumeCard(
       if (refusalCause(error, "NO_LOCAL_TRANSCRIPT")) {
         return askToStartAfresh({ slug, cardId: taskId, promptOverride: feedback, revision }, error);
       }
-      tellStartFailure(slug, taskId, errorSentence(error));
+      reportStartFailure(slug, taskId, errorSentence(error));
       return false;
     }
   });

@@ -57,7 +57,7 @@ export async function callStart<Result>(
     } catch (error) {
       if (isStartStopped(error)) return null;
       if (onFailed) onFailed(error);
-      else tellStartFailure(slug, cardId, startFailureMessage(error));
+      else reportStartFailure(slug, cardId, startFailureMessage(error));
       return null;
     }
   });
@@ -66,7 +66,7 @@ export async function callStart<Result>(
 }
 
 /** Shows a notice that stays until the next attempt, or until the card's agent runs. */
-export function tellStartFailure(slug: string, cardId: string, sentence: string): void {
+export function reportStartFailure(slug: string, cardId: string, sentence: string): void {
   showToast(sentence, "error", { sticky: true, key: startName(cardId), ...aboutCard(slug, cardId) });
 }
 

@@ -75,7 +75,7 @@ async function inputWithTime(slug: string, taskId: string, waits: boolean): Prom
   if (answer === "skipped") return { slug, taskId };
   const input = { slug, taskId, markTeamworkComplete: answer.markTwComplete };
   if (!waits) {
-    void tellUnlogged(slug, taskId, answer);
+    void reportUnloggedTime(slug, taskId, answer);
     return input;
   }
   try {
@@ -92,11 +92,11 @@ async function inputWithTime(slug: string, taskId: string, waits: boolean): Prom
 /** Logs the time of a card that is already done. If that fails, the user is notified and can try again. */
 export async function logTimeAfterwards(slug: string, cardId: string): Promise<void> {
   const answer = await askForTime(slug, cardId, { isAfterwards: true });
-  if (typeof answer !== "string") await tellUnlogged(slug, cardId, answer);
+  if (typeof answer !== "string") await reportUnloggedTime(slug, cardId, answer);
 }
 
 /** Waits until the time is logged. If that fails, notifies the user. */
-export async function tellUnlogged(
+export async function reportUnloggedTime(
   slug: string,
   cardId: string,
   { work }: TimeLogResult,

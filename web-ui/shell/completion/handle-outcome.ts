@@ -7,7 +7,7 @@ import { pageCache } from "../page-cache.js";
 import { pushNoticeText } from "../session-actions.js";
 import { completionName, whileCompleting } from "./completing.js";
 import { type CompletionOutcome, completionOutcome, type FollowUp } from "./outcome.js";
-import { tellWhatStarts } from "./tell-what-starts.js";
+import { reportStartedCards } from "./tell-what-starts.js";
 
 /** The server's procedures for completing a card. Tests use their own. */
 export interface CompletionClient {
@@ -66,7 +66,10 @@ async function approveAgain(
     showPushNotice(result, input);
     const isTold = handleCompletionOutcome(result, input, client, onSettled);
     if (result.ok)
-      void tellWhatStarts(input, isTold ? "" : `Card completed. ${describeMergeOf(result, input)}`.trim());
+      void reportStartedCards(
+        input,
+        isTold ? "" : `Card completed. ${describeMergeOf(result, input)}`.trim(),
+      );
   } catch (error) {
     showCompletionFailure(error, input);
   }
@@ -109,7 +112,8 @@ export function showPushNotice(result: ApproveResult, { slug, taskId }: ApproveI
  * Says where a card's work was merged, if the completion left nothing else to report. Also says which cards start now.
  */
 export function showMergeNotice(result: ApproveResult, input: ApproveInput): void {
-  if (result.ok) void tellWhatStarts(input, completionOutcome(result) ? "" : describeMergeOf(result, input));
+  if (result.ok)
+    void reportStartedCards(input, completionOutcome(result) ? "" : describeMergeOf(result, input));
 }
 
 function describeMergeOf(

@@ -1,15 +1,15 @@
 import { DONE_COLUMN } from "../../../common/records/columns.js";
 import { refreshCards } from "../cards/card-lists.js";
-import { tellIdleCard } from "../cards/idle-card-notice.js";
+import { notifyIfIdle } from "../cards/idle-card-notice.js";
 import { type MoveAnswer, moveCard } from "../cards/move-card.js";
 import type { ListedCard } from "../cards/types.js";
 import { askInDialog } from "../page-dialogs.js";
 import { LogTimeDialog } from "../time/log-time-dialog.js";
 import type { TimeLogResult } from "../time/types.js";
-import { completeCard, tellUnlogged } from "./complete-card.js";
-import { tellWhatStarts } from "./tell-what-starts.js";
+import { completeCard, reportUnloggedTime } from "./complete-card.js";
+import { reportStartedCards } from "./tell-what-starts.js";
 import { hasOpenTime, mustLogTime, type TimedCard } from "./time-log-gate.js";
-import { tellUnmergedMove } from "./unmerged-move.js";
+import { reportUnmergedMove } from "./unmerged-move.js";
 
 /**
  * Moves a card to another column for a user, and reports what the move didn't do, such as merging or starting an agent.
@@ -36,10 +36,10 @@ export async function followMove(
   { answer, timed }: Moved,
 ): Promise<void> {
   void refreshCards();
-  void tellIdleCard(slug, card.id, toColumnId);
+  void notifyIfIdle(slug, card.id, toColumnId);
   if (toColumnId !== DONE_COLUMN) return;
-  void tellWhatStarts({ slug, taskId: card.id });
-  tellUnmergedMove(answer, card.id, card.title, () =>
+  void reportStartedCards({ slug, taskId: card.id });
+  reportUnmergedMove(answer, card.id, card.title, () =>
     completeCard(slug, card.id, { gate: async () => false }),
   );
   if (!(await hasOpenTime(slug, card.id)) || !(await mustLogTime(slug, await timed()))) return;
@@ -52,5 +52,5 @@ export async function followMove(
       onCancel={() => answer(null)}
     />
   ));
-  if (logged) await tellUnlogged(slug, card.id, logged, " The card stays in Done.");
+  if (logged) await reportUnloggedTime(slug, card.id, logged, " The card stays in Done.");
 }

@@ -10,7 +10,7 @@ const NOTHING = { started: [], refused: [] };
  * Notifies the user which cards have waited for this one and start now, after the text in `news`. If a card couldn't
  * start, starts it as if the user had pressed its button. That shows the reason, and asks for what is missing.
  */
-export async function tellWhatStarts(
+export async function reportStartedCards(
   { slug, taskId }: { slug: string; taskId: string },
   news = "",
 ): Promise<void> {

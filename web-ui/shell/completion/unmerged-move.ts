@@ -6,7 +6,7 @@ import { unmergedName } from "./completing.js";
  * Notifies the user if a card with unmerged work was only moved to Done, because it looks like a completed one.
  * `complete` runs if they press "Complete". Returns false if there is nothing to report.
  */
-export function tellUnmergedMove(
+export function reportUnmergedMove(
   { unmergedBranch, isMergeUnknown }: UnmergedWork,
   cardId: string,
   title: string | undefined,

@@ -3,7 +3,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { aboutCard } from "../cards/about-card.js";
 import { CardPublishDialog } from "./card-publish-dialog.js";
 import { publishName } from "./publish-design.js";
-import { tellWhatIsMissing } from "./tell-published.js";
+import { reportPublishProblems } from "./tell-published.js";
 import { usePublishDialog } from "./use-publish-dialog.js";
 
 export interface CardPublisherProps {
@@ -19,7 +19,7 @@ export function CardPublisher({ card: place, onClose }: CardPublisherProps) {
     onBegin: () => undefined,
     onPublished(published) {
       showToast(`Published: ${published.url}`, "success", about);
-      tellWhatIsMissing(published);
+      reportPublishProblems(published);
       onClose();
     },
     onFailed: (sentence) =>

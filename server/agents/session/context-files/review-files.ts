@@ -7,7 +7,7 @@ import { errorMessage } from "../../../lib/log.js";
 import { piecesOf } from "../../../lib/pieces-of.js";
 import { FILE } from "../../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../../store/cloud/ask-cloud.js";
-import type { TellRefusal } from "../../../store/cloud/cloud-error.js";
+import type { DescribeRefusal } from "../../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { mapSideBySide } from "../../../store/trust/side-by-side.js";
 import { SESSION_FILES } from "../session-files.js";
@@ -40,7 +40,7 @@ export interface ReviewFileClient {
   fetchFile(id: string): AsyncIterable<Uint8Array>;
 }
 
-const TELL_REFUSAL: TellRefusal = (status) => `HTTP ${status}`;
+const TELL_REFUSAL: DescribeRefusal = (status) => `HTTP ${status}`;
 
 export function cloudReviewFiles(cloud: CloudAccess, silenceMs = SILENCE_LIMIT_MS): ReviewFileClient {
   const path = "/api/review-files";

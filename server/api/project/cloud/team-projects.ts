@@ -4,7 +4,7 @@ import { addressPart } from "../../../lib/plain-name.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import { aList, anObject, NOTHING } from "../../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../../store/cloud/ask-cloud.js";
-import type { TellRefusal } from "../../../store/cloud/cloud-error.js";
+import type { DescribeRefusal } from "../../../store/cloud/cloud-error.js";
 import { requireCloud } from "../../../store/cloud/require-cloud.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { isBoundToBrain } from "../../../store/projects/cloud-binding.js";
@@ -49,7 +49,7 @@ export function cloudProjects(ctx: Context): Promise<CloudProject[]> {
 }
 
 export async function listCloudProjects(cloud: CloudAccess, failure: string): Promise<CloudProject[]> {
-  const tell: TellRefusal = (status, body) => `${failure}: ${TELL_STATUS(status, body)}`;
+  const tell: DescribeRefusal = (status, body) => `${failure}: ${TELL_STATUS(status, body)}`;
   const projects = await askCloud(cloud, "/api/projects", aList(), { tell });
   return rowsWith<CloudProject>(projects, "slug", "name");
 }
@@ -98,12 +98,12 @@ export async function setSharedRepoUrl(
     );
   }
   const slug = addressPart(await slugOf(ctx, key));
-  const request = { method: "PUT", json: { repoUrl }, tell: tellRepoRefusal };
+  const request = { method: "PUT", json: { repoUrl }, tell: describeRepoRefusal };
   await askCloud(cloud, `/api/projects/${slug}/repo`, NOTHING, request);
   return { repoUrl };
 }
 
-function tellRepoRefusal(status: number, body: unknown): string {
+function describeRepoRefusal(status: number, body: unknown): string {
   const { error } = fieldsOf(body);
   if (status === 404 && error === "Not found") {
     return "This Voxbury brain cannot save a repository URL yet. Ask whoever runs it to deploy the latest Worker.";

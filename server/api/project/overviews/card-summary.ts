@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { retryTransient } from "../../../store/board/retry-transient.js";
 import { askCloud } from "../../../store/cloud/ask-cloud.js";
-import { nullIfMissing, type TellRefusal, tellRefusal } from "../../../store/cloud/cloud-error.js";
+import { type DescribeRefusal, describeRefusal, nullIfMissing } from "../../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { type BoardCounts, countBoard } from "../../board/count-board.js";
 import { SILENCE_LIMIT_MS } from "./board-cards.js";
@@ -43,4 +43,4 @@ export async function fetchCardSummary(
   return answer ? new Map(Object.entries(answer.projects)) : "unsupported";
 }
 
-const TELL_REFUSAL: TellRefusal = (status, body) => `card summary: ${tellRefusal(status, body)}`;
+const TELL_REFUSAL: DescribeRefusal = (status, body) => `card summary: ${describeRefusal(status, body)}`;

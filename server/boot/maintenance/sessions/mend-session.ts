@@ -96,7 +96,7 @@ async function isCardGone(ctx: ServerContext, slug: string, cardId: string): Pro
 async function tearDown(ctx: ServerContext, place: SessionContext): Promise<void> {
   const { terminalManager } = ctx;
   const { cardId, sessions, board } = place;
-  await tellUser(ctx, place);
+  await notifyUser(ctx, place);
   const reported = terminalManager.isAlive(cardId) && reportSessionUsage(sessions, board, cardId);
   await Promise.all([terminalManager.killSession(cardId), Promise.resolve(reported).catch(() => undefined)]);
   void stopCardEmulator(cardId);
@@ -105,7 +105,7 @@ async function tearDown(ctx: ServerContext, place: SessionContext): Promise<void
 }
 
 /** If a colleague has deleted the card, tells this user that their agent was ended, and where its work is. */
-async function tellUser(
+async function notifyUser(
   ctx: ServerContext,
   { slug, cardId, board, sessions }: SessionContext,
 ): Promise<void> {

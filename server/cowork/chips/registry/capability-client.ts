@@ -11,11 +11,11 @@ import {
 import { askCloud, CLOUD_LONG_LIMIT_MS, type CloudRequest } from "../../../store/cloud/ask-cloud.js";
 import {
   CloudError,
+  type DescribeRefusal,
+  describeRefusal,
   isRefusal,
   isSilence,
   orElse,
-  type TellRefusal,
-  tellRefusal,
 } from "../../../store/cloud/cloud-error.js";
 import { makeOnce } from "../../../store/cloud/make-once.js";
 import type { CloudAccess } from "../../../store/context.js";
@@ -75,7 +75,7 @@ export class CapabilityClient {
 
   async publish(entries: readonly unknown[]): Promise<number> {
     const json = { capabilities: entries };
-    const tell: TellRefusal = (status) => `Capability publish returned ${status}`;
+    const tell: DescribeRefusal = (status) => `Capability publish returned ${status}`;
     const request = { method: "PUT", json, ...WITH_FILES, tell };
     return numberOf((await this.ask("/api/capabilities", anObjectOrNothing(), request))?.count) ?? 0;
   }
@@ -250,7 +250,7 @@ export class CapabilityClient {
 }
 
 /** The message for a refusal if the registry gives none. All screens use the same. */
-const TELL_REFUSAL = orElse((status) => tellRefusal(status, null));
+const TELL_REFUSAL = orElse((status) => describeRefusal(status, null));
 
 const chip = (id: string) => `/api/capabilities/${addressPart(id, "capability")}`;
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);

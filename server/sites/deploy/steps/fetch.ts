@@ -1,10 +1,10 @@
 import type { MachineStepRunner } from "../machine-step.js";
 import { fetchNewest } from "./fetch-pages.js";
-import { told } from "./step-log.js";
+import { runLogged } from "./step-log.js";
 
 /** Fetches the site at one commit. All later steps work with the same files. */
 export const fetchStep: MachineStepRunner = ({ site, scratchDir, signal }) =>
-  told(signal, async (log) => {
+  runLogged(signal, async (log) => {
     const { commit, sourceRef, dir } = await fetchNewest(site, { scratchDir, signal, log });
     log.add(`Fetched ${sourceRef}`);
     return { sha: commit, sourceRef, dir };

@@ -4,11 +4,11 @@ import { entryExists } from "../../../lib/file-there.js";
 import type { MachineStep, MachineStepRunner } from "../machine-step.js";
 import { fetchAgain, pagesDirOf } from "./fetch-pages.js";
 import { stageSite } from "./stage-site.js";
-import { type StepLog, told } from "./step-log.js";
+import { runLogged, type StepLog } from "./step-log.js";
 
 /** Prepares the files that the user approves before they are uploaded. */
 export const stageStep: MachineStepRunner = (step) =>
-  told(step.signal, async (log) => {
+  runLogged(step.signal, async (log) => {
     const stagedDir = join(step.scratchDir, "staged");
     const staged = await stageSite(await fetchedDir(step, log), stagedDir, step.signal);
     log.add(`Staged ${staged.manifest.length} files (${staged.bytes} bytes).`);

@@ -35,7 +35,7 @@ export class StepLog {
  * Runs a step's work. An error makes the step fail, and its output shows what happened before. But if the user has to
  * allow a folder first, this throws, because the page asks about it.
  */
-export async function told(
+export async function runLogged(
   signal: AbortSignal,
   work: (log: StepLog) => Promise<Record<string, unknown> | undefined>,
 ): Promise<StepResult> {

@@ -13,7 +13,7 @@ import { contentTypeOf } from "./content-type.js";
 import { isSameManifest, type ManifestEntry, manifestOf, sha256Of } from "./manifest.js";
 import { fetchedDir } from "./stage.js";
 import { stageSite } from "./stage-site.js";
-import { type StepLog, told } from "./step-log.js";
+import { runLogged, type StepLog } from "./step-log.js";
 
 const UPLOADS_AT_ONCE = 4;
 const MEGABYTE = 1024 * 1024;
@@ -23,7 +23,7 @@ const CHANGED = "The staged files no longer match the approved manifest. Start a
 
 /** Uploads the approved files, and no others. */
 export const uploadStep: MachineStepRunner = (step) =>
-  told(step.signal, async (log) => {
+  runLogged(step.signal, async (log) => {
     const manifest = manifestOf(step.data.manifest);
     if (!manifest) throw new Error("The stage step recorded no files.");
     const upload = new Upload(step, manifest);

@@ -25,15 +25,14 @@ const PLAIN_COMMAND =
  * git accepts.
  */
 const TELLING_OPTION = /\s-(?:-(?:ex(?![ct])|fi|ou|rece|upl)|[a-zA-Z]*F)/;
-const isTellingAlias = (value: string) => {
+const isRiskyAlias = (value: string) => {
   const words = value.replace(/["'\\]/g, "").trim();
   return words !== "" && (!PLAIN_COMMAND.test(words) || TELLING_OPTION.test(words));
 };
 /** Only these options are safe. With `-F`, for example, git commits the text of any file, and a push publishes it. */
 const PLAIN_MERGE_OPTION =
   /^(?:-[en]|--(?:no-)?(?:commit|edit|ff|ff-only|log|signoff|squash|stat)|--log=\d+|)$/;
-const isTellingMerge = (value: string) =>
-  value.split(/\s/).some((option) => !PLAIN_MERGE_OPTION.test(option));
+const isRiskyMerge = (value: string) => value.split(/\s/).some((option) => !PLAIN_MERGE_OPTION.test(option));
 /**
  * Git writes this text into its list of steps, in which each line can be a command. A value without "%" is the name of
  * a format, which can have several lines.
@@ -84,7 +83,7 @@ const RULES: readonly GitRule[] = [
   { keys: /^submodule\..+\.update$/s, when: "runs on submodule update", runs: runsAsShellCommand },
   { keys: /^(?:sequence\.editor|core\.editor|core\.pager)$/, when: "runs on interactive git commands" },
   { keys: /^pager\..+$/s, when: "runs on interactive git commands", runs: runsUnlessSwitchOrNumber },
-  { keys: /^alias\..+$/s, when: "runs when the alias is used", runs: isTellingAlias },
+  { keys: /^alias\..+$/s, when: "runs when the alias is used", runs: isRiskyAlias },
   { keys: /^(?:mergetool|difftool)\..+\.(?:cmd|path|layout)$/s, when: "runs on mergetool and difftool" },
   { keys: /^guitool\..+\.cmd$/s, when: "runs from git gui" },
   { keys: /^browser\..+\.(?:cmd|path)$/s, when: "runs on help --web and instaweb" },
@@ -104,7 +103,7 @@ const RULES: readonly GitRule[] = [
     keys: /^(?:imap\.tunnel|instaweb\.httpd|svn\.authorsprog)$/,
     when: "runs on imap-send, instaweb and svn",
   },
-  { keys: /^branch\..+\.mergeoptions$/s, when: COMMITS_FILE, runs: isTellingMerge, isRare: true },
+  { keys: /^branch\..+\.mergeoptions$/s, when: COMMITS_FILE, runs: isRiskyMerge, isRare: true },
   { keys: /^commit\.cleanup$/, when: COMMITS_FILE, runs: takesAnyText, isRare: true },
   { keys: /^format\.signaturefile$/, when: "puts the text of a file into patches", isRare: true },
   {

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { inspectionEnvironment } from "../../../lib/git-environment.js";
-import { GIT_MISSING, saysNoGit } from "../../../lib/git-missing.js";
+import { GIT_MISSING, isGitMissingMessage } from "../../../lib/git-missing.js";
 import { runProcess } from "../../../lib/process/run-process.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 
@@ -46,7 +46,7 @@ export async function runScanGit(
     timeoutMs,
     maxBytes,
   });
-  if (code !== 0 && saysNoGit(stderr)) throw new RpcError("PRECONDITION_FAILED", GIT_MISSING);
+  if (code !== 0 && isGitMissingMessage(stderr)) throw new RpcError("PRECONDITION_FAILED", GIT_MISSING);
   return { code, stdout, stderr };
 }
 
