@@ -183,9 +183,9 @@ describe.runIf(process.platform === "linux")("a caller from another account that
     const server = await openHttpServer();
     vi.spyOn(server.ctx.terminalManager, "write");
     for (let attempt = 1; attempt <= 20; attempt += 1) {
-      for (const wish of [newCard(server.port, "Planted"), typedKey(server.port)]) {
+      for (const payload of [newCard(server.port, "Planted"), typedKey(server.port)]) {
         const socket = await connectAsStranger(server.port);
-        socket.write(wish);
+        socket.write(payload);
         hangUp(socket);
       }
     }

@@ -5,13 +5,13 @@ import { FieldContext } from "./field-control.js";
 import { holdTab } from "./hold-tab.js";
 import { returnFocus, useLayer } from "./layer.js";
 import { moveBetweenRows } from "./move-between-rows.js";
-import { type FloatingPosition, type FloatingWish, placeFloating } from "./place-floating.js";
+import { type FloatingPosition, type FloatingPreference, placeFloating } from "./place-floating.js";
 
 export interface FloatingPanelProps extends HTMLAttributes<HTMLDivElement> {
   trigger: RefObject<HTMLElement | null>;
   onClose: () => void;
-  align?: FloatingWish["align"];
-  placement?: FloatingWish["placement"];
+  align?: FloatingPreference["align"];
+  placement?: FloatingPreference["placement"];
   /** If there is less room than this, the panel opens on the other side. Defaults to the panel's height. */
   heightRem?: number;
   /** A CSS length. The panel also never grows beyond the window. */

@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { nextRow } from "./move-between-rows.js";
-import { type FloatingWish, placeFloating } from "./place-floating.js";
+import { type FloatingPreference, placeFloating } from "./place-floating.js";
 import { filterOptions, summarizeChoice } from "./select-options.js";
 
 const options = [
@@ -47,16 +47,16 @@ describe("nextRow", () => {
 
 describe("placeFloating", () => {
   const view = { width: 1000, height: 800 };
-  const wish: FloatingWish = { align: "stretch", placement: "below", height: 288, width: 200 };
+  const preferred: FloatingPreference = { align: "stretch", placement: "below", height: 288, width: 200 };
   const at = (top: number, left = 100) => ({ left, right: left + 300, top, bottom: top + 34 });
 
   it.each([
-    ["below with room", at(100), wish, { left: 100, width: 300, top: 138 }],
-    ["above near the bottom", at(700), wish, { left: 100, width: 300, bottom: 104 }],
-    ["below when there is even less room above", at(200), { ...wish, height: 700 }, { top: 238 }],
-    ["at the right edge", at(100), { ...wish, align: "right" }, { left: 200, top: 138 }],
-    ["inside the window", at(100, 900), { ...wish, align: "left" }, { left: 792 }],
-    ["below when asked for above without room", at(20), { ...wish, placement: "above" }, { top: 58 }],
+    ["below with room", at(100), preferred, { left: 100, width: 300, top: 138 }],
+    ["above near the bottom", at(700), preferred, { left: 100, width: 300, bottom: 104 }],
+    ["below when there is even less room above", at(200), { ...preferred, height: 700 }, { top: 238 }],
+    ["at the right edge", at(100), { ...preferred, align: "right" }, { left: 200, top: 138 }],
+    ["inside the window", at(100, 900), { ...preferred, align: "left" }, { left: 792 }],
+    ["below when asked for above without room", at(20), { ...preferred, placement: "above" }, { top: 58 }],
   ] as const)("places the panel %s", (_, trigger, asked, place) => {
     expect(placeFloating(trigger, view, asked)).toMatchObject(place);
   });

@@ -5,7 +5,7 @@ interface Box {
   bottom: number;
 }
 
-export interface FloatingWish {
+export interface FloatingPreference {
   /** The edge of the trigger that the panel is aligned with; "stretch" means both. */
   align: "left" | "right" | "stretch";
   placement: "below" | "above";
@@ -32,21 +32,21 @@ const MARGIN_PX = 8;
 export function placeFloating(
   trigger: Box,
   view: { width: number; height: number },
-  wish: FloatingWish,
+  preferred: FloatingPreference,
 ): FloatingPosition {
   const below = view.height - trigger.bottom;
   const above = trigger.top;
-  const [wished, other] = wish.placement === "below" ? [below, above] : [above, below];
-  const isTurned = wished < wish.height && other > wished;
-  const isBelow = (wish.placement === "below") !== isTurned;
+  const [wished, other] = preferred.placement === "below" ? [below, above] : [above, below];
+  const isTurned = wished < preferred.height && other > wished;
+  const isBelow = (preferred.placement === "below") !== isTurned;
 
-  const width = wish.align === "stretch" ? trigger.right - trigger.left : wish.width;
-  const wishedLeft = wish.align === "right" ? trigger.right - width : trigger.left;
+  const width = preferred.align === "stretch" ? trigger.right - trigger.left : preferred.width;
+  const wishedLeft = preferred.align === "right" ? trigger.right - width : trigger.left;
   const left = Math.max(MARGIN_PX, Math.min(wishedLeft, view.width - width - MARGIN_PX));
   return {
-    left: wish.align === "stretch" ? trigger.left : left,
+    left: preferred.align === "stretch" ? trigger.left : left,
     ...(isBelow ? { top: trigger.bottom + GAP_PX } : { bottom: view.height - trigger.top + GAP_PX }),
-    ...(wish.align === "stretch" && { width }),
+    ...(preferred.align === "stretch" && { width }),
     maxHeight: Math.max(0, (isBelow ? below : above) - GAP_PX - MARGIN_PX),
   };
 }

@@ -32,14 +32,14 @@ import { reportColumnChange } from "./report-column-change.js";
 import { assertAgentIsFree, makeWayForRevision } from "./revision.js";
 import { speakToAgent } from "./speak-to-agent.js";
 import { composeFor, remindedOf, textsFor } from "./told-texts.js";
-import { isStart, type Wish } from "./wish.js";
+import { type AgentRequest, isStart } from "./wish.js";
 
 /**
  * Brings an agent to a card. Every start, resume and restart must use this function. Nothing changes until all checks
  * have passed, and a start that fails later undoes its changes. If the card's agent is already running, it gets a
  * message instead, so two starts at once result in one agent.
  */
-export async function bringAgent(ctx: AgentsContext, wish: Wish): Promise<Readonly<SessionRecord>> {
+export async function bringAgent(ctx: AgentsContext, wish: AgentRequest): Promise<Readonly<SessionRecord>> {
   assertPlainName(wish.cardId, "card id");
   return withCard(wish.cardId, async () => {
     const { session, isLiving, isFolderGone } = await openCard(ctx, wish);
@@ -64,7 +64,7 @@ export async function bringAgent(ctx: AgentsContext, wish: Wish): Promise<Readon
 
 async function openCard(
   ctx: AgentsContext,
-  wish: Wish,
+  wish: AgentRequest,
 ): Promise<{ session: CardSession; isLiving: boolean; isFolderGone: boolean }> {
   const { cardId, shared } = wish;
   const { slug, project } = await requireProjectWithSlug(ctx, wish.slug);
@@ -90,7 +90,7 @@ async function openCard(
 }
 
 interface Wanted {
-  wish: Wish;
+  wish: AgentRequest;
   assignment: Assignment | null;
   /** Null unless the card deploys to a website. */
   site: SiteHold | null;
@@ -127,7 +127,7 @@ async function start(
 async function whileNoted(
   ctx: AgentsContext,
   { slug, cardId, card }: CardSession,
-  { kind, words, revision }: Wish,
+  { kind, words, revision }: AgentRequest,
   start: () => Promise<void>,
 ): Promise<void> {
   const isPlain = (kind === "start" || kind === "afresh") && words === undefined && !revision;
@@ -142,7 +142,7 @@ async function whileNoted(
   }
 }
 
-function courseOf({ known }: EarlierWork, { kind, words }: Wish): Course | null {
+function courseOf({ known }: EarlierWork, { kind, words }: AgentRequest): Course | null {
   // A caller with a text of its own doesn't want to continue the earlier conversation.
   if (kind === "afresh" || (kind === "start" && words !== undefined)) return { isNew: true, says: "prompt" };
   return chooseCourse(known, kind);
@@ -176,7 +176,7 @@ async function askForFreshStart(
 }
 
 interface Launching {
-  wish: Wish;
+  wish: AgentRequest;
   earlier: EarlierWork;
   course: Course;
   taking: Taking;
@@ -244,7 +244,7 @@ function knowledgeFor(ctx: AgentsContext, session: CardSession): Promise<TeamKno
 async function folderFor(
   ctx: AgentsContext,
   session: CardSession,
-  wish: Wish,
+  wish: AgentRequest,
   { folder, known }: EarlierWork,
 ): Promise<string> {
   await clearCutOff(session, folder);

@@ -6,12 +6,12 @@ import { findAgentProblem } from "./agent-problem.js";
 import type { CardSession } from "./card-session.js";
 import { Refusal } from "./refusal.js";
 import { assertNobodyElseWorks } from "./second-agent.js";
-import type { Wish } from "./wish.js";
+import type { AgentRequest } from "./wish.js";
 
 /** A request for an agent, with what the checks below need to know. */
 export interface Visit {
   session: CardSession;
-  wish: Wish;
+  wish: AgentRequest;
   /** An agent of the card is already running, and only gets a message. */
   isLiving: boolean;
 }

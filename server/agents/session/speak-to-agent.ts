@@ -14,7 +14,7 @@ import { deliverOwedPrompt, deliverPrompts, messageAgent } from "./owed-prompt.j
 import { prepareWorkspace } from "./prepare-workspace.js";
 import type { Assignment } from "./primary-stamp.js";
 import { assertNothingUnsent } from "./prompt-delivery.js";
-import type { Wish } from "./wish.js";
+import type { AgentRequest } from "./wish.js";
 
 /**
  * Continues with the agent that a card already has, because a second one would replace it. On a resume, it gets the
@@ -24,7 +24,7 @@ import type { Wish } from "./wish.js";
 export async function speakToAgent(
   ctx: AgentsContext,
   session: CardSession,
-  wish: Wish,
+  wish: AgentRequest,
   assignment: Assignment | null,
 ): Promise<void> {
   const { cardId, card, project, sessions } = session;

@@ -1,13 +1,13 @@
 import { expect, it } from "vitest";
 import type { EarlierWork } from "./earlier-work.js";
 import { remindedOf } from "./told-texts.js";
-import type { Wish } from "./wish.js";
+import type { AgentRequest } from "./wish.js";
 
 const REMINDER =
   "This task was begun before, and that conversation is gone. Look first at what is there already (git status, git log), " +
   "and go on from there. Ask before you repeat anything that reaches other people.";
 
-it.each<[string, Partial<EarlierWork["known"]>, Partial<EarlierWork>, Partial<Wish>, boolean]>([
+it.each<[string, Partial<EarlierWork["known"]>, Partial<EarlierWork>, Partial<AgentRequest>, boolean]>([
   ["worked on it, and keeps no conversation", { isTurnOpen: true }, {}, {}, true],
   ["was cut off before it could read this itself", {}, { owed: [`${REMINDER}\n\nDo it.`] }, {}, true],
   ["never worked on it", {}, {}, {}, false],
@@ -46,7 +46,7 @@ it.each<[string, Partial<EarlierWork["known"]>, Partial<EarlierWork>, Partial<Wi
         ...known,
       },
     };
-    const wanted: Wish = { slug: "shop", cardId: "a1b2c", kind: "start", ...wish };
+    const wanted: AgentRequest = { slug: "shop", cardId: "a1b2c", kind: "start", ...wish };
     const course = { isNew: true, says: "prompt" } as const;
     const [command, prompt] = remindedOf(wanted, before, course, {
       site: null,

@@ -3,13 +3,13 @@ import type { CardSession } from "./card-session.js";
 import type { Course } from "./choose-course.js";
 import { composeBatchPrompt, composePrompts } from "./compose-prompt.js";
 import { besidePrompt, CONTINUE, type EarlierWork } from "./earlier-work.js";
-import { isStart, type Wish } from "./wish.js";
+import { type AgentRequest, isStart } from "./wish.js";
 
 /** Returns the card's prompt, composed for an agent that should work on it. */
 export function composeFor(
   ctx: AgentsContext,
   session: CardSession,
-  wish: Wish,
+  wish: AgentRequest,
   parts: Parameters<typeof composeBatchPrompt>[2],
 ): Promise<string[]> {
   const { words, revision, shared, isUnattended } = wish;
@@ -31,7 +31,7 @@ const BEGUN_BEFORE =
  * completed card, which the user wants done again, and not for new requests of clients.
  */
 export function remindedOf(
-  wish: Wish,
+  wish: AgentRequest,
   { record, owed, known }: EarlierWork,
   { isNew }: Course,
   { site, prompts }: { site: SiteHold | null; prompts: readonly string[] },
@@ -49,7 +49,7 @@ export function remindedOf(
 
 /** Returns the texts for the agent, in order. `prompts` are those that were composed for it. */
 export function textsFor(
-  wish: Wish,
+  wish: AgentRequest,
   earlier: EarlierWork,
   { says }: Course,
   prompts: readonly string[],

@@ -4,7 +4,7 @@ import type { TeamKnowledge } from "./project-cloud.js";
 import type { Revision } from "./revision.js";
 
 /** What a caller wants a card's agent to do. */
-export interface Wish {
+export interface AgentRequest {
   /** A project's slug or id. */
   slug: string;
   cardId: string;
@@ -36,4 +36,4 @@ export interface SharedStart {
 }
 
 /** Checks whether the agent should work on the card, and not only come back. */
-export const isStart = ({ kind }: Wish) => kind === "start" || kind === "afresh";
+export const isStart = ({ kind }: AgentRequest) => kind === "start" || kind === "afresh";

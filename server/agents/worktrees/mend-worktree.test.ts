@@ -50,13 +50,13 @@ const cuts: [string, (worktree: string, record: string) => Promise<unknown>][] =
   ],
 ];
 
-type Wish = (place: CardPlace, id: string) => Promise<unknown>;
+type AgentAction = (place: CardPlace, id: string) => Promise<unknown>;
 
-const completions: [string, Wish][] = [
+const completions: [string, AgentAction][] = [
   ["Complete", ({ ctx, slug }, id) => approveCard(ctx, slug, id)],
   ["Finish", ({ ctx, slug }, id) => finishCard(ctx, slug, id)],
 ];
-const starts: [string, Wish][] = [
+const starts: [string, AgentAction][] = [
   ["Resume", ({ ctx, slug }, taskId) => resumeSession(ctx, { slug, taskId })],
   ["a new start", ({ ctx, slug }, cardId) => startSession(ctx, { slug, cardId })],
 ];

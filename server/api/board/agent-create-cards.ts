@@ -9,7 +9,7 @@ import { errorMessage } from "../../lib/log.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import type { ServerContext } from "../context.js";
 import { giveBackCardQuota, recordAgentCard, takeCardQuota } from "./agent-cards.js";
-import { endWishes, takeWishes } from "./agent-wishes.js";
+import { releaseDedupeKeys, takeDedupeKeys } from "./agent-wishes.js";
 import { asSentence } from "./agent-words.js";
 
 /**
@@ -51,9 +51,9 @@ export async function agentCreateCards(
   const created: AgentCreated["created"] = [];
   const wanted = cards.slice(0, granted);
   const refused = cards.length - granted;
-  let wishes: string[] = [];
+  let dedupeKeys: string[] = [];
   try {
-    wishes = await takeWishes(slug, session, wanted, await board.getCards());
+    dedupeKeys = await takeDedupeKeys(slug, session, wanted, await board.getCards());
     for (const [index, card] of wanted.entries()) {
       if (index > 0 && performance.now() - began > LONGEST_CALL_MS) {
         throw new Error("This takes too long for a single call.");
@@ -61,7 +61,7 @@ export async function agentCreateCards(
       const { id, title } = await createCard(ctx, {
         slug,
         origin: "agent",
-        wish: wishes[index],
+        wish: dedupeKeys[index],
         card: { ...card, ...place, columnId, tags: ["by-claude"] },
         // Do this for each card, so that the session can run it even if a later card fails.
         complete: async (made) => void (await recordAgentCard(slug, session, made.id)),
@@ -75,7 +75,7 @@ export async function agentCreateCards(
     return { created, refused, notMade: { count: granted - created.length, reason } };
   } finally {
     giveBackCardQuota(session, granted - created.length);
-    await endWishes(wishes, wishes.slice(0, created.length));
+    await releaseDedupeKeys(dedupeKeys, dedupeKeys.slice(0, created.length));
   }
   return { created, refused };
 }

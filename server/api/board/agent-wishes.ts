@@ -1,6 +1,6 @@
 import type { Card } from "../../../common/records/board.js";
 import { digestOf } from "../../lib/digest.js";
-import { wishDrawer } from "../../store/board/draw-card-id.js";
+import { dedupeKeyDrawer } from "../../store/board/draw-card-id.js";
 import { updateJsonFile } from "../../store/json-file.js";
 import { getAgentWishesPath } from "../../store/paths.js";
 
@@ -10,7 +10,7 @@ interface Asked {
 }
 
 /** Dedupe keys of cards that may or may not have been created, by session and text. */
-type Wishes = Record<string, string>;
+type DedupeKeys = Record<string, string>;
 
 /**
  * The keys of the requests in progress. If a second request asks for the same cards at that moment, it wants cards of
@@ -23,18 +23,18 @@ const inUse = new Set<string>();
  * team cloud's answer or the server itself may be lost in between, and the session then repeats its request.
  * Afterwards, the same text creates a new card.
  */
-export async function takeWishes(
+export async function takeDedupeKeys(
   slug: string,
   session: string,
   cards: readonly Asked[],
   there: readonly Pick<Card, "id">[],
 ): Promise<string[]> {
   let taken: string[] = [];
-  await updateJsonFile<Wishes>(getAgentWishesPath(), (known) => {
+  await updateJsonFile<DedupeKeys>(getAgentWishesPath(), (known) => {
     // This change may run twice.
     for (const wish of taken) inUse.delete(wish);
     const wishes = { ...known };
-    const draw = wishDrawer(there, Object.values(wishes));
+    const draw = dedupeKeyDrawer(there, Object.values(wishes));
     taken = cards.map(({ title, prompt }) => {
       const text = JSON.stringify([slug, session, title, prompt]);
       const wish = takeFree(wishes, digestOf(text), draw);
@@ -46,7 +46,7 @@ export async function takeWishes(
   return taken;
 }
 
-function takeFree(wishes: Wishes, name: string, draw: () => string): string {
+function takeFree(wishes: DedupeKeys, name: string, draw: () => string): string {
   for (let count = 1; ; count++) {
     const key = `${name} ${count}`;
     const wish = wishes[key] ?? draw();
@@ -56,10 +56,10 @@ function takeFree(wishes: Wishes, name: string, draw: () => string): string {
 }
 
 /** Ends a request. Forgets the keys of the created cards, and keeps the others for the next attempt. */
-export async function endWishes(taken: readonly string[], made: readonly string[]): Promise<void> {
+export async function releaseDedupeKeys(taken: readonly string[], made: readonly string[]): Promise<void> {
   for (const wish of taken) inUse.delete(wish);
   if (made.length === 0) return;
-  await updateJsonFile<Wishes>(getAgentWishesPath(), (known) =>
+  await updateJsonFile<DedupeKeys>(getAgentWishesPath(), (known) =>
     Object.fromEntries(Object.entries(known ?? {}).filter(([, wish]) => !made.includes(wish))),
   );
 }

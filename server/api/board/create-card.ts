@@ -36,10 +36,10 @@ export function createCard(ctx: ServerContext, input: CardCreateInput): Promise<
   const { wish, marrowbyNewIssue, marrowbyIssueKey } = input;
   if (!wish || !marrowbyNewIssue || marrowbyIssueKey) return makeCard(ctx, input);
   // `makeCard` would also find the card of an earlier request, but only after it has created another ticket.
-  return presses.run(wish, async () => (await cardOfWish(ctx, input, wish)) ?? makeCard(ctx, input));
+  return presses.run(wish, async () => (await findEarlierCard(ctx, input, wish)) ?? makeCard(ctx, input));
 }
 
-async function cardOfWish(
+async function findEarlierCard(
   ctx: ServerContext,
   input: CardCreateInput,
   wish: string,

@@ -42,7 +42,7 @@ export async function resolveFeedbackCard(
   // This step comes last, because it throws if the user has to allow a folder first. Resolving the card again then
   // records the feedback.
   if (card && project?.name === DESIGN_DNA_PROJECT_NAME) {
-    await recordWishes(board, card).catch((error: unknown) => {
+    await recordCardFeedback(board, card).catch((error: unknown) => {
       if (error instanceof FolderNotTrustedError) throw error;
       logFailure("dna-git", "mutation record failed", error);
     });
@@ -56,7 +56,7 @@ async function resolvedColumn(board: ProjectBoard): Promise<string> {
   return (resolved ?? (await board.addColumn("Resolved", columns.length))).id;
 }
 
-async function recordWishes(board: ProjectBoard, card: Readonly<Card>): Promise<void> {
+async function recordCardFeedback(board: ProjectBoard, card: Readonly<Card>): Promise<void> {
   const link = cardDesignLink(card);
   // A request about a live site has no design.
   if (!link || isLiveSiteRequest(link.designCardId)) return;

@@ -96,10 +96,11 @@ export class BoardManager implements BoardStore {
     });
   }
 
-  async createCard(input: CardInput, wish?: string): Promise<Readonly<Card>> {
-    const made = wish === undefined ? undefined : findMade((await this.current()).cards, input, wish);
+  async createCard(input: CardInput, dedupeKey?: string): Promise<Readonly<Card>> {
+    const made =
+      dedupeKey === undefined ? undefined : findMade((await this.current()).cards, input, dedupeKey);
     if (made) return made;
-    const card = newCard(await drawCardId(drawerFor(wish)), input);
+    const card = newCard(await drawCardId(drawerFor(dedupeKey)), input);
     let isTaken = false;
     await this.change(({ cards }) => {
       isTaken = cards.some(({ id }) => id === card.id);
@@ -107,7 +108,7 @@ export class BoardManager implements BoardStore {
       cards.push(card);
     });
     // Another request with the same key has just created the card.
-    return isTaken ? this.createCard(input, wish) : card;
+    return isTaken ? this.createCard(input, dedupeKey) : card;
   }
 
   async getCards(columnId?: string, query: CardQuery = {}): Promise<Readonly<Card>[]> {

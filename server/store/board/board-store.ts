@@ -35,7 +35,7 @@ export interface BoardStore {
    * Requests with the same dedupe key create only one card, for example after a lost answer or from two machines at
    * once.
    */
-  createCard(input: CardInput, wish?: string): Promise<Readonly<Card>>;
+  createCard(input: CardInput, dedupeKey?: string): Promise<Readonly<Card>>;
   getCards(columnId?: string, query?: CardQuery): Promise<Readonly<Card>[]>;
   getCard(cardId: string): Promise<Readonly<Card> | null>;
   moveCard(cardId: string, targetColumnId: string): Promise<void>;
@@ -65,10 +65,10 @@ export interface BoardStore {
 export function isMadeOf(
   card: Readonly<Card>,
   { title, prompt, columnId }: Pick<Card, "title" | "prompt"> & Partial<Pick<Card, "columnId">>,
-  wish: string | undefined,
+  dedupeKey: string | undefined,
 ): boolean {
   const same = [card.title === title, card.prompt === prompt];
-  const isSame = wish === undefined ? same.every(Boolean) : same.some(Boolean);
+  const isSame = dedupeKey === undefined ? same.every(Boolean) : same.some(Boolean);
   return isSame && (card.columnId !== TRASH_COLUMN || columnId === TRASH_COLUMN);
 }
 

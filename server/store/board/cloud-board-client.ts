@@ -89,8 +89,8 @@ export class CloudBoardClient implements BoardStore {
     await this.request("PUT", `/columns/${addressPart(columnId)}`, { title });
   }
 
-  async createCard(input: CardInput, wish?: string): Promise<Card> {
-    const { card, isNew } = await this.sendNewCard(input, wish);
+  async createCard(input: CardInput, dedupeKey?: string): Promise<Card> {
+    const { card, isNew } = await this.sendNewCard(input, dedupeKey);
     const later = laterFields(card);
     if (Object.keys(later).length === 0) return card;
     try {
@@ -112,9 +112,9 @@ export class CloudBoardClient implements BoardStore {
    */
   private async sendNewCard(
     input: CardInput,
-    wish: string | undefined,
+    dedupeKey: string | undefined,
   ): Promise<{ card: Card; isNew: boolean }> {
-    const draw = drawerFor(wish);
+    const draw = drawerFor(dedupeKey);
     for (let tries = 1; ; tries++) {
       const card = newCard(await drawCardId(draw), input);
       const request = { method: "POST", json: newCardBody(card) };
@@ -124,8 +124,8 @@ export class CloudBoardClient implements BoardStore {
       } catch (error) {
         if (!mayHaveHappened(error) && !isRefusal(error, 409)) throw error;
         const there = await this.getCard(card.id).catch(() => null);
-        if (there && isMadeOf(there, card, wish))
-          return { card: { ...card, ...filledFields(there) }, isNew: wish === undefined };
+        if (there && isMadeOf(there, card, dedupeKey))
+          return { card: { ...card, ...filledFields(there) }, isNew: dedupeKey === undefined };
         if (!there || tries === DRAWS) throw error;
       }
     }

@@ -1,7 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import { expect, it } from "vitest";
 import { getProjectSessionsPath } from "../paths.js";
-import { drawCardId, drawerFor, wishDrawer } from "./draw-card-id.js";
+import { dedupeKeyDrawer, drawCardId, drawerFor } from "./draw-card-id.js";
 import { makeProject } from "./project.fixture.js";
 
 it("draws a card id that isn't in any board or session file of this machine", async () => {
@@ -18,7 +18,7 @@ it("draws dedupe keys whose card ids belong to no other key and no card", () => 
   };
   const waiting = "waits";
   const cards = Array.from({ length: 20_000 }, (_, index) => ({ id: index.toString(16).padStart(5, "0") }));
-  const draw = wishDrawer(cards, [waiting]);
+  const draw = dedupeKeyDrawer(cards, [waiting]);
   const ids = [waiting, ...Array.from({ length: 2_000 }, draw)].flatMap(idsOf);
   expect(new Set([...ids, ...cards.map(({ id }) => id)]).size).toBe(ids.length + cards.length);
 });

@@ -25,9 +25,9 @@ const WISHED_IDS = 10;
  * Returns the ids that a card with this dedupe key can have. They are the same after a restart and on another machine.
  * So a card whose answer was lost is found instead of created again.
  */
-function idsOfWish(wish: string): string[] {
+function idsForKey(dedupeKey: string): string[] {
   return Array.from({ length: WISHED_IDS }, (_, count) =>
-    createHash("sha256").update(`${count} ${wish}`).digest("hex").slice(0, CARD_ID_LENGTH),
+    createHash("sha256").update(`${count} ${dedupeKey}`).digest("hex").slice(0, CARD_ID_LENGTH),
   );
 }
 
@@ -35,14 +35,17 @@ function idsOfWish(wish: string): string[] {
  * Returns a function that draws dedupe keys whose ids nobody has yet. Otherwise new cards with the same prompt could be
  * mistaken for each other.
  */
-export function wishDrawer(cards: readonly Pick<Card, "id">[], wishes: readonly string[]): () => string {
-  const taken = new Set([...cards.map(({ id }) => id), ...wishes.flatMap(idsOfWish)]);
+export function dedupeKeyDrawer(
+  cards: readonly Pick<Card, "id">[],
+  dedupeKeys: readonly string[],
+): () => string {
+  const taken = new Set([...cards.map(({ id }) => id), ...dedupeKeys.flatMap(idsForKey)]);
   const draw = (): string => {
-    const wish = randomUUID();
-    const ids = idsOfWish(wish);
+    const dedupeKey = randomUUID();
+    const ids = idsForKey(dedupeKey);
     if (ids.some((id) => taken.has(id))) return draw();
     for (const id of ids) taken.add(id);
-    return wish;
+    return dedupeKey;
   };
   return draw;
 }
@@ -51,15 +54,15 @@ export function wishDrawer(cards: readonly Pick<Card, "id">[], wishes: readonly 
 export function findMade(
   cards: readonly Readonly<Card>[],
   input: Pick<Card, "title" | "prompt"> & Partial<Pick<Card, "columnId">>,
-  wish: string,
+  dedupeKey: string,
 ): Readonly<Card> | undefined {
-  const ids = idsOfWish(wish);
-  return cards.find((card) => ids.includes(card.id) && isMadeOf(card, input, wish));
+  const ids = idsForKey(dedupeKey);
+  return cards.find((card) => ids.includes(card.id) && isMadeOf(card, input, dedupeKey));
 }
 
 /** Returns a function that draws the ids of the dedupe key in order, and random ones once all are taken. */
-export function drawerFor(wish: string | undefined): typeof generateUniqueCardId {
-  const ids = wish === undefined ? [] : idsOfWish(wish);
+export function drawerFor(dedupeKey: string | undefined): typeof generateUniqueCardId {
+  const ids = dedupeKey === undefined ? [] : idsForKey(dedupeKey);
   return (taken) => ids.shift() ?? generateUniqueCardId(taken);
 }
 

@@ -28,7 +28,7 @@ export interface WorkspaceState {
   livePaths: ReadonlySet<string>;
 }
 
-interface Wish {
+interface RevealRequest {
   line?: number;
   /** The columns to select in the line. */
   columns?: Columns;
@@ -56,7 +56,7 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
   /** The file that was opened last comes first. */
   recent: readonly string[] = [];
   /** What to do with a file once its editor is visible, by path. */
-  private readonly wishes = new Map<string, Wish>();
+  private readonly wishes = new Map<string, RevealRequest>();
   private readonly lastChanges = new Map<string, { line: number; at: number }>();
   /** A file whose next change will be scrolled into view. Null if there is none. */
   private awaited: string | null = null;
@@ -151,13 +151,13 @@ export class Workspace extends KeptState<WorkspaceState> implements WorkspaceCon
 
   /** Must be called whenever an editor becomes visible. Does what was requested for its file. */
   readonly fulfil = (path: string): void => {
-    const wish = this.wishes.get(path);
+    const request = this.wishes.get(path);
     const editor = this.buffers.editorOf(path);
     if (!editor || this.activeFile() !== path) return;
     this.change({ cursor: caretOf(editor.view.state) });
-    if (!wish) return;
+    if (!request) return;
     this.wishes.delete(path);
-    const { line, columns, flashFrom, isAsked } = wish;
+    const { line, columns, flashFrom, isAsked } = request;
     if (flashFrom !== undefined) {
       // The file may have been opened for its changes long before the user looks at it, so the marks need the time of
       // the change.

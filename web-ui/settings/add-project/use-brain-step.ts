@@ -167,14 +167,14 @@ function useJoinVerdict(
  * Joins or creates the project. The first argument identifies what the user has chosen now. An error of an attempt with
  * another choice isn't returned.
  */
-function useRegistration(wish: string, onRegistered: (project: RegisteredProject) => void) {
+function useRegistration(attempt: string, onRegistered: (project: RegisteredProject) => void) {
   const cache = rpc.useUtils();
   const isOpen = useIsShown();
   const [failure, setFailure] = useState<string | null>(null);
   const [tried, setTried] = useState("");
   const begin = () => {
     setFailure(null);
-    setTried(wish);
+    setTried(attempt);
   };
   const outcome = {
     onDone: () => cache.project.list.invalidate(),
@@ -195,7 +195,7 @@ function useRegistration(wish: string, onRegistered: (project: RegisteredProject
   });
   return {
     isBusy: joining.isBusy || adding.isBusy,
-    failure: tried === wish ? failure : null,
+    failure: tried === attempt ? failure : null,
     forgetFailure: () => setFailure(null),
     join(input: Parameters<typeof joining.run>[0]) {
       begin();

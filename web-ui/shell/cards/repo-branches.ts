@@ -7,15 +7,15 @@ export type ProjectShape = RpcOutputs["project"]["repoShape"];
 export function whyNoBranches(
   shape: ProjectShape | undefined,
   branches: readonly unknown[] | undefined,
-  wish: string,
+  purpose: string,
 ): string | null {
   const [only, ...others] = shape?.repos ?? [];
   if (only === undefined) {
     return shape?.withoutWorktrees && branches?.length === 0 ? `${shape.withoutWorktrees}.` : null;
   }
   return others.length === 0
-    ? `This project's folder holds the repository ${only}. Add that one as a project to ${wish}.`
-    : `This project has ${others.length + 1} repositories. Add one of them as a project to ${wish}.`;
+    ? `This project's folder holds the repository ${only}. Add that one as a project to ${purpose}.`
+    : `This project has ${others.length + 1} repositories. Add one of them as a project to ${purpose}.`;
 }
 
 /** The base branches that were chosen for this card alone, by repository. */

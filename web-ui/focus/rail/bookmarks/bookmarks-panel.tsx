@@ -70,8 +70,8 @@ function Bookmark({ sessionId, bookmark, onOpen, onSend }: BookmarkProps) {
    * Whether the user has opened or closed the note. Null if they haven't done either: it is then open if it has unsaved
    * text.
    */
-  const [wish, setEdited] = useState<boolean | null>(null);
-  const isEdited = wish ?? hasUnsentText(place);
+  const [chosenOpen, setEdited] = useState<boolean | null>(null);
+  const isEdited = chosenOpen ?? hasUnsentText(place);
   const remove = useAction(rpc.focus.deleteBookmark, {
     onDone: (saved) => {
       dropUnsentTexts(place);
@@ -110,7 +110,7 @@ function Bookmark({ sessionId, bookmark, onOpen, onSend }: BookmarkProps) {
             sessionId={sessionId}
             bookmark={bookmark}
             place={place}
-            hasFocus={wish === true}
+            hasFocus={chosenOpen === true}
             onClose={() => setEdited(false)}
           />
         )
