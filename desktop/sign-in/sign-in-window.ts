@@ -43,7 +43,7 @@ export async function openSignInWindow(
     };
     underWay ??= signIn(settings, open).then(
       (answer) => {
-        if (answer.ok) void startAnew(shell, () => window.close({ isUnasked: true }), start);
+        if (answer.ok) void startOver(shell, () => window.close({ isUnasked: true }), start);
         else underWay = null;
         return answer;
       },
@@ -87,7 +87,7 @@ async function signIn(
   }
 }
 
-async function startAnew(
+async function startOver(
   shell: Shell,
   closeWindow: () => Promise<unknown>,
   start: () => Promise<void>,

@@ -5,7 +5,14 @@ import { errorMessage } from "../../server/lib/log.js";
 import { realRoot } from "../../server/lib/program.js";
 import { wait } from "../../server/lib/wait.js";
 import { EMBEDDED_SHUTDOWN_CAP_MS } from "../start/choose-server-mode.js";
-import { hasStarted, installationOf, nodeOf, takeBack, versionIn, versionOnTrial } from "./installation.js";
+import {
+  hasStarted,
+  installationOf,
+  nodeOf,
+  restoreRunningVersion,
+  versionIn,
+  versionOnTrial,
+} from "./installation.js";
 
 const FIRST_WINDOW_LIMIT_MS = 60_000;
 const KILL_AFTER_MS = EMBEDDED_SHUTDOWN_CAP_MS + 2_000;
@@ -56,7 +63,7 @@ export async function startNewVersion({
   const why = isLate ? `no window within ${limitMs / 1000} seconds` : `exit code ${exitCode}`;
   log(`${version} did not start: ${why}\n${await lastWords()}`.trimEnd());
   try {
-    takeBack(installation);
+    restoreRunningVersion(installation);
   } catch (error) {
     // The next start will try the new version again, and end here again.
     log(`update error: ${errorMessage(error)}`);

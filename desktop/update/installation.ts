@@ -84,7 +84,7 @@ export function endTrial({ home, running }: Installation): void {
 }
 
 /** Makes the running version the current one again. */
-export function takeBack({ home, running }: Installation): void {
+export function restoreRunningVersion({ home, running }: Installation): void {
   setLink(home, CURRENT_LINK, running);
   removeLink(home, BEFORE_LINK);
 }

@@ -21,9 +21,11 @@ export function listeningJobs(ctx: ServerContext): ListeningJob[] {
       tag: "tmux-reattach",
       failure: "failed",
       async run(signal) {
-        const { beginCutOffStarts, reattachTmuxSessions, resumeInterruptedSessions } = await import(
-          "./recovery.js"
-        );
+        const {
+          restartInterruptedStarts: beginCutOffStarts,
+          reattachTmuxSessions,
+          resumeInterruptedSessions,
+        } = await import("./recovery.js");
         const { fillEmptyRecords } = await import("./jobs/worktree-records.js");
         const { undoCutOffRemovals } = await import("../agents/worktrees/removed-worktrees.js");
         await fillEmptyRecords().catch((error: unknown) =>

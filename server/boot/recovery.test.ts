@@ -14,7 +14,7 @@ import { getOpenStartsPath, getProjectSessionsPath } from "../store/paths.js";
 import { openStarts } from "../store/sessions/open-starts.js";
 import { checkpointRunningSessions } from "./checkpoint.js";
 import { createServerContext } from "./create-server-context.js";
-import { beginCutOffStarts, reattachTmuxSessions } from "./recovery.js";
+import { reattachTmuxSessions, restartInterruptedStarts } from "./recovery.js";
 
 let place: Place;
 let ctx: ServerContext;
@@ -111,7 +111,7 @@ it("starts cards whose agents the last server hadn't started yet, or moves them 
   spawn.mockRestore();
   await board.updateCard(refused, { agent: "gone" });
 
-  await beginCutOffStarts(ctx);
+  await restartInterruptedStarts(ctx);
   const placeOf = async (id: string) => [
     (await board.getCard(id))?.columnId,
     (await sessions.get(id))?.state,

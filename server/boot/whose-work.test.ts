@@ -6,7 +6,7 @@ import { recordAgentCard } from "../api/board/agent-cards.js";
 import { setConfig } from "../api/machine/config/procedures.js";
 import { wait } from "../lib/wait.js";
 import { openStarts } from "../store/sessions/open-starts.js";
-import { beginCutOffStarts, reattachTmuxSessions, resumeInterruptedSessions } from "./recovery.js";
+import { reattachTmuxSessions, restartInterruptedStarts, resumeInterruptedSessions } from "./recovery.js";
 import { type Machine, openTwoMachines } from "./two-machines.fixture.js";
 
 const slug = "shop";
@@ -396,7 +396,7 @@ it("an interrupted start leaves the card to a colleague who has started it since
   await start(b, cardId);
   a.use();
   a.restart();
-  await beginCutOffStarts(a.ctx);
+  await restartInterruptedStarts(a.ctx);
   expect(rowOf(cardId)).toMatchObject({ column_id: "in-progress", primary_assignee_name: "Bob" });
   expect(await openStarts()).toEqual([]);
 });

@@ -79,7 +79,7 @@ export interface ClientSiteServices {
   /**
    * Finds the card that a killed server created for a request. Null if there is none, or if it was only partly created.
    */
-  takeUpCutOff(request: CutOffSiteUpdate): Promise<SiteUpdateCard | null>;
+  takeUpCutOff(request: InterruptedSiteUpdate): Promise<SiteUpdateCard | null>;
 }
 
 export interface SiteUpdateRequest {
@@ -90,7 +90,7 @@ export interface SiteUpdateRequest {
   bringDocuments(worktree: string): Promise<string[]>;
 }
 
-export interface CutOffSiteUpdate extends Pick<SiteUpdateRequest, "title" | "instructions"> {
+export interface InterruptedSiteUpdate extends Pick<SiteUpdateRequest, "title" | "instructions"> {
   siteId: string;
   /** The card was created between these two times. */
   begun: Date;

@@ -4,7 +4,7 @@ import { appConfigSchema } from "../../common/records/config.js";
 import { isTaskLimit } from "../../common/records/task-limit.js";
 import { assertPort } from "../lib/assert-port.js";
 import { RpcError } from "../lib/rpc-error.js";
-import { FIRST_COLUMN_IDS, isBoardToBegin } from "./projects/first-columns.js";
+import { FIRST_COLUMN_IDS, hasRequiredColumns } from "./projects/first-columns.js";
 
 /** Refuses a value that the program would ignore, and lists the allowed ones. */
 export function assertSetting(key: string, value: unknown): void {
@@ -13,7 +13,7 @@ export function assertSetting(key: string, value: unknown): void {
     const sentence = `The number of tasks at once can't be ${JSON.stringify(value)}. Choose a whole number from 1 on, for example:`;
     throw new RpcError("BAD_REQUEST", `${sentence} plenara config set maxConcurrentTasks 5`);
   }
-  if (key === "defaultColumns" && !isBoardToBegin(value)) {
+  if (key === "defaultColumns" && !hasRequiredColumns(value)) {
     const sentence = `A new board needs columns with these ids: ${FIRST_COLUMN_IDS.join(", ")}. Each column has an id, a title, a position, "locked" and "gateType", for example:`;
     throw new RpcError("BAD_REQUEST", `${sentence} plenara config get defaultColumns`);
   }

@@ -7,7 +7,7 @@ import { crashesRead, Drawer } from "../kit/forms/drawer.js";
 import { type Draft, useDraft } from "../kit/forms/use-draft.js";
 import { longCall, type RpcInputs, type RpcOutputs, server } from "../kit/rpc.js";
 import { isServerRefusal } from "../kit/rpc-links.js";
-import { showToast, takeBackToast } from "../kit/toast-store.js";
+import { showToast, withdrawToast } from "../kit/toast-store.js";
 import { refreshCards } from "../shell/cards/card-lists.js";
 import { type BuildTasksForm, END_UNKNOWN, newBuildTasksForm } from "./sources/build-tasks-form.js";
 
@@ -60,7 +60,7 @@ const reportFailure = ({ slug }: SentRun, text: string) =>
 
 /** Creates cards from a text. A notice shows the result, wherever the user is by then. */
 export async function buildTasks(slug: string, input: BuildTasksInput): Promise<void> {
-  takeBackToast(leftName(slug));
+  withdrawToast(leftName(slug));
   showToast("Analyzing the transcript. Cards will appear in Backlog when it finishes.");
   const run = { id: crypto.randomUUID(), slug, input };
   await waitFor(run, async () => {

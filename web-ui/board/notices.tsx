@@ -4,7 +4,7 @@ import { Button } from "../kit/button.js";
 import { Icon } from "../kit/icon.js";
 import { longCall, type RpcOutputs, rpc } from "../kit/rpc.js";
 import { TextWithPlaces } from "../kit/text-with-places.js";
-import { showToast, takeBackToast } from "../kit/toast-store.js";
+import { showToast, withdrawToast } from "../kit/toast-store.js";
 import { useAction } from "../kit/use-action.js";
 import { StackedNotice } from "../shell/cards/notice-stack.js";
 import { Delayed } from "../shell/on-demand.js";
@@ -91,7 +91,7 @@ function UnlistedNotice({ slug }: { slug: string }) {
     trpc: longCall,
     onDone({ failures }) {
       const key = `sync ${slug}`;
-      if (failures.length === 0) takeBackToast(key);
+      if (failures.length === 0) withdrawToast(key);
       else showToast(`Sync failed: ${failures.join("; ")}`, "error", { sticky: true, key });
       return refresh();
     },

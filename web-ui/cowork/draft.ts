@@ -10,12 +10,12 @@ import { keepUnsentText, unsentText, useUnsentText } from "../shell/unsent-text.
 
 /** The texts that are being sent, by `place`. */
 const inFlight = new KeptState<Record<string, string | undefined>>({});
-const cutOff = new Drawer("in flight", () =>
+const interrupted = new Drawer("in flight", () =>
   Object.entries(inFlight.get()).flatMap(([name, value]) => (value ? [{ name, value, isOfTab: true }] : [])),
 );
 
 /** Returns the text that was being sent when the page was reloaded. The server may have received it. */
-export const takeCutOff = (place: string) => textOf(cutOff.take(place));
+export const takeInterrupted = (place: string) => textOf(interrupted.take(place));
 
 export interface Draft {
   text: string;

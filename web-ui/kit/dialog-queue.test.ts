@@ -6,7 +6,7 @@ import {
   resolveDialog,
   subscribeDialogs,
 } from "./dialog-queue.js";
-import { dismissToast, showToast, subscribeToasts, type Toast, takeBackToast } from "./toast-store.js";
+import { dismissToast, showToast, subscribeToasts, type Toast, withdrawToast } from "./toast-store.js";
 
 describe("the dialog queue", () => {
   it("shows one question at a time, in the order of asking", async () => {
@@ -64,7 +64,7 @@ describe("notices", () => {
     for (const text of ["discarded", "discarded"]) showToast(text);
     showToast("second try", "error", { key: "start 1" });
     expect(messages()).toEqual(["other card", "discarded", "discarded", "second try"]);
-    takeBackToast("start 1");
+    withdrawToast("start 1");
     expect(messages()).toEqual(["other card", "discarded", "discarded"]);
     stop();
   });

@@ -11,7 +11,7 @@ export interface ToastOptions {
   sticky?: boolean;
   /**
    * Names the state that the notice reports, such as "start 5333b" for a failed start. The notice replaces an older one
-   * with the same key, and `takeBackToast` removes it once it is no longer true. Omit the key if the notice stays true
+   * with the same key, and `withdrawToast` removes it once it is no longer true. Omit the key if the notice stays true
    * or disappears by itself; otherwise the next press would remove a notice that nobody has read yet.
    */
   key?: string | undefined;
@@ -33,7 +33,7 @@ let toasts: readonly Toast[] = [];
 const listeners = new Listeners<[toasts: readonly Toast[]]>();
 
 /**
- * Shows a notice in the corner of the window. It stays until its time is over, the user removes it or `takeBackToast`
+ * Shows a notice in the corner of the window. It stays until its time is over, the user removes it or `withdrawToast`
  * does.
  */
 export function showToast(message: string, tone: ToastTone = "info", options: ToastOptions = {}): void {
@@ -48,12 +48,12 @@ export function dismissToast(id: number): void {
 }
 
 /** Removes the notice with this key, if there is one, because it is no longer true. */
-export function takeBackToast(key: string): void {
+export function withdrawToast(key: string): void {
   if (toasts.some((toast) => toast.key === key)) replaceToasts(toasts.filter((toast) => toast.key !== key));
 }
 
 /** The same for all notices that contain this sentence, whatever they are about. */
-export function takeBackToastsSaying(sentence: string): void {
+export function withdrawToastsSaying(sentence: string): void {
   replaceToasts(toasts.filter(({ message }) => !message.includes(sentence)));
 }
 

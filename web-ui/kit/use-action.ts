@@ -1,6 +1,6 @@
 import { errorSentence } from "./error-sentence.js";
 import type { longCall } from "./rpc.js";
-import { showToast, takeBackToast } from "./toast-store.js";
+import { showToast, withdrawToast } from "./toast-store.js";
 import { useIsShown } from "./use-is-shown.js";
 
 interface ActionOptions<Input, Output> {
@@ -45,7 +45,7 @@ export function useAction<Input, Output>(
   const mutation = procedure.useMutation({
     trpc,
     onSuccess: (output, input) => {
-      if (failureKey) takeBackToast(failureKey);
+      if (failureKey) withdrawToast(failureKey);
       return onDone?.(output, input);
     },
     onError: (error, input) => {

@@ -1,6 +1,6 @@
 import { errorSentence } from "../kit/error-sentence.js";
 import { property, refusalCause } from "../kit/refusal-cause.js";
-import { takeBackToastsSaying } from "../kit/toast-store.js";
+import { withdrawToastsSaying } from "../kit/toast-store.js";
 import { showFolderTrustPrompt } from "./folder-trust-prompt.js";
 
 export { refusalCause } from "../kit/refusal-cause.js";
@@ -35,7 +35,7 @@ export function askToAllow(folder: string, said: string): void {
 }
 
 /** Call this once a folder is allowed. Removes the notices that still ask for it. */
-export function takeBackRefusals(folder: string): void {
-  for (const sentence of refusals.get(folder) ?? []) takeBackToastsSaying(sentence);
+export function removeRefusalNotices(folder: string): void {
+  for (const sentence of refusals.get(folder) ?? []) withdrawToastsSaying(sentence);
   refusals.delete(folder);
 }

@@ -1,6 +1,6 @@
 import { useMemo, useSyncExternalStore } from "react";
 import { Listeners } from "../kit/listeners.js";
-import { takeBackToast } from "../kit/toast-store.js";
+import { withdrawToast } from "../kit/toast-store.js";
 
 /**
  * Running work by name. Kept outside of the components, so that the same work can't be started again from another
@@ -18,7 +18,7 @@ export async function onceAtATime<Result>(
   begin: () => Promise<Result>,
 ): Promise<Result | null> {
   if (work.has(name)) return null;
-  takeBackToast(name);
+  withdrawToast(name);
   const task = begin();
   work.set(name, task);
   listeners.tell();

@@ -24,7 +24,7 @@ import { bring, type EarlierWork, findEarlierWork } from "./earlier-work.js";
 import { launchAgent } from "./launch-agent.js";
 import { assertMayCome } from "./may-come.js";
 import { isOwnWorktree, prepareFolder } from "./prepare-folder.js";
-import { clearCutOff, prepareWorkspace } from "./prepare-workspace.js";
+import { prepareWorkspace, removeUnfinishedWorktrees } from "./prepare-workspace.js";
 import { type Assignment, findAssignment } from "./primary-stamp.js";
 import { fetchTeamKnowledge, matchToScope, syncBrainAtStart, type TeamKnowledge } from "./project-cloud.js";
 import { Refusal } from "./refusal.js";
@@ -247,7 +247,7 @@ async function folderFor(
   wish: AgentRequest,
   { folder, known }: EarlierWork,
 ): Promise<string> {
-  await clearCutOff(session, folder);
+  await removeUnfinishedWorktrees(session, folder);
   const goesOnThere = wish.kind === "restart" && known.hasMoved && known.conversation === "here";
   if (goesOnThere && (await entryExists(folder))) return folder;
   if (!isStart(wish) && !known.hasMoved && (await isWhole(session, folder))) return folder;

@@ -59,7 +59,7 @@ export async function findEarlierWork(
       isPromptChanged: givenPrompt === undefined ? isStart : givenPrompt !== markOfPrompt(card.prompt),
       isPromptOwed: givenPrompt !== undefined && owed.some((text) => endsWithPrompt(text, givenPrompt)),
       isOwed: owed.length > 0,
-      isTurnOpen: record !== null && (isTurnOpen(record) || (await wasCutOff(record))),
+      isTurnOpen: record !== null && (isTurnOpen(record) || (await wasInterrupted(record))),
     },
   };
 }
@@ -68,7 +68,7 @@ export async function findEarlierWork(
  * Checks whether an agent was interrupted. Sessions that an earlier version paused don't record whether their agent had
  * finished, but the conversation shows it.
  */
-async function wasCutOff(record: Readonly<SessionRecord>): Promise<boolean> {
+async function wasInterrupted(record: Readonly<SessionRecord>): Promise<boolean> {
   const isUnclear = record.state === "paused" && !record.isMarked && !record.turn;
   return isUnclear && !(await endsWithAnswer(record));
 }

@@ -77,7 +77,7 @@ async function moveOne(
     await addLateWords(ctx, from, to, { cardId, copy: made, leaveTickets });
     await deleteCard(ctx, old, { isMoved: true });
   } catch (error) {
-    await takeBack(ctx, from, cardId, copy, error);
+    await undoCopy(ctx, from, cardId, copy, error);
   }
   const { threadId } = card.sourceEmail ?? {};
   // The mail thread follows its card, so that the client's next mail is assigned to the new board, too.
@@ -87,7 +87,7 @@ async function moveOne(
 }
 
 /** If the original couldn't be deleted and still exists, deletes the copy. */
-async function takeBack(
+async function undoCopy(
   ctx: ServerContext,
   from: ProjectBoard,
   cardId: string,

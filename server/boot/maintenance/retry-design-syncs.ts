@@ -4,7 +4,7 @@ import type { ServerContext } from "../../api/context.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
 import { bringPublishedDesign } from "../../sites/publish/bring-published.js";
 import { followVersions } from "../../sites/publish/follow-versions.js";
-import { takeBackCutOffUploads } from "../../sites/repo/uploads-under-way.js";
+import { undoInterruptedUploads } from "../../sites/repo/uploads-under-way.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 
 type DesignSync = Pick<ProjectBoard, "getCards" | "updateCard"> & {
@@ -17,7 +17,7 @@ type DesignSync = Pick<ProjectBoard, "getCards" | "updateCard"> & {
  */
 export async function retryAllDesignSyncs(ctx: ServerContext, signal?: AbortSignal): Promise<void> {
   try {
-    await takeBackCutOffUploads();
+    await undoInterruptedUploads();
     const project = (await ctx.registry.listWithSlugs()).find(({ name }) => name === DESIGN_DNA_PROJECT_NAME);
     if (!project) return;
     const { slug } = project;

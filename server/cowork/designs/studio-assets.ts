@@ -58,7 +58,7 @@ async function follow(ctx: Context, job: StudioJob, report: (line: string) => vo
 }
 
 /** Continues waiting for studio jobs that were running when the last server stopped. */
-export async function takeUpAssets(ctx: Context, serverStart: Date): Promise<void> {
+export async function resumeAssets(ctx: Context, serverStart: Date): Promise<void> {
   const items = await ctx.getCoworkerStore();
   for (const { id, kind, status, input, updatedAt } of await items.readAll()) {
     if (kind !== "tracked-run" || status !== "working") continue;

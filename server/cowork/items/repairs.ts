@@ -5,8 +5,8 @@ import type { CoworkItem } from "../../../common/records/cowork-items.js";
 import { isOfEarlierServer } from "../../lib/fresh.js";
 import { releaseLeftClaims } from "../chips/unattended/preview-claims.js";
 import type { CoworkContext } from "../context.js";
-import { takeUpAssets } from "../designs/studio-assets.js";
-import { linkCutOffUpdates } from "../sites/cut-off-updates.js";
+import { resumeAssets } from "../designs/studio-assets.js";
+import { linkInterruptedUpdates } from "../sites/cut-off-updates.js";
 
 /**
  * Corrects items that still describe the work of a killed server. Each function returns the changes, or null if there
@@ -90,8 +90,8 @@ export async function repairItems(
   ctx: Pick<CoworkContext, "getCoworkerStore" | "clientSites" | "config" | "isClosing" | "planMedia">,
   serverStart: Date,
 ): Promise<void> {
-  await linkCutOffUpdates(ctx, serverStart);
-  await takeUpAssets(ctx, serverStart);
+  await linkInterruptedUpdates(ctx, serverStart);
+  await resumeAssets(ctx, serverStart);
   const items = await ctx.getCoworkerStore();
   for (const repair of REPAIRS) {
     await items.repair((item) => (isOfEarlierServer(item.updatedAt, serverStart) ? repair(item) : null));

@@ -6,7 +6,7 @@ import type { CoworkContext } from "../context.js";
  * Links updates to cards that a killed server had created but not linked yet. Otherwise the user would start the
  * request again, and two agents would change the same live site.
  */
-export async function linkCutOffUpdates(
+export async function linkInterruptedUpdates(
   ctx: Pick<CoworkContext, "getCoworkerStore" | "clientSites">,
   serverStart: Date,
 ): Promise<void> {

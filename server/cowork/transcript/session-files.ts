@@ -18,7 +18,7 @@ export type CardBase = Pick<Card, "baseRef" | "repos" | "repoBaseRefs">;
 type Project = Pick<ProjectMeta, "repoPath" | "repoBaseRefs">;
 
 /** A checkout of a session, and the commit from which its agent started. */
-interface Beginning {
+interface StartCommit {
   worktree: string;
   commit: string;
 }
@@ -33,11 +33,11 @@ export interface SessionFiles {
 const SHOWN_FILES = 50;
 
 /** Returns the commits from which a session started, one for each of its repositories. */
-export async function beginningsOf(
+export async function findStartCommits(
   project: Project,
   card: CardBase | null,
   workspace: string,
-): Promise<Beginning[]> {
+): Promise<StartCommit[]> {
   const work = await cardWorkOf(project, card, workspace);
   const folders = card?.repos?.length ? card.repos.map((repo) => join(workspace, repo)) : [workspace];
   // An agent in the project's own folder has no base, because anybody may have committed there.
@@ -55,7 +55,7 @@ export async function beginningsOf(
  * Returns the files that have changed since then, committed or not. Leaves out files that the sync of the team's memory
  * put there.
  */
-export async function filesSince(beginnings: readonly Beginning[], limit: number): Promise<ChangedFile[]> {
+export async function filesSince(beginnings: readonly StartCommit[], limit: number): Promise<ChangedFile[]> {
   const found = await Promise.all(
     beginnings.map(async ({ worktree, commit }) => {
       const ours = new Set((await filesOfSync(worktree)).map((file) => join(worktree, file)));
@@ -70,10 +70,10 @@ export async function filesSince(beginnings: readonly Beginning[], limit: number
  * Cached by the session's folder, because the page asks every few seconds, and finding these commits takes several
  * processes.
  */
-const known = new Map<string, Promise<Beginning[]>>();
+const known = new Map<string, Promise<StartCommit[]>>();
 const MAX_KNOWN = 100;
 
-function onceFound(workspace: string, find: () => Promise<Beginning[]>): Promise<Beginning[]> {
+function onceFound(workspace: string, find: () => Promise<StartCommit[]>): Promise<StartCommit[]> {
   const earlier = known.get(workspace);
   if (earlier) return earlier;
   const found = find();
@@ -101,7 +101,7 @@ export async function sessionFiles(
     return shown(await filesSince([beginning], Number.POSITIVE_INFINITY), resultsIn(workspace));
   }
   const beginnings = await onceFound(workspace, async () =>
-    beginningsOf(project, await readCard(), workspace),
+    findStartCommits(project, await readCard(), workspace),
   );
   return shown(await filesSince(beginnings, Number.POSITIVE_INFINITY), []);
 }

@@ -28,12 +28,12 @@ export async function settleAfterRestart(
 
 async function settle(store: FocusSessionStore, session: FocusSession, isRunning: boolean): Promise<void> {
   const isCounting = session.activeTimeEntryId !== null;
-  if (!isRunning && (isCounting || !session.saved)) await store.mutate(session.id, keepCutOff);
+  if (!isRunning && (isCounting || !session.saved)) await store.mutate(session.id, saveInterrupted);
   // A local chat has no agent that could have worked in the meantime, so start a new time entry.
   else if (isRunning && isCounting && session.runtime === "local") await store.openTimeEntry(session.id);
 }
 
-function keepCutOff(session: FocusSession): void {
+function saveInterrupted(session: FocusSession): void {
   session.saved = true;
   const running = session.timeEntries.find(({ id }) => id === session.activeTimeEntryId);
   // The entry ends when the agent was last seen working.

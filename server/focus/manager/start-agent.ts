@@ -131,10 +131,10 @@ async function withConversation(
   } catch (error) {
     live.onKilled(id);
     await terminal.killSession(focusTerminalId(id));
-    const takeBack = (now: FocusSession) => {
+    const restoreConversation = (now: FocusSession) => {
       Object.assign(now, { claudeSessionId: earlier, earlierConversations });
     };
-    if (isNew) await store.mutate(id, takeBack).catch(() => undefined);
+    if (isNew) await store.mutate(id, restoreConversation).catch(() => undefined);
     throw error;
   }
 }

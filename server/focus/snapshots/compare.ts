@@ -13,7 +13,7 @@ import { takeIn } from "./take-in.js";
  * Returns what has changed in the folder since a snapshot. Uses its own index, so that of the captures doesn't change.
  */
 export async function changesSince(git: StoreGit, ref: string): Promise<Change[]> {
-  await beginWithLastCapture(git);
+  await copyLastCaptureIndex(git);
   await takeIn(git, "index-now");
   const args = ["diff", "--cached", "--name-status", "--no-renames", "-z", ref, "--"];
   const output = await git.step("diff", args, { index: "index-now", encoding: "latin1" });
@@ -29,7 +29,7 @@ export async function changesSince(git: StoreGit, ref: string): Promise<Change[]
  * Starts from the index of the last capture. Then only files that have changed since must be read, and files that it
  * contains are compared even if they are ignored now.
  */
-async function beginWithLastCapture({ dir }: StoreGit): Promise<void> {
+async function copyLastCaptureIndex({ dir }: StoreGit): Promise<void> {
   const [last, now] = [join(dir, "index"), join(dir, "index-now")];
   const [captured, compared] = await Promise.all([last, now].map((path) => stat(path).catch(() => null)));
   if (!captured || (compared && compared.mtimeMs >= captured.mtimeMs)) return;

@@ -16,7 +16,7 @@ import {
 } from "./store-folder.js";
 import { SnapshotError, SnapshotStepError, StoreGit } from "./store-git.js";
 import { readWithStoreLock, whenIdle, withStoreLock } from "./store-jobs.js";
-import { bringFileBack, takeBack } from "./take-back.js";
+import { bringFileBack, undoChanges } from "./take-back.js";
 import { takeIn } from "./take-in.js";
 
 export type { SnapshotEntry };
@@ -160,7 +160,7 @@ export class SnapshotStore {
         if (!changes) return { ok: false, reason: "Could not compare the folder with the snapshot" };
         if (changes.length === 0) return { ok: true, paths: [] };
         if (!(await mayBegin())) return { ok: false, reason: "The restore was called off; nothing changed" };
-        const taken = await this.writing(() => takeBack(this.git, ref, changes));
+        const taken = await this.writing(() => undoChanges(this.git, ref, changes));
         return { ok: true, paths: taken.map(toChangedPath) };
       } catch (error) {
         if (error instanceof SnapshotError) return { ok: false, reason: error.message };

@@ -16,7 +16,7 @@ const MAX_NAMES = 3;
  * are older. `changes` must follow the current ignore rules, because the current content of ignored files isn't in any
  * snapshot and would be lost.
  */
-export async function takeBack(git: StoreGit, ref: string, changes: readonly Change[]): Promise<Change[]> {
+export async function undoChanges(git: StoreGit, ref: string, changes: readonly Change[]): Promise<Change[]> {
   const root = await realpath(git.workdir);
   const left: GitPath[] = [];
   const taken = new Set<Change>();

@@ -12,7 +12,7 @@ import { cloudflareSettings } from "../../store/cloud/org-settings.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
 import { type PushedDesign, pushDesignToDnaRepo } from "../repo/push-design.js";
 import { dnaRepo } from "../repo/repo-name.js";
-import { takeBackCutOffUploads, uploadPushed } from "../repo/uploads-under-way.js";
+import { undoInterruptedUploads, uploadPushed } from "../repo/uploads-under-way.js";
 import { askAgent, NeedsAgent } from "../updates/needs-agent.js";
 import { assertSiteUnchanged, beginSitePublish, bringSite } from "../updates/site-publish.js";
 import {
@@ -92,7 +92,7 @@ async function publish(
   const clientSlug = request.clientSlug && isClientSlug(request.clientSlug) ? request.clientSlug : undefined;
   const publicSlug = clientSlug ?? slug;
   const checkout = source.workspace === project.repoPath ? null : source.workspace;
-  await takeBackCutOffUploads();
+  await undoInterruptedUploads();
   const site = await beginSitePublish(ctx, { dir: source.dir, checkout, slug, project, card });
   // Runs alongside everything else, because it takes as long and nothing needs its result before the end.
   const geo = checkGeo(source.dir).catch(() => null);

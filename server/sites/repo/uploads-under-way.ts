@@ -44,9 +44,9 @@ export async function endUpload(id: string): Promise<void> {
  * Undoes what was pushed for a failed upload, but not what others have changed since. If the remote can't be reached,
  * the next push includes this. Never throws.
  */
-async function takeBackUpload(id: string): Promise<void> {
+async function undoUpload(id: string): Promise<void> {
   try {
-    await withClone(({ dir }) => takeBack(dir, id));
+    await withClone(({ dir }) => undoPublish(dir, id));
   } catch (error) {
     logFailure("dna-git", `the publish ${id} could not be taken back; the next start tries again`, error);
     return;
@@ -72,7 +72,7 @@ export async function uploadPushed<Uploaded>(
     await endUpload(id);
     return uploaded;
   } catch (error) {
-    await takeBackUpload(id);
+    await undoUpload(id);
     throw error;
   }
 }
@@ -82,20 +82,20 @@ export async function uploadPushed<Uploaded>(
  * before each publish, because undoing them later would undo its pages too.
  * If the remote can't be reached, they stay, since a colleague may have continued from them. Never throws.
  */
-export async function takeBackCutOffUploads(): Promise<void> {
+export async function undoInterruptedUploads(): Promise<void> {
   if (!(await isDesignRepoHere())) return;
   const find = ["for-each-ref", "--format=%(refname)", REFS];
   const refs = await cloneGitLine(getDesignRepoDir(), find, { check: false });
   const ids = refs.split("\n").flatMap((ref) => ref.slice(REFS.length) || []);
   for (const id of ids.filter((one) => !underWay.has(one))) {
     log("dna-git", `taking back the publish ${id}, which was cut off`);
-    await withDesignRepo(({ dir }) => takeBack(dir, id)).catch((error: unknown) => {
+    await withDesignRepo(({ dir }) => undoPublish(dir, id)).catch((error: unknown) => {
       logFailure("dna-git", `the publish ${id} could not be taken back; the next pass tries again`, error);
     });
   }
 }
 
-async function takeBack(dir: string, id: string): Promise<void> {
+async function undoPublish(dir: string, id: string): Promise<void> {
   // Another process has already undone this publish, and may have published the same pages since.
   if (!(await cloneGitLine(dir, ["rev-parse", "-q", "--verify", REFS + id], { check: false }))) return;
   const head = await cloneGitLine(dir, ["rev-parse", "-q", "--verify", "HEAD"], { check: false });

@@ -20,7 +20,7 @@ import { dnaRepoDir, readDesignAt } from "../repo/repo-designs.js";
 import {
   beginUpload,
   endUpload,
-  takeBackCutOffUploads,
+  undoInterruptedUploads,
   uploadMark,
   uploadPushed,
 } from "../repo/uploads-under-way.js";
@@ -49,7 +49,7 @@ export async function republishDesign(
     );
   }
   const folder = join(dnaRepoDir(), repoPathOf(place));
-  await takeBackCutOffUploads();
+  await undoInterruptedUploads();
   await assertPublishable(folder);
   const { brain } = requirePublishBrain(ctx);
   const { designsPublicUrl, designsBucket } = cloudflareSettings(ctx.config);

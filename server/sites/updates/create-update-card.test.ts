@@ -4,7 +4,7 @@ import { git } from "../../../test/bench/index.js";
 import { startAllSessions } from "../../agents/session/start-all.js";
 import { startSession } from "../../agents/session/start-session.js";
 import type { BoardStore } from "../../store/board/board-store.js";
-import { takeUpCutOffCard } from "./cut-off-card.js";
+import { recoverInterruptedCard } from "./cut-off-card.js";
 import { openLiveSite } from "./updates.fixture.js";
 
 const PAGES = { "index.html": "Acme" };
@@ -110,7 +110,7 @@ it("asks the agent for nothing until the card is complete, so that a killed serv
   store.mockRestore();
   const begun = new Date(Date.parse(card?.createdAt ?? ""));
   const request = { siteId: "7", title: "New phone", instructions: "Change", begun };
-  const takeUp = (killed: Date) => takeUpCutOffCard(ctx, slug, { ...request, killed });
+  const takeUp = (killed: Date) => recoverInterruptedCard(ctx, slug, { ...request, killed });
   expect(await takeUp(begun)).toBeNull();
   expect(await board.getCards()).toHaveLength(1);
   expect(await takeUp(new Date(Date.now() + 1_000))).toBeNull();

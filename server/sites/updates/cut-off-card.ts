@@ -1,9 +1,9 @@
 import type { Card } from "../../../common/records/board.js";
 import type { SitesContext } from "../context.js";
-import { PLACEHOLDER, takeBack } from "./create-update-card.js";
+import { deleteIncompleteCard, PLACEHOLDER } from "./create-update-card.js";
 
 /** A request for a card on which a server was working when it was killed. */
-export interface CutOffUpdate {
+export interface InterruptedUpdate {
   siteId: string;
   title: string;
   instructions: string;
@@ -16,10 +16,10 @@ export interface CutOffUpdate {
  * Returns the card if it is complete, so that nobody creates a second one. Otherwise deletes what is left of it and
  * returns null.
  */
-export async function takeUpCutOffCard(
+export async function recoverInterruptedCard(
   ctx: SitesContext,
   slug: string,
-  { siteId, title, instructions, begun, killed }: CutOffUpdate,
+  { siteId, title, instructions, begun, killed }: InterruptedUpdate,
 ): Promise<Readonly<Card> | null> {
   const project = await ctx.registry.get(slug);
   const board = await ctx.getBoardManager(slug);
@@ -31,6 +31,6 @@ export async function takeUpCutOffCard(
   if (whole) return whole;
   for (const card of made)
     if (project && !card.siteId && card.prompt === PLACEHOLDER)
-      await takeBack(ctx, board, project.repoPath, card);
+      await deleteIncompleteCard(ctx, board, project.repoPath, card);
   return null;
 }

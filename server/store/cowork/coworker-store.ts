@@ -128,10 +128,10 @@ export class CoworkerStore {
   }
 
   /** Repairs items that a previous server left unfinished. */
-  async repair(mend: (item: Readonly<CoworkItem>) => Patch<CoworkerItem> | null): Promise<void> {
+  async repair(findRepair: (item: Readonly<CoworkItem>) => Patch<CoworkerItem> | null): Promise<void> {
     await this.items.updateAll((items) =>
       items.flatMap((item) => {
-        const patch = mend(give(item));
+        const patch = findRepair(give(item));
         return patch ? [{ id: item.id, patch }] : [];
       }),
     );

@@ -11,10 +11,10 @@ export const FIRST_COLUMN_IDS: readonly string[] = defaultColumns().map(({ id })
  */
 export async function firstColumns(): Promise<Column[]> {
   const chosen: unknown = (await readConfigForUpdate()).defaultColumns;
-  return isBoardToBegin(chosen) ? chosen : defaultColumns();
+  return hasRequiredColumns(chosen) ? chosen : defaultColumns();
 }
 
-export function isBoardToBegin(columns: unknown): columns is Column[] {
+export function hasRequiredColumns(columns: unknown): columns is Column[] {
   if (!Array.isArray(columns) || !columns.every(isColumn)) return false;
   return FIRST_COLUMN_IDS.every((id) => columns.some((column) => column.id === id));
 }

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
-import { showToast, takeBackToast } from "../../kit/toast-store.js";
+import { showToast, withdrawToast } from "../../kit/toast-store.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { type ImportStep, importMail } from "./import-mail.js";
 import { dropRow, isRowChanged, keepRow, keptRow } from "./mail-row-drafts.js";
@@ -141,7 +141,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
     async create() {
       if (rows.length === 0) return setError("Nothing to do — fetch some emails first.");
       setError(null);
-      takeBackToast(leftName(slug));
+      withdrawToast(leftName(slug));
       const { created, left, problems } = await importMail({
         slug,
         rows: rows.map(({ failure: _, ...row }) => row),

@@ -9,7 +9,7 @@ import { MarkdownBlock } from "../../kit/markdown-block.js";
 import { Modal } from "../../kit/modal.js";
 import { emptyListText } from "../../kit/read-failure.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
-import { showToast, takeBackToast } from "../../kit/toast-store.js";
+import { showToast, withdrawToast } from "../../kit/toast-store.js";
 import { askInDialog } from "../../shell/page-dialogs.js";
 import type { WorkflowProps } from "../workflows.js";
 import type { ChipSkill } from "./chip-routes.js";
@@ -81,7 +81,7 @@ function DepartmentChipDialog({ chip, onBack, onClose }: DepartmentChipDialogPro
   const question = talk.question.trim();
   useEffect(() => {
     openChips.add(id);
-    takeBackToast(noticeOf(id));
+    withdrawToast(noticeOf(id));
     return () => void openChips.delete(id);
   }, [id]);
   const ask = async () => {

@@ -5,7 +5,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { DraftKind } from "../../kit/forms/drafts.js";
 import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
 import { longCall, type RpcInputs, rpc, server } from "../../kit/rpc.js";
-import { showToast, takeBackToast } from "../../kit/toast-store.js";
+import { showToast, withdrawToast } from "../../kit/toast-store.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
 import { storedValue } from "../../shell/sessions/stored-value.js";
 import { recordOf } from "../../shell/stored.js";
@@ -84,7 +84,7 @@ export async function createBatch(form: BatchForm, { slug, name, column }: Batch
   const { projectId: _, ...answers } = form;
   const entry = drafts.entryOf("");
   const end = entry.awaitStart();
-  takeBackToast(LEFT);
+  withdrawToast(LEFT);
   try {
     const { created, existing, failed, expected, allCreated } = await server.outreach.createBatch.mutate(
       { ...answers, slug, columnId: column.id },

@@ -7,7 +7,7 @@ import { isSame, only, without } from "../../kit/forms/typed-fields.js";
 import { TypedSender } from "../../kit/forms/typed-sender.js";
 import { refusalCause } from "../../kit/refusal-cause.js";
 import { type RpcInputs, server } from "../../kit/rpc.js";
-import { showToast, takeBackToast } from "../../kit/toast-store.js";
+import { showToast, withdrawToast } from "../../kit/toast-store.js";
 import { type CoworkItem, refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { KeptState } from "../../shell/kept-state.js";
 import { sendLastWords } from "../../shell/last-words.js";
@@ -177,7 +177,7 @@ export class IntakeDraft extends KeptState<IntakeState> {
       if (form) {
         const { itemId } = await this.send(this.requestOf(form));
         this.stored = form;
-        takeBackToast(this.noticeKey);
+        withdrawToast(this.noticeKey);
         this.change({ itemId, saving: this.isUnsaved ? "saving" : "saved" });
         if (known !== itemId) void refreshCowork();
       }

@@ -4,7 +4,7 @@ import { longCall, server } from "../../kit/rpc.js";
 import { readCoworkItems } from "../../shell/cowork/cowork-items.js";
 import { EnhancePromptButton } from "../../shell/enhance-prompt-button.js";
 import { forgetRewriting, useIsRewriting } from "../../shell/rewriting.js";
-import { putBack, settleInFlight, takeCutOff, takeInFlight, useDraft } from "../draft.js";
+import { putBack, settleInFlight, takeInFlight, takeInterrupted, useDraft } from "../draft.js";
 import { MessageBox } from "../message-box.js";
 import { startItem, useStartSource } from "../start-item.js";
 
@@ -22,7 +22,7 @@ export function ChatComposer({ field, onStarted }: ChatComposerProps) {
   const { text, inFlight, type } = useDraft(NEW_CHAT);
   const isEnhancing = useIsRewriting(NEW_CHAT);
   useStartSource(NEW_CHAT, box, onStarted);
-  useEffect(() => void bringBackCutOff(), []);
+  useEffect(() => void restoreInterrupted(), []);
   const isBlank = !text.trim();
   const isBusy = inFlight !== null;
   const send = () => {
@@ -55,8 +55,8 @@ export function ChatComposer({ field, onStarted }: ChatComposerProps) {
 }
 
 /** If a reload kept a chat from starting, puts its text back into the field. */
-async function bringBackCutOff(): Promise<void> {
-  const prompt = takeCutOff(NEW_CHAT);
+async function restoreInterrupted(): Promise<void> {
+  const prompt = takeInterrupted(NEW_CHAT);
   if (!prompt) return;
   const items = await readCoworkItems().catch(() => []);
   if (!items.some((item) => item.kind === "chat" && item.input.prompt === prompt)) putBack(NEW_CHAT, prompt);

@@ -1,5 +1,5 @@
 import { errorSentence } from "../../kit/error-sentence.js";
-import { showToast, takeBackToast } from "../../kit/toast-store.js";
+import { showToast, withdrawToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { openShell } from "../console/open-shell.js";
@@ -40,7 +40,7 @@ export async function runStep<Answer extends Outcome>(
   const key = `failed ${nameOf(sessionId, label)}`;
   try {
     const answer = await step();
-    if (answer.ok || answer.diverged) takeBackToast(key);
+    if (answer.ok || answer.diverged) withdrawToast(key);
     if (answer.diverged) showDiverged(sessionId, answer.output);
     else if (!answer.ok) showToast(`${label} failed: ${answer.output || refusal}`, "error", { key });
     else if (answer.diverged === false) takeBackDiverged(sessionId);
@@ -68,7 +68,7 @@ function showDiverged(sessionId: string, sentence: string): void {
 
 /** Removes the notice once both branches have been joined. */
 export function takeBackDiverged(sessionId: string): void {
-  takeBackToast(divergedKey(sessionId));
+  withdrawToast(divergedKey(sessionId));
 }
 
 const nameOf = (sessionId: string, label: string) => `git ${sessionId} ${label}`;

@@ -30,7 +30,7 @@ export function useTourPosition(
       const box = element && boxOf(element);
       if (element && box && !isFound) {
         isFound = true;
-        if (isCutOff(element, box)) scrollTo(element);
+        if (isScrolledOut(element, box)) scrollTo(element);
       }
       const view = { width: window.innerWidth, height: window.innerHeight };
       const size = { width: card.current?.offsetWidth ?? 0, height: card.current?.offsetHeight ?? 0 };
@@ -65,7 +65,7 @@ function boxOf(element: Element): Box | null {
  * Whether the element is scrolled out of the window or of a panel. For a tall element, it is enough if a good part is
  * visible.
  */
-function isCutOff(element: Element, box: Box): boolean {
+function isScrolledOut(element: Element, box: Box): boolean {
   let top = Math.max(0, box.top);
   let bottom = Math.min(window.innerHeight, box.top + box.height);
   for (let around = element.parentElement; around; around = around.parentElement) {

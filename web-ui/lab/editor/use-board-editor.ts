@@ -10,7 +10,7 @@ import type {
 import { counted } from "../../kit/counted.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { server } from "../../kit/rpc.js";
-import { showToast, takeBackToast } from "../../kit/toast-store.js";
+import { showToast, withdrawToast } from "../../kit/toast-store.js";
 import { useKeptState } from "../../shell/kept-state.js";
 import { pageCache } from "../../shell/page-cache.js";
 import type { BoardSelection } from "../canvas/board-canvas.js";
@@ -44,9 +44,9 @@ export function useBoardEditor(
   const accepted = useRef<BlueprintBoard | null>(null);
   const notice = `accepted ${lab.id}`;
   useEffect(() => {
-    if (accepted.current && board !== accepted.current) takeBackToast(notice);
+    if (accepted.current && board !== accepted.current) withdrawToast(notice);
   }, [board, notice]);
-  useEffect(() => () => takeBackToast(notice), [notice]);
+  useEffect(() => () => withdrawToast(notice), [notice]);
 
   const at = { blueprintId: lab.id, boardKey };
   const recordOf = (answer: { blueprint: Blueprint }) => answer.blueprint;

@@ -37,8 +37,8 @@ export function baseOf({ began }: BoardDraft, key: string): BlueprintBoard {
 export function followRecord(draft: BoardDraft, record: Blueprint, key: string): BoardDraft {
   if (draft.sent || record.updatedAt <= draft.began.updatedAt) return draft;
   // A colleague has deleted the part that this board belongs to. The next save restores the part.
-  const isCutOff = isReachable(draft.began.boards, key) && !isReachable(record.boards, key);
-  if (isCutOff && draft.isUnsaved) return draft;
+  const isOrphaned = isReachable(draft.began.boards, key) && !isReachable(record.boards, key);
+  if (isOrphaned && draft.isUnsaved) return draft;
   return joinedWith(draft, baseOf(draft, key), record, key);
 }
 

@@ -7,8 +7,8 @@ import { type CanvasEdge, type CanvasElements, type CanvasNode, toStoredBoard } 
 import {
   type BoardSelection,
   type DrawnBoard,
-  drawnAnew,
   followBoard,
+  redrawn,
   selectionOf,
   withSelection,
 } from "./drawn-board.js";
@@ -123,7 +123,7 @@ export class BoardDrawing extends KeptState<DrawnBoard> {
     const { began, owner } = this;
     const next = replaceEqualDeep(began, toStoredBoard(nodes, edges));
     const isChanged = next !== began && owner.onChange(next, began);
-    if (!isChanged) this.change(drawnAnew(this.get(), owner.stored));
+    if (!isChanged) this.change(redrawn(this.get(), owner.stored));
   };
 
   private changeEdges(change: (edges: CanvasEdge[]) => CanvasEdge[]): void {

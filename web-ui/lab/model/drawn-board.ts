@@ -20,10 +20,10 @@ export interface BoardSelection {
 export function followBoard(drawn: DrawnBoard, stored: CanvasElements, isHeld: boolean): DrawnBoard {
   // What others change must not interrupt the user's drag.
   if (drawn.isInHand ? !isHeld : stored === drawn.stored) return drawn;
-  return drawnAnew(drawn, stored);
+  return redrawn(drawn, stored);
 }
 
-export function drawnAnew(drawn: DrawnBoard, stored: CanvasElements): DrawnBoard {
+export function redrawn(drawn: DrawnBoard, stored: CanvasElements): DrawnBoard {
   return { ...mergeElements(drawn, stored), stored, isInHand: false };
 }
 

@@ -2,7 +2,7 @@ import { skipToken } from "@tanstack/react-query";
 import { useCallback, useEffect, useRef } from "react";
 import { DONE_COLUMN, isClosed } from "../../../common/records/columns.js";
 import { type RpcOutputs, rpc } from "../../kit/rpc.js";
-import { takeBackToast } from "../../kit/toast-store.js";
+import { withdrawToast } from "../../kit/toast-store.js";
 import { startName } from "../cards/start-card.js";
 import { completionName, timeLogName, unmergedName } from "../completion/completing.js";
 import { pushName } from "../completion/handle-outcome.js";
@@ -67,7 +67,7 @@ function useTakenBack<List>(
     if (!list) return;
     const facts = factsOf(list);
     const before = known.get(project);
-    if (before) for (const { name, untrue } of facts) if (!before.has(name)) takeBackToast(untrue);
+    if (before) for (const { name, untrue } of facts) if (!before.has(name)) withdrawToast(untrue);
     known.set(project, new Set(facts.map(({ name }) => name)));
   }, [project, list, factsOf, known]);
 }

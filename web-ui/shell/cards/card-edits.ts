@@ -3,7 +3,7 @@ import { withPeriod } from "../../../common/with-period.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { refusalCause } from "../../kit/refusal-cause.js";
 import { type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
-import { showToast, takeBackToast } from "../../kit/toast-store.js";
+import { showToast, withdrawToast } from "../../kit/toast-store.js";
 import { KeptState } from "../kept-state.js";
 import { pageCache } from "../page-cache.js";
 import { followStored, isUnsaved, settleDraft, type TextDraft, typeInto, withSent } from "./text-draft.js";
@@ -250,7 +250,7 @@ export class CardEdits extends KeptState<EditsState> {
     this.change({ texts: { ...this.get().texts, [field]: draft } });
     if (draft && isUnsaved(draft)) return;
     this.told.delete(field);
-    takeBackToast(this.noticeOf(field));
+    withdrawToast(this.noticeOf(field));
     if (this.get().failures[field] !== undefined) this.fail(field, undefined);
   }
 

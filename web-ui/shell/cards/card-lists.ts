@@ -125,7 +125,7 @@ export async function refreshCards(): Promise<void> {
 }
 
 /** Resolves when every card list of the project that is on the screen was requested after this call and loaded. */
-export async function readListsAnew(slug: string): Promise<void> {
+export async function reloadCardLists(slug: string): Promise<void> {
   // A response that is already on its way may be older than the change. Lists that aren't shown are reloaded too,
   // otherwise they would show the old state when the user returns.
   await pageCache.board.getCards.invalidate({ slug }, { refetchType: "all" });

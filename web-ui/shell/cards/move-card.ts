@@ -1,7 +1,7 @@
 import { TRASH_COLUMN } from "../../../common/records/columns.js";
 import { type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { readListsAnew } from "./card-lists.js";
+import { reloadCardLists } from "./card-lists.js";
 import { addChange, type ListChange, removeChange } from "./change-store.js";
 import { notifyIfIdle } from "./idle-card-notice.js";
 import type { ListedCard } from "./types.js";
@@ -86,7 +86,7 @@ async function changeLists<Answer>(
   try {
     const answer = await send();
     // The caller doesn't need to wait for the lists.
-    void readListsAnew(slug).finally(() => removeChange(slug, change));
+    void reloadCardLists(slug).finally(() => removeChange(slug, change));
     return answer;
   } catch {
     removeChange(slug, change);

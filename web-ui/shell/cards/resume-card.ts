@@ -1,7 +1,7 @@
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, type RpcInputs, server } from "../../kit/rpc.js";
-import { takeBackToast } from "../../kit/toast-store.js";
+import { withdrawToast } from "../../kit/toast-store.js";
 import { refusalCause } from "../refusal.js";
 import { onceAtATime, useIsUnderWay } from "../under-way.js";
 import { refreshCards } from "./card-lists.js";
@@ -28,7 +28,7 @@ export async function resumeCard(
   revision?: Revision,
 ): Promise<boolean> {
   const isResumed = await onceAtATime(resumeName(taskId), async () => {
-    takeBackToast(startName(taskId));
+    withdrawToast(startName(taskId));
     try {
       const input = { slug, taskId, feedback, revision };
       const call = () => server.session.resume.mutate(input, longCall);

@@ -4,7 +4,7 @@ import { queryClient } from "../../kit/rpc.js";
 import { showToast, subscribeToasts } from "../../kit/toast-store.js";
 import { subscribeFolderTrustPrompt } from "../folder-trust-prompt.js";
 import { answerCalls, Refusal } from "../page-server.fixture.js";
-import { offerFolderTrust, takeBackRefusals } from "../refusal.js";
+import { offerFolderTrust, removeRefusalNotices } from "../refusal.js";
 import { startCard } from "./start-card.js";
 
 const card = { slug: "shop", cardId: "c1" };
@@ -44,7 +44,7 @@ describe("startCard", () => {
     showToast("Something else", "info");
     expect(messages).toEqual(["Could not start this task: Allow the folder first.", "Something else"]);
     expect(prompts.at(-1)).toEqual({ folder, refused: true });
-    takeBackRefusals(folder);
+    removeRefusalNotices(folder);
     expect(messages).toEqual(["Something else"]);
     for (const end of ends) end();
   });

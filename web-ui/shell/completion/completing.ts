@@ -1,4 +1,4 @@
-import { takeBackToast } from "../../kit/toast-store.js";
+import { withdrawToast } from "../../kit/toast-store.js";
 import { onceAtATime, useIsUnderWay, useUnderWay } from "../under-way.js";
 import { isMeantNow } from "./ask-while-working.js";
 
@@ -28,7 +28,7 @@ export async function whileCompleting<Result>(
 ): Promise<Result | null> {
   // Asks first, otherwise "Completing…" would already show behind the question.
   if (!(await isMeantNow(slug, taskId, { isFollowUp }))) return null;
-  takeBackToast(unmergedName(taskId));
+  withdrawToast(unmergedName(taskId));
   return onceAtATime(completionName(taskId), complete);
 }
 

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { Button } from "../../kit/button.js";
 import { ExternalLink } from "../../kit/external-link.js";
 import { ToneStripe } from "../../kit/surface-card.js";
-import { takeBackToast } from "../../kit/toast-store.js";
+import { withdrawToast } from "../../kit/toast-store.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import type { ApproveInput, ApproveResult } from "../cards/types.js";
 import { completionClient } from "../session-procedures.js";
@@ -111,7 +111,7 @@ function RetryPush({ slug, label, branch }: Extract<FollowUp, { kind: "retryPush
     const push = await completionClient.retryPush({ slug, branch }).catch(() => null);
     setReason(push?.error ?? "");
     setAnswer(push?.state === "pushed" ? "sent" : "failed");
-    if (push?.state === "pushed") takeBackToast(pushName(slug, branch));
+    if (push?.state === "pushed") withdrawToast(pushName(slug, branch));
   };
   return (
     <>

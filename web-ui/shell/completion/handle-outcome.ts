@@ -1,6 +1,6 @@
 import { describeMerge } from "../../../common/merged-work.js";
 import { errorSentence } from "../../kit/error-sentence.js";
-import { showToast, type ToastAction, takeBackToast } from "../../kit/toast-store.js";
+import { showToast, type ToastAction, withdrawToast } from "../../kit/toast-store.js";
 import { aboutCard } from "../cards/about-card.js";
 import type { ApproveInput, ApproveResult, PushResult } from "../cards/types.js";
 import { pageCache } from "../page-cache.js";
@@ -82,7 +82,7 @@ async function sendUp(
 ): Promise<void> {
   const key = pushName(slug, branch);
   const options = { sticky: true, key, ...aboutCard(slug, taskId) };
-  takeBackToast(key);
+  withdrawToast(key);
   try {
     const { state, error } = await client.retryPush({ slug, branch });
     if (state === "pushed") showToast("Sent up.", "success", aboutCard(slug, taskId));
@@ -101,7 +101,7 @@ export const pushName = (slug: string, branch: string) => `push ${slug} ${branch
 /** Says that the branch was pushed. Also removes the notice that it couldn't be pushed after an earlier card. */
 export function showPushNotice(result: ApproveResult, { slug, taskId }: ApproveInput): void {
   const push = result.ok ? result.push : null;
-  if (push?.state === "pushed" || push?.state === "upToDate") takeBackToast(pushName(slug, push.branch));
+  if (push?.state === "pushed" || push?.state === "upToDate") withdrawToast(pushName(slug, push.branch));
   const text = pushNoticeText(result);
   // The text is the same after each card, and several notices would cover the buttons of the next cards.
   const key = push && `pushed ${slug} ${push.branch}`;

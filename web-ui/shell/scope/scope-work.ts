@@ -10,7 +10,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { Drawer } from "../../kit/forms/drawer.js";
 import { watchPageEnd } from "../../kit/forms/page-end.js";
 import { longCall, type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
-import { showToast, takeBackToast } from "../../kit/toast-store.js";
+import { showToast, withdrawToast } from "../../kit/toast-store.js";
 import { KeptState } from "../kept-state.js";
 import { pageCache } from "../page-cache.js";
 import { onceAtATime } from "../under-way.js";
@@ -139,7 +139,7 @@ export function discardDraft(slug: string): void {
 
 /** Stops Claude if it is still reading, and forgets what it found. */
 export function dropScopeWork(slug: string): void {
-  takeBackToast(discardedKey(slug));
+  withdrawToast(discardedKey(slug));
   extractions.get(slug)?.abort();
   const work = scopeWorkOf(slug);
   const { draft } = work.get();
@@ -157,7 +157,7 @@ export async function extractScope(slug: string): Promise<void> {
   await onceAtATime(`scope extraction ${slug}`, async () => {
     const abort = new AbortController();
     extractions.set(slug, abort);
-    takeBackToast(discardedKey(slug));
+    withdrawToast(discardedKey(slug));
     work.change({ step: "reading-file", failure: null });
     const outcome = await readByClaude(slug, file, projectStart, abort.signal, () =>
       work.change({ step: "extracting" }),
@@ -253,7 +253,7 @@ export function withUndo(review: ReviewState, message: string, change: () => voi
 function endUndo(review: ReviewState): void {
   const { undo } = review.get();
   if (undo === null) return;
-  takeBackToast(undo);
+  withdrawToast(undo);
   review.change({ undo: null });
 }
 
@@ -301,7 +301,7 @@ export async function saveReview(
     return false;
   }
   if (isDraft(review)) scopeWorkOf(slug).change({ draft: null, isReplacing: false, projectStart: null });
-  else beginAnew(slug, review);
+  else startOver(slug, review);
   return true;
 }
 
@@ -320,7 +320,7 @@ export async function saveScope(input: RpcInputs["sow"]["save"]): Promise<void> 
 }
 
 /** Starts the review over with the cloud's current version. If that isn't known, keeps the user's text. */
-function beginAnew(slug: string, review: ReviewState): void {
+function startOver(slug: string, review: ReviewState): void {
   const scope = pageCache.sow.get.getData({ slug })?.scope;
   const { base } = review.get();
   if (scope && isSameVersion(base, scope)) {
@@ -338,7 +338,7 @@ const isDraft = (review: ReviewState) => review.get().base.baseVersion === null;
 
 export async function reloadReview(slug: string, review: ReviewState): Promise<void> {
   await refreshScope(slug);
-  if (!isDraft(review)) return beginAnew(slug, review);
+  if (!isDraft(review)) return startOver(slug, review);
   endUndo(review);
   scopeWorkOf(slug).change({ draft: null });
 }

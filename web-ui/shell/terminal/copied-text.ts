@@ -1,5 +1,5 @@
 import { bytesOfBase64 } from "../../kit/base64.js";
-import { showToast, takeBackToast } from "../../kit/toast-store.js";
+import { showToast, withdrawToast } from "../../kit/toast-store.js";
 
 /** The maximum length of a clip. */
 const MAX_COPY_CHARS = 262_144;
@@ -31,7 +31,7 @@ const OFFER = "copied in a terminal";
 /** Doesn't wait for the result. */
 export function writeToClipboard(text: string, onRefused = () => {}): void {
   // Missing on pages that come from another machine without encryption.
-  navigator.clipboard?.writeText(text).then(() => takeBackToast(OFFER), onRefused);
+  navigator.clipboard?.writeText(text).then(() => withdrawToast(OFFER), onRefused);
 }
 
 /**

@@ -2,7 +2,7 @@ import { formatMinutes } from "../../../common/time/clock.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
 import { isServerRefusal } from "../../kit/rpc-links.js";
-import { showToast, takeBackToast } from "../../kit/toast-store.js";
+import { showToast, withdrawToast } from "../../kit/toast-store.js";
 import { refreshCards } from "../cards/card-lists.js";
 import { type MarrowbyProject, rememberMarrowbyProject } from "../marrowby-projects.js";
 import { pageCache } from "../page-cache.js";
@@ -96,7 +96,7 @@ export async function postComment(
     const input = { issueKey, body, slug, cardId, commentedAt };
     const answer = await server.marrowby.addIssueComment.mutate(input, longCall);
     if (answer.ok) {
-      takeBackToast(key);
+      withdrawToast(key);
       if (place === "alone") showToast(`Comment posted on ${issueKey}`, "success");
       void pageCache.session.list.invalidate();
       void pageCache.marrowby.ticketSyncNotices.invalidate({ slug });

@@ -7,7 +7,7 @@ import { ExternalLink } from "../../kit/external-link.js";
 import { emptyListText, useReadFailure } from "../../kit/read-failure.js";
 import { longCall, type RpcInputs, rpc } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
-import { showToast, takeBackToast } from "../../kit/toast-store.js";
+import { showToast, withdrawToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { dayTimeText } from "../../shell/dates.js";
@@ -166,7 +166,7 @@ function useDeploys(designId: string, post: PostToEditor, setFailure: DeployCont
   const deploy = useAction(rpc.studio.deployToWordpress, {
     trpc: longCall,
     onDone({ siteUrl, cardId }, input) {
-      takeBackToast(failureName(input.designId));
+      withdrawToast(failureName(input.designId));
       void cache.studio.deploys.invalidate({ designId: input.designId });
       if (!isOnPage()) return;
       setFailure(null);

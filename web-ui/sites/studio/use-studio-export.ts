@@ -2,7 +2,7 @@ import { skipToken } from "@tanstack/react-query";
 import { useRef, useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, rpc } from "../../kit/rpc.js";
-import { showToast, takeBackToast } from "../../kit/toast-store.js";
+import { showToast, withdrawToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
@@ -51,7 +51,7 @@ export function useStudioExport(
    */
   const onPublished = (published: PublishedDesign, dir?: string) => {
     const { designId, url, version } = published;
-    takeBackToast(failureName(designId));
+    withdrawToast(failureName(designId));
     const { exported } = latest.current;
     if (isOnPage()) {
       setFailure(null);

@@ -35,7 +35,7 @@ export const signsOf = (
 });
 
 /** Checks a session once more, and does what is necessary then. The caller must hold the card's lock. */
-export async function mendSession(
+export async function repairSession(
   ctx: ServerContext,
   place: SessionContext,
   signal: AbortSignal,

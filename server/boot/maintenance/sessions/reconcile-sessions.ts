@@ -7,7 +7,7 @@ import { getSessionContext } from "../../../agents/session/card-session.js";
 import type { ProjectPass } from "../pass.js";
 import { ACTIVE_SESSION_STATES, findRemedy } from "./find-remedy.js";
 import { forgetSessions } from "./forget-sessions.js";
-import { mendSession, signsOf } from "./mend-session.js";
+import { repairSession, signsOf } from "./mend-session.js";
 
 /** Up to this number, cards are read one by one. A shared board can have thousands, and this runs every few seconds. */
 const FEW = 10;
@@ -56,7 +56,7 @@ export async function reconcileSessions(
     }
     const place = await getSessionContext(ctx, slug, project, taskId);
     // In the background, because completing a card takes minutes and an agent may take a while to end.
-    aside(taskId, () => withCard(taskId, () => mendSession(ctx, place, signal)));
+    aside(taskId, () => withCard(taskId, () => repairSession(ctx, place, signal)));
   }
   if (outdated.length > 0) aside(`outdated ${slug}`, () => forgetSessions(ctx, slug, outdated, signal));
 }

@@ -7,7 +7,7 @@ import { entryExists } from "../../../lib/file-there.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import type { CoworkContext } from "../../context.js";
 import type { ChangedFile } from "../../transcript/changed-files.js";
-import { beginningsOf, type CardBase, filesSince } from "../../transcript/session-files.js";
+import { type CardBase, filesSince, findStartCommits } from "../../transcript/session-files.js";
 
 export interface SessionOfCard {
   slug: string;
@@ -46,6 +46,6 @@ export async function filesOfSession(
   limit: number,
 ): Promise<ChangedFile[] | null> {
   if (!(await entryExists(workspace))) return null;
-  const files = await filesSince(await beginningsOf(project, card, workspace), limit);
+  const files = await filesSince(await findStartCommits(project, card, workspace), limit);
   return files.slice(0, limit);
 }

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
 import { isFocusFree } from "../../../kit/focus-free.js";
 import { useNoticesAbove } from "../../../kit/notices-above.js";
-import { putBack, takeCutOff, useDraft } from "../../draft.js";
+import { putBack, takeInterrupted, useDraft } from "../../draft.js";
 import { MessageBox } from "../../message-box.js";
 import { ComposerAddMenu } from "./composer-add-menu.js";
 import { type CardOf, replyPlace, sendReply } from "./replies.js";
@@ -28,8 +28,8 @@ export function ReplyBox({ card, model, reader, isAsked }: ReplyBoxProps) {
     if (!isAsked && isFocusFree()) field.current?.focus();
   }, [isAsked]);
   useEffect(() => {
-    const cutOff = takeCutOff(place);
-    if (cutOff) putBack(place, cutOff);
+    const interrupted = takeInterrupted(place);
+    if (interrupted) putBack(place, interrupted);
   }, [place]);
   return (
     <div ref={box} className="mx-auto w-full max-w-[46rem] shrink-0 px-5 pb-4">

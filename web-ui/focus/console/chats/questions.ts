@@ -50,7 +50,7 @@ export async function showQuestion<T>(chat: Chat, text: string, work: () => Prom
   try {
     return await work();
   } finally {
-    await readAnew(chat);
+    await reloadChat(chat);
     if (isFirst) asked.change({ [place]: undefined });
   }
 }
@@ -64,7 +64,7 @@ function send({ sessionId, childId }: Chat, text: string): Promise<unknown> {
 /**
  * Reloads a chat. The caller waits for this, because otherwise the question would disappear before its answer is shown.
  */
-function readAnew({ sessionId, childId }: Chat): Promise<void> {
+function reloadChat({ sessionId, childId }: Chat): Promise<void> {
   const { localHistory, childHistory } = pageCache.focus;
   return childId === null
     ? localHistory.invalidate({ sessionId })

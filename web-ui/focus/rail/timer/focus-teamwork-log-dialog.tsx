@@ -90,7 +90,7 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
    * Reads the unlogged time again. Also needed after an error, because some of the time may have been logged elsewhere,
    * or the task may have been created.
    */
-  const offerAnew = async () => {
+  const refreshOffer = async () => {
     const { session: now } = await server.focus.get.query({ sessionId: session.id }, largeAnswer);
     if (!now) return;
     setOffered(offeredTime(now));
@@ -122,7 +122,7 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
       showToast(`Logged ${hours}h ${minutes}m to Teamwork`, "success");
     } catch (error) {
       if (!refusalCause(error, TIME_LOGGED)) {
-        await offerAnew().catch(() => undefined);
+        await refreshOffer().catch(() => undefined);
         if (refusalCause(error, TIME_CHANGED)) setChange(errorSentence(error));
         else showToast(errorSentence(error, "Failed to log time"), "error");
         setBusy(false);
@@ -135,7 +135,7 @@ export function FocusTeamworkLogDialog(props: FocusTeamworkLogDialogProps) {
     if (offered.hasMore) {
       // A task that was created for the first month is also used for the others.
       draft.change({ time: NOTHING_TYPED, place: { ...place, task: loggedOn ?? place.task } });
-      await offerAnew().catch(onClose);
+      await refreshOffer().catch(onClose);
       return setBusy(false);
     }
     draft.discard();

@@ -80,7 +80,7 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
    * Reads departments, agents and links again, because they may have changed since the form was opened. Returns what to
    * save, or null if something is missing or invalid.
    */
-  const readAnew = async () => {
+  const readLatestSetup = async () => {
     const now = await pageCache.brainLoad.list.fetch(undefined, { staleTime: 0, trpc: longCall });
     if (!now.enabled) throw new Error("Load the Brain is not switched on for your organization.");
     const { typed, began } = loadDrafts.entryOf(draftNameOf(target)).edits;
@@ -103,7 +103,7 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
     estimating.current = abort;
     setWork("estimate");
     try {
-      const setup = await readAnew();
+      const setup = await readLatestSetup();
       if (setup && !abort.signal.aborted) {
         const options = { ...longCall, signal: abort.signal };
         setEstimate(await server.brainLoad.estimate.query({ config: setup.config }, options));
@@ -116,7 +116,7 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
   const save = async (runNow: boolean) => {
     setWork("save");
     try {
-      const setup = await readAnew();
+      const setup = await readLatestSetup();
       if (!setup) {
         setWork(null);
         // The fields are enabled again in the next frame. Then move the focus to the first invalid one, which may be

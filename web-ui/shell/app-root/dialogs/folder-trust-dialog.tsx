@@ -9,7 +9,7 @@ import { Modal } from "../../../kit/modal.js";
 import { type RpcOutputs, rpc } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { useIsShown } from "../../../kit/use-is-shown.js";
-import { takeBackRefusals } from "../../refusal.js";
+import { removeRefusalNotices } from "../../refusal.js";
 import { trustValuePreview } from "./trust-value-preview.js";
 
 type Entry = RpcOutputs["trust"]["status"]["entries"][number];
@@ -40,7 +40,7 @@ export function FolderTrustDialog({ folder, refused = false, onClose }: FolderTr
   const approval = rpc.trust.allow.useMutation({
     onSuccess: () => {
       void cache.trust.invalidate();
-      takeBackRefusals(folder);
+      removeRefusalNotices(folder);
       const name = escapeInvisibleChars(scan?.displayName ?? folder);
       showToast(`${name} allowed.${refused ? " Run the action again." : ""}`, "success");
       if (isShown()) onClose();

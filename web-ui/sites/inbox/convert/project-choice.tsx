@@ -6,7 +6,7 @@ import { LinkButton } from "../../../kit/link-button.js";
 import { longCall, type RpcOutputs, rpc } from "../../../kit/rpc.js";
 import { SearchableSelect } from "../../../kit/searchable-select.js";
 import { optionsOf, Select } from "../../../kit/select.js";
-import { showToast, takeBackToast } from "../../../kit/toast-store.js";
+import { showToast, withdrawToast } from "../../../kit/toast-store.js";
 import { useAction } from "../../../kit/use-action.js";
 import { type ConvertForm, withProject } from "./convert-form.js";
 
@@ -86,7 +86,7 @@ function NewProject({ value, change, awaitChange }: NewProjectProps) {
   const add = useAction(rpc.project.add, {
     trpc: longCall,
     onDone: async (project) => {
-      takeBackToast(ADDING);
+      withdrawToast(ADDING);
       await cache.project.list.invalidate();
       showToast(`Created ${project.name}.`, "success");
     },
