@@ -8,7 +8,7 @@ interface Silence {
 }
 
 /** Explains why the local server returned no result, for an agent that has to decide whether to try again. */
-export function serverSentence(error: unknown, { isAway, whenCutOff }: Silence): string {
+export function explainServerError(error: unknown, { isAway, whenCutOff }: Silence): string {
   if (!(error instanceof ServerRpcError)) return error instanceof Error ? error.message : String(error);
   if (error.status !== null) return error.message || `Plenara answered ${error.status}`;
   const more = error.wasReached ? whenCutOff : isAway;

@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import {
+  applyUserKeys,
   attachArgs,
-  bringOwnKeys,
   lastingTmux,
   tmuxSocket,
   WITHOUT_SETTINGS,
@@ -79,5 +79,5 @@ export async function attachToAgent(cardId: string, port: number): Promise<numbe
 
 /** Gives the agent's tmux session the user's own keys. Returns the prefix key, usually "Ctrl-b". */
 export async function tmuxPrefix(cardId: string): Promise<string> {
-  return (await bringOwnKeys(tmuxSocket(cardId))).replace(/^C-/, "Ctrl-");
+  return (await applyUserKeys(tmuxSocket(cardId))).replace(/^C-/, "Ctrl-");
 }

@@ -68,7 +68,7 @@ export function createUpdater({
 
   async function prepare(release: Release, feed: UpdateFeed): Promise<void> {
     assertGenuine(release, feed);
-    const folder = await bringIn(release, feed, installation);
+    const folder = await downloadRelease(release, feed, installation);
     ready = { folder, version: release.version };
     await removeOldVersions(installation, folder).catch((error: unknown) =>
       log(`old versions could not be removed: ${errorMessage(error)}`),
@@ -115,7 +115,11 @@ export function createUpdater({
 }
 
 /** Downloads, checks and unpacks a release next to the running version. Returns its folder. */
-async function bringIn(release: Release, feed: UpdateFeed, installation: Installation): Promise<string> {
+async function downloadRelease(
+  release: Release,
+  feed: UpdateFeed,
+  installation: Installation,
+): Promise<string> {
   const work = join(installation.home, `.update-${process.pid}-${release.version}`);
   const folder = folderOf(installation, release.version);
   // An application with another data directory has already installed it.

@@ -1,7 +1,7 @@
 import type { inferRouterInputs, inferRouterOutputs } from "@trpc/server";
 import type { boardRouter } from "../../server/api/board/router.js";
 import { mutate, query } from "../../server/lib/loopback-rpc.js";
-import { serverSentence } from "../server-sentence.js";
+import { explainServerError } from "../server-sentence.js";
 
 type Inputs = inferRouterInputs<typeof boardRouter>;
 type Outputs = inferRouterOutputs<typeof boardRouter>;
@@ -45,6 +45,6 @@ async function explainErrors<Output>(call: Promise<Output>, whenCutOff = ""): Pr
   try {
     return await call;
   } catch (error) {
-    throw new Error(serverSentence(error, { isAway, whenCutOff }));
+    throw new Error(explainServerError(error, { isAway, whenCutOff }));
   }
 }

@@ -2,7 +2,7 @@ import { isObject } from "../../common/json.js";
 import { followStudioJob } from "../../common/studio/follow-job.js";
 import { withPeriod } from "../../common/with-period.js";
 import { wait } from "../../server/lib/wait.js";
-import { serverSentence } from "../server-sentence.js";
+import { explainServerError } from "../server-sentence.js";
 import { fetchAsset } from "./fetch-asset.js";
 import { checkOutput, writeOutput } from "./output-file.js";
 import { mayPass, type StudioServerApi } from "./studio-api.js";
@@ -102,7 +102,7 @@ async function resumable<T>(jobId: string, task: () => Promise<T>): Promise<T> {
   try {
     return await task();
   } catch (error) {
-    const reason = serverSentence(error, { isAway: IS_AWAY });
+    const reason = explainServerError(error, { isAway: IS_AWAY });
     throw new Error(
       `${withPeriod(reason)} The job is ${jobId}; call studio_job with this jobId to try again without generating again.`,
     );
@@ -113,6 +113,6 @@ async function explainErrors<T>(call: Promise<T>, whenCutOff = ""): Promise<T> {
   try {
     return await call;
   } catch (error) {
-    throw new Error(serverSentence(error, { isAway: IS_AWAY, whenCutOff }));
+    throw new Error(explainServerError(error, { isAway: IS_AWAY, whenCutOff }));
   }
 }

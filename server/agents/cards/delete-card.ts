@@ -7,7 +7,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import { wholeBoard } from "../../store/board/whole-board.js";
 import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
-import { cardsBeneath, handOnBase } from "../completion/hand-on-base.js";
+import { parentCardsOf, retargetDependents } from "../completion/hand-on-base.js";
 import type { AgentsContext } from "../context.js";
 import { withCard } from "../session/card-queue.js";
 import { slugOf } from "../session/card-session.js";
@@ -74,7 +74,7 @@ export async function findTrashWork(ctx: AgentsContext, { slug: key }: { slug: s
     const owner = await findOwner(ctx, slug, card);
     if (owner) return void work.elsewhere.push({ title: title || id, owner });
     const branch = await findOpenWork(ctx, slug, card);
-    const landed = landedOn(id, done).map((one) => one.title || one.id);
+    const landed = findCardsMergedInto(id, done).map((one) => one.title || one.id);
     if (branch) work.unmerged.push({ title: title || id, branch, landed });
   });
   return work;
@@ -83,11 +83,11 @@ export async function findTrashWork(ctx: AgentsContext, { slug: key }: { slug: s
 /**
  * The cards in Done that were based on a card's branch, directly or through each other. Their work was merged into it.
  */
-function landedOn(cardId: string, done: readonly Readonly<Card>[]): Readonly<Card>[] {
+function findCardsMergedInto(cardId: string, done: readonly Readonly<Card>[]): Readonly<Card>[] {
   const ids = new Set([cardId]);
   // The loop also visits the ids that are added on the way.
   for (const id of ids) {
-    for (const one of done) if (cardsBeneath(one).includes(id)) ids.add(one.id);
+    for (const one of done) if (parentCardsOf(one).includes(id)) ids.add(one.id);
   }
   return done.filter(({ id }) => ids.has(id));
 }
@@ -121,9 +121,9 @@ export async function emptyTrash(
 async function retargetOpenCards(board: BoardStore): Promise<void> {
   const open = await board.getCards(undefined, { excludeColumns: [DONE_COLUMN] });
   // One after another, since a trashed card may have begun from the branch of another one.
-  for (const id of new Set(open.flatMap(cardsBeneath))) {
+  for (const id of new Set(open.flatMap(parentCardsOf))) {
     const card = await board.getCard(id);
-    if (card?.columnId === TRASH_COLUMN) await handOnBase({ board }, card);
+    if (card?.columnId === TRASH_COLUMN) await retargetDependents({ board }, card);
   }
 }
 

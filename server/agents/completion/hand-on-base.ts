@@ -6,13 +6,13 @@ import { logFailure } from "../../lib/log.js";
 import { findUnlandedWork } from "../git/landed-work.js";
 import { DESIGN_BASE_BRANCH } from "../git/refs.js";
 import { syncBaseWithRemote } from "../merging/land.js";
-import { askWhatBecameOf, findSentWork } from "../merging/sent-work.js";
+import { askWhatBecameOf, findPushedWork } from "../merging/sent-work.js";
 import type { SessionContext } from "../session/card-session.js";
 import { type CardRepository, cardWorkOf } from "./card-work.js";
 import { findCardWork } from "./find-work.js";
 
 /** The ids of the cards whose branches this card uses as its bases. */
-export function cardsBeneath({ id, baseRef, repoBaseRefs = {} }: Readonly<Card>): string[] {
+export function parentCardsOf({ id, baseRef, repoBaseRefs = {} }: Readonly<Card>): string[] {
   const refs = [baseRef, ...Object.values(repoBaseRefs)].filter((ref) => ref.includes(branchForWorktree("")));
   return [...new Set(refs.map(taskIdFromLabel))].filter((beneath) => beneath !== id);
 }
@@ -21,7 +21,7 @@ export function cardsBeneath({ id, baseRef, repoBaseRefs = {} }: Readonly<Card>)
  * Makes open cards that are based on this card's branch use the branch that its work was merged into, because its own
  * branch gets deleted. Call this before the card reaches Done: cards that wait for it start right then.
  */
-export async function handOnBase(
+export async function retargetDependents(
   { board }: Pick<SessionContext, "board">,
   card: Readonly<Card>,
   merged: readonly MergedWork[] = [],
@@ -36,7 +36,7 @@ export async function handOnBase(
   };
   try {
     const open = await board.getCards(undefined, { excludeColumns: [DONE_COLUMN] });
-    for (const other of open.filter((one) => cardsBeneath(one).includes(card.id))) {
+    for (const other of open.filter((one) => parentCardsOf(one).includes(card.id))) {
       const { id, baseRef, repoBaseRefs } = other;
       const refs = Object.entries(repoBaseRefs ?? {}).map(([repo, ref]) => [repo, next(ref, repo)]);
       const changes = {
@@ -57,19 +57,19 @@ const LOOK_MS = 20_000;
  * deleted. Returns the title of a trashed card with unmerged work, because the next card would merge that too;
  * otherwise null. The caller must hold that card's lock. Never throws.
  */
-export async function handOnIfMergedSince(place: SessionContext, cardId: string): Promise<string | null> {
+export async function retargetIfMergedSince(place: SessionContext, cardId: string): Promise<string | null> {
   const { board, project } = place;
   try {
     const card = await board.getCard(cardId);
     const isTrashed = card?.columnId === TRASH_COLUMN;
-    if (isTrashed) await handOnBase(place, card);
+    if (isTrashed) await retargetDependents(place, card);
     else if (card?.columnId !== DONE_COLUMN) return null;
     const found = await findCardWork({ ...place, cardId }, card);
     const work = found.kind === "here" && (await cardWorkOf(project, card, found.workspace));
     if (!work) return null;
     const areMerged = await Promise.all(work.repositories.map((one) => isMerged(one, work.branch)));
     if (isTrashed) return areMerged.includes(false) ? card.title || cardId : null;
-    if (!areMerged.includes(false)) await handOnBase(place, card);
+    if (!areMerged.includes(false)) await retargetDependents(place, card);
   } catch (error) {
     logFailure("approve", `nobody knows whether ${cardId} was merged since`, error);
   }
@@ -77,7 +77,7 @@ export async function handOnIfMergedSince(place: SessionContext, cardId: string)
 }
 
 async function isMerged({ repoPath, baseRef }: CardRepository, branch: string): Promise<boolean> {
-  const sent = await findSentWork(repoPath, branch, baseRef);
+  const sent = await findPushedWork(repoPath, branch, baseRef);
   const fate = sent && (await askWhatBecameOf(sent, LOOK_MS));
   if (!sent || !fate?.landed) return (await findUnlandedWork(repoPath, branch, baseRef)) === null;
   // After a squash merge, the remote base has this work in a new commit. Sync the local base, otherwise the next card

@@ -1,6 +1,6 @@
 import type { Blocked } from "../../../common/completion/results.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
-import { askWhatBecameOf, findSentWork, type SentWorkFate } from "../merging/sent-work.js";
+import { askWhatBecameOf, findPushedWork, type PushedWorkStatus } from "../merging/sent-work.js";
 import type { SessionContext } from "../session/card-session.js";
 import type { ApproveOptions } from "./approve-options.js";
 import { type CardRepository, type CardWork, withWorktree } from "./card-work.js";
@@ -8,7 +8,7 @@ import { returnToReview } from "./hand-back.js";
 import { setCompletionStep } from "./progress.js";
 
 /** What happened to a card's pushed work, by repository. */
-export type SentWorkFates = ReadonlyMap<CardRepository["repo"], SentWorkFate>;
+export type PushedWorkStatuses = ReadonlyMap<CardRepository["repo"], PushedWorkStatus>;
 
 /** The user waits for the completion in the meantime. */
 const LOOK_MS = 20_000;
@@ -21,15 +21,15 @@ export async function checkPushedWork(
   { cardId, project, sessions }: SessionContext,
   work: CardWork,
   { skipBaseSync, dirtyBase }: Pick<ApproveOptions, "skipBaseSync" | "dirtyBase">,
-): Promise<Blocked | SentWorkFates> {
-  const fates = new Map<CardRepository["repo"], SentWorkFate>();
+): Promise<Blocked | PushedWorkStatuses> {
+  const fates = new Map<CardRepository["repo"], PushedWorkStatus>();
   // The user has already seen the status and decided.
   if (skipBaseSync || dirtyBase === "skip") return fates;
   const found = await Promise.all(
     // If a repository's worktree is gone, its branch may still exist.
     work.repositories.map(async ({ repo, repoPath, baseRef }) => ({
       repo,
-      sent: await findSentWork(repoPath, work.branch, baseRef).catch(toNothing),
+      sent: await findPushedWork(repoPath, work.branch, baseRef).catch(toNothing),
     })),
   );
   const sentUp = found.flatMap(({ repo, sent }) => (sent ? [{ repo, sent }] : []));

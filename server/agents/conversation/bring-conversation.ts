@@ -8,7 +8,7 @@ import { agentProjectDir, ENDING, findIn, findTranscriptById } from "./find-conv
  * Moves a conversation to the folder where an agent in this workspace will look for it. False if this machine doesn't
  * have it. Copying isn't enough, because a search by id could then find the older file.
  */
-export async function bringConversation(
+export async function moveConversation(
   sessionId: string | null | undefined,
   workspace: string,
 ): Promise<boolean> {

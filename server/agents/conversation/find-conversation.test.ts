@@ -10,7 +10,7 @@ import {
   claudeSessionIdOf,
   findTranscriptById,
 } from "../conversation/find-conversation.js";
-import { bringConversation } from "./bring-conversation.js";
+import { moveConversation } from "./bring-conversation.js";
 
 let place: Place;
 let workspace: string;
@@ -75,9 +75,9 @@ describe("conversations", () => {
     writeFileSync(join(dirname(file), "talk", "helper.jsonl"), "");
     const next = join(place.root, "my_shop, Größe M");
     mkdirSync(next);
-    expect(await bringConversation("other", next)).toBe(false);
+    expect(await moveConversation("other", next)).toBe(false);
     for (const _ of ["moved", "there already"]) {
-      expect(await bringConversation("talk", next)).toBe(true);
+      expect(await moveConversation("talk", next)).toBe(true);
       const found = (await findTranscriptById("talk")) ?? "";
       expect(found).toMatch(/my-shop--Gr--e-M\/talk\.jsonl$/);
       expect(existsSync(join(dirname(found), "talk", "helper.jsonl"))).toBe(true);

@@ -1,7 +1,7 @@
 import { errorMessage } from "../../lib/log.js";
 import { once } from "../../lib/once.js";
 import { wait } from "../../lib/wait.js";
-import { bringEnvFiles, removeEnvFiles } from "./env-files.js";
+import { copyEnvFiles, removeEnvFiles } from "./env-files.js";
 import { addressesIn } from "./find-address.js";
 import { findRunCommand } from "./find-run-command.js";
 import { detectUrlFromPorts } from "./listening-ports.js";
@@ -80,7 +80,7 @@ export class DevServerRun {
     state.command = found.command;
     // Only copy the settings now, because an agent has just read this folder.
     this.copy = folder;
-    this.settings = bringEnvFiles(this.request.repoPath, folder);
+    this.settings = copyEnvFiles(this.request.repoPath, folder);
     await this.settings;
     if (this.isStopped()) return;
     if (found.install && !(await this.install(found.install, folder))) return;

@@ -15,7 +15,7 @@ const IGNORED = ["ls-files", "-z", "--others", "--ignored", "--exclude-standard"
  * Copies the `.env` files that git ignores into a project's copy, because most servers don't start without them. Keeps
  * the files that the branch itself has there. Never throws.
  */
-export async function bringEnvFiles(repoPath: string, copy: string): Promise<void> {
+export async function copyEnvFiles(repoPath: string, copy: string): Promise<void> {
   try {
     const [{ top }, target] = await Promise.all([
       findRepository(await realPathOf(repoPath)),
@@ -30,7 +30,7 @@ export async function bringEnvFiles(repoPath: string, copy: string): Promise<voi
     const ofBranch = (await gitRead(target, listing, { check: true })).stdout.split("\0");
     for (const path of files.filter((path) => !ofBranch.includes(path))) {
       try {
-        if (await bringFile(join(top, path), join(target, path))) await notePlaced(target, [path]);
+        if (await copyEnvFile(join(top, path), join(target, path))) await notePlaced(target, [path]);
       } catch (error) {
         logFailure("project.run", `${copy} runs without ${path}`, error);
       }
@@ -40,7 +40,7 @@ export async function bringEnvFiles(repoPath: string, copy: string): Promise<voi
   }
 }
 
-async function bringFile(from: string, to: string): Promise<boolean> {
+async function copyEnvFile(from: string, to: string): Promise<boolean> {
   // A link in the branch would lead the file somewhere else.
   if ((await realPathOf(dirname(to))) !== dirname(to)) return false;
   const [text, { mode }] = await Promise.all([readRegularFile(from), stat(from)]);

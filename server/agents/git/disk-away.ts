@@ -9,7 +9,7 @@ import { SessionManager } from "../../store/sessions/session-manager.js";
  * disk is back. A new project may start with an empty folder as well, so this is only true if there was a repository
  * before.
  */
-export async function isDiskAway(folder: string): Promise<boolean> {
+export async function isDiskDisconnected(folder: string): Promise<boolean> {
   if ((await listNames(folder)).length > 0) return false;
   const project = (await readProjects()).find(({ repoPath }) => repoPath === folder);
   if (!project) return false;
@@ -20,5 +20,5 @@ export async function isDiskAway(folder: string): Promise<boolean> {
 }
 
 /** `next` completes the sentence, for example "start the task". */
-export const diskIsAway = (folder: string, next: string) =>
+export const describeDisconnectedDisk = (folder: string, next: string) =>
   `${folder} is empty. If it lies on another disk, connect that, then ${next}.`;

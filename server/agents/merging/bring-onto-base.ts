@@ -6,12 +6,12 @@ import { heldLock } from "../git/run-past-lock.js";
 import { unfinishedIn, wayOutOf, whatHolds } from "../git/unfinished.js";
 import { giveFilesBack } from "../worktrees/exclude.js";
 import { baseMergeMessage } from "./base-merge.js";
-import { bringOntoDisk } from "./bring-onto-disk.js";
+import { flushCommits } from "./bring-onto-disk.js";
 import {
   type Carry,
   ensureLocalBase,
+  type FastForwardResult,
   fastForwardLand,
-  type LandResult,
   moveForward,
   syncBaseWithRemote,
 } from "./land.js";
@@ -45,7 +45,7 @@ export interface BringOptions {
   isTrial?: boolean;
 }
 
-export interface Landing {
+export interface BaseMergeResult {
   /** The card's base; null if the work goes to whatever branch is checked out. */
   base: string | null;
   /** The branch that has the work now, or was meant to get it; null if there is none. */
@@ -62,19 +62,27 @@ type Outcome = Stop | "unmoved" | null;
  * Merges the base into the card's branch, and fast-forwards the base to the result. The caller must hold the
  * repository's lock.
  */
-export async function bringOntoBase(task: Task, base: Base | null, options: BringOptions): Promise<Landing> {
+export async function mergeIntoBase(
+  task: Task,
+  base: Base | null,
+  options: BringOptions,
+): Promise<BaseMergeResult> {
   const refs = base && (await readBaseRefs(task, base));
   if (!base || !refs) {
     const landedOn = await checkedOutBranch(task.repo);
     const outcome = landedOn
-      ? await landWhereRepoIs(task, landedOn, options)
+      ? await mergeIntoCheckedOut(task, landedOn, options)
       : await askForBranch(task, base);
     return { base: null, landedOn, ...splitOutcome(outcome) };
   }
-  return { base: base.name, landedOn: base.name, ...splitOutcome(await landOn(base, refs, task, options)) };
+  return {
+    base: base.name,
+    landedOn: base.name,
+    ...splitOutcome(await mergeInto(base, refs, task, options)),
+  };
 }
 
-function splitOutcome(outcome: Outcome): Pick<Landing, "stop" | "isUnmoved"> {
+function splitOutcome(outcome: Outcome): Pick<BaseMergeResult, "stop" | "isUnmoved"> {
   return outcome === "unmoved" ? { stop: null, isUnmoved: true } : { stop: outcome, isUnmoved: false };
 }
 
@@ -113,7 +121,7 @@ function copyOf({ name, remote }: Pick<Base, "name" | "remote">): string {
   return `refs/remotes/${remote}/${name}`;
 }
 
-async function landOn(
+async function mergeInto(
   wanted: Base,
   known: Refs,
   task: Task,
@@ -155,12 +163,12 @@ async function landOn(
     next = await commitMerge(worktree, merged.tree, [next, base.commit], message);
   }
   if (isTrial) return null;
-  await bringOntoDisk(repo, tip.commit, base.commit);
+  await flushCommits(repo, tip.commit, base.commit);
   const move = { base: name, before: base, ref: branch, commit: next, carry };
   return stopOf(name, await moveForward(repo, move));
 }
 
-function stopOf(base: string, landing: LandResult): Stop | null {
+function stopOf(base: string, landing: FastForwardResult): Stop | null {
   if (landing.landed) return null;
   const { landed: _, ...stop } = landing;
   return stop.reason === "checkoutBlocked" ? { ...stop, base } : stop;
@@ -170,10 +178,10 @@ function stopOf(base: string, landing: LandResult): Stop | null {
  * For a card without a base. Merges into the checked-out branch just as into a base, because git only spares ignored
  * files in a fast-forward, and those exist nowhere else.
  */
-async function landWhereRepoIs(task: Task, name: string, options: BringOptions): Promise<Outcome> {
+async function mergeIntoCheckedOut(task: Task, name: string, options: BringOptions): Promise<Outcome> {
   const base = { name, remote: null, isFetched: false };
   const refs = await readBaseRefs(task, base);
-  if (refs) return landOn(base, refs, task, options);
+  if (refs) return mergeInto(base, refs, task, options);
   return options.isTrial ? null : beginBranch(task, name);
 }
 

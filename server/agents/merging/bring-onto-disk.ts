@@ -8,7 +8,7 @@ import { gitRead } from "../git/run-git.js";
  * An agent's git leaves new commits in memory for half a minute, on some laptops for ten. If the power fails after they have
  * landed, they are empty, and git can't read the base any more.
  */
-export async function bringOntoDisk(repo: string, tip: string, base: string): Promise<void> {
+export async function flushCommits(repo: string, tip: string, base: string): Promise<void> {
   const git = await resolveGitEntry(repo);
   // Without `--missing`, a partial clone fetches what it lacks, file by file.
   const options = ["--objects", "--no-object-names", "--missing=allow-any"];

@@ -64,7 +64,7 @@ export async function carryLocalChanges(
       return { ok: false, error: `${changed.file} changed while the card was completing. Complete again.` };
     }
 
-    const failure = await landBeneath(checkout, ref, edits, index);
+    const failure = await fastForwardUnderEdits(checkout, ref, edits, index);
     if (failure) {
       const { error, state } = failure;
       if (error instanceof FolderNotTrustedError && state === BACK) throw error;
@@ -109,7 +109,7 @@ interface Failure {
 }
 
 /** Null if the checkout has moved. Otherwise restores everything, except files that somebody else has changed. */
-async function landBeneath(
+async function fastForwardUnderEdits(
   checkout: string,
   ref: string,
   edits: readonly Edit[],

@@ -22,7 +22,7 @@ export interface Carry {
   onCopyLeft?: (copy: EditsCopy) => void;
 }
 
-export interface BlockedLanding {
+export interface BlockedFastForward {
   landed: false;
   reason: "checkoutBlocked";
   error: string;
@@ -40,10 +40,10 @@ export interface BlockedLanding {
  * "checkoutNotReady": the user has to finish something in a checkout first, such as a rebase of the base. The error
  * says what, where and how.
  */
-export type LandResult =
+export type FastForwardResult =
   | { landed: true }
   | { landed: false; reason: "notFastForward" | "checkoutBusy" | "checkoutNotReady"; error: string }
-  | BlockedLanding;
+  | BlockedFastForward;
 
 export type BaseSyncResult =
   | { state: "noRemote" | "unfetchable" | "synced" }
@@ -79,7 +79,7 @@ export function fastForwardLand(
   base: string,
   ref: string,
   { carry }: { carry?: Carry } = {},
-): Promise<LandResult> {
+): Promise<FastForwardResult> {
   return withRepoLock(repo, async () => {
     const [from, to] = [`refs/heads/${base}`, ref.startsWith("refs/") ? ref : `refs/heads/${ref}`];
     const refs = await readRefs(repo, [from, to]);
@@ -102,7 +102,7 @@ export interface ForwardMove {
 export async function moveForward(
   repo: string,
   { base, before, ref, commit, carry }: ForwardMove,
-): Promise<LandResult> {
+): Promise<FastForwardResult> {
   if (before.checkout) {
     // Git itself checks that this is a fast-forward, and notices commits made in the meantime.
     const result = await mergeForward(before.checkout, { base, ref, commit, carry });
@@ -114,7 +114,7 @@ export async function moveForward(
   if (held) return { landed: false, reason: "checkoutNotReady", error: held };
   if (fork !== before.commit) return notFastForward(base, ref);
   // Naming the old commit makes git refuse if somebody else moved the base in the meantime.
-  const args = ["update-ref", "-m", landingOf(ref), `refs/heads/${base}`, commit, before.commit];
+  const args = ["update-ref", "-m", reflogMessageOf(ref), `refs/heads/${base}`, commit, before.commit];
   const { code, stderr } = await gitRunPastLock(repo, args);
   if (code === 0) return { landed: true };
   const lock = await heldLock(stderr);
@@ -122,11 +122,11 @@ export async function moveForward(
 }
 
 /** The entry in the base's reflog. */
-function landingOf(ref: string): string {
+function reflogMessageOf(ref: string): string {
   return `Plenara: land ${ref}`;
 }
 
-function notFastForward(base: string, ref: string): LandResult {
+function notFastForward(base: string, ref: string): FastForwardResult {
   const error =
     `'${base}' is not contained in '${ref}', so the work cannot be fast-forwarded onto it. ` +
     "The branch may have been changed while the card was completing.";
@@ -137,9 +137,9 @@ function notFastForward(base: string, ref: string): LandResult {
 async function mergeForward(
   checkout: string,
   { base, ref, commit, carry }: Omit<ForwardMove, "before">,
-): Promise<LandResult | null> {
+): Promise<FastForwardResult | null> {
   // Use the commit, since a tag may have the branch's name. The reflog still shows the branch.
-  const env = { ...process.env, GIT_REFLOG_ACTION: landingOf(ref) };
+  const env = { ...process.env, GIT_REFLOG_ACTION: reflogMessageOf(ref) };
   const refused = await whileMoving(checkout, commit, () =>
     gitRunPastLock(checkout, [...FAST_FORWARD, commit], { env }),
   );
@@ -175,7 +175,7 @@ async function mergeForward(
     await takeMoveBack(checkout, commit);
     return failed(said);
   }
-  const blocked: BlockedLanding = {
+  const blocked: BlockedFastForward = {
     landed: false,
     reason: "checkoutBlocked",
     error: refused.stderr.trim() || `git merge exited ${refused.code}`,
@@ -204,9 +204,9 @@ async function mergeForward(
 async function moveKnowing(
   files: IndexEntries,
   checkout: string,
-  move: () => Promise<LandResult | null>,
-): Promise<LandResult | null> {
-  let result: LandResult | null = null;
+  move: () => Promise<FastForwardResult | null>,
+): Promise<FastForwardResult | null> {
+  let result: FastForwardResult | null = null;
   try {
     await writeIndexEntries(checkout, files);
     result = await move();
@@ -299,7 +299,7 @@ async function fetchFrom(repo: string, remote: string, branch: string, timeoutMs
 function describeBlockedUpdate(
   base: string,
   shown: string,
-  { checkout, files, clashing, carryError }: BlockedLanding,
+  { checkout, files, clashing, carryError }: BlockedFastForward,
 ): string {
   const named = files.length > 0 ? ` (${files.join(", ")})` : "";
   const carried = carryError

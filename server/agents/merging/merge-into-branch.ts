@@ -2,7 +2,7 @@ import { shellWord } from "../../../common/shell-word.js";
 import { errorMessage } from "../../lib/log.js";
 import { forkOf, readRefs } from "../git/read-refs.js";
 import { gitRead, withRepoLock } from "../git/run-git.js";
-import { type LandResult, moveForward } from "./land.js";
+import { type FastForwardResult, moveForward } from "./land.js";
 import { commitMerge, mergeAside } from "./merge-aside.js";
 
 const MAX_ERROR_CHARACTERS = 400;
@@ -71,7 +71,7 @@ function failure(error: string, conflict = false): FailedBranchMerge {
   return { merged: false, conflict, error: error.slice(0, MAX_ERROR_CHARACTERS) };
 }
 
-function describeObstacle(landing: Exclude<LandResult, { landed: true }>, branch: string): string {
+function describeObstacle(landing: Exclude<FastForwardResult, { landed: true }>, branch: string): string {
   if (landing.reason !== "checkoutBlocked" || landing.files.length === 0) return landing.error;
   const { checkout, files } = landing;
   return (

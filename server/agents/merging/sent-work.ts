@@ -7,7 +7,7 @@ import { fetchBranch } from "./land.js";
 import { type MergeRequest, mergeRequestsOf, refOfRequest } from "./merge-requests.js";
 
 /** Work that a card's agent has pushed, as far as this repository knows. */
-export interface SentWork {
+export interface PushedWork {
   repo: string;
   /** The card's branch, and its newest commit. */
   branch: string;
@@ -18,7 +18,7 @@ export interface SentWork {
 }
 
 /** What happened to the pushed work on its remote. */
-export interface SentWorkFate {
+export interface PushedWorkStatus {
   /** Whether the base could be fetched from its remote. */
   isFetched: boolean;
   /**
@@ -37,11 +37,11 @@ const MAX_NAMES = 4;
  * Finds a card's pushed work without using the network, so that cards whose work was never pushed don't have to wait
  * for it. Null if nothing was pushed.
  */
-export async function findSentWork(
+export async function findPushedWork(
   repo: string,
   branch: string,
   baseRef: string | null,
-): Promise<SentWork | null> {
+): Promise<PushedWork | null> {
   const base = baseRef === DESIGN_BASE_BRANCH ? null : await findBase(repo, baseRef);
   if (!base || base.remote === null || base.refs.length === 0) return null;
   const { remote, name } = base;
@@ -127,7 +127,7 @@ async function isMergedThere(
  * Asks the base's remote and its host what happened to the work, both at the same time. What they don't answer is
  * missing from the result.
  */
-export async function askWhatBecameOf(work: SentWork, timeoutMs: number): Promise<SentWorkFate> {
+export async function askWhatBecameOf(work: PushedWork, timeoutMs: number): Promise<PushedWorkStatus> {
   const { repo, tip, base } = work;
   const { remote, name } = base;
   const until = Date.now() + timeoutMs;
@@ -150,7 +150,7 @@ export async function askWhatBecameOf(work: SentWork, timeoutMs: number): Promis
  * The URL of the merged pull request that contains a card's work. Null if the host knows none. Fetches nothing from the
  * remote.
  */
-export async function findMergedRequest(work: SentWork, timeoutMs: number): Promise<string | null> {
+export async function findMergedRequest(work: PushedWork, timeoutMs: number): Promise<string | null> {
   const { landed } = await judgeRequests(work, await requestsOf(work, timeoutMs));
   return landed?.request ?? null;
 }
@@ -166,7 +166,7 @@ export async function hostOf(repo: string, remote: string): Promise<IssueRemote 
   return url ? parseRemoteUrl(url) : null;
 }
 
-async function requestsOf({ repo, base, names }: SentWork, timeoutMs: number): Promise<FoundRequest[]> {
+async function requestsOf({ repo, base, names }: PushedWork, timeoutMs: number): Promise<FoundRequest[]> {
   const host = await hostOf(repo, base.remote);
   if (!host) return [];
   const found = await Promise.all(
@@ -181,10 +181,10 @@ async function requestsOf({ repo, base, names }: SentWork, timeoutMs: number): P
 }
 
 async function judgeRequests(
-  { repo, tip, base }: SentWork,
+  { repo, tip, base }: PushedWork,
   requests: readonly FoundRequest[],
   fetchMissing?: (ref: string) => Promise<void>,
-): Promise<Omit<SentWorkFate, "isFetched">> {
+): Promise<Omit<PushedWorkStatus, "isFetched">> {
   const waiting = requests.filter(({ state }) => state !== "closed");
   if (waiting.length === 0) return {};
   const last = await lastWorkOf(repo, tip, base.refs);

@@ -19,8 +19,8 @@ import { withCard } from "./card-queue.js";
 import { assertWorkingFolder, type CardSession, getSessionContext } from "./card-session.js";
 import { type Course, chooseCourse } from "./choose-course.js";
 import { prepareAccessLines } from "./compose-prompt.js";
-import { bringInstructions } from "./context-files/project-instructions.js";
-import { bring, type EarlierWork, findEarlierWork } from "./earlier-work.js";
+import { copyInstructions } from "./context-files/project-instructions.js";
+import { type EarlierWork, findEarlierWork, prepareConversation } from "./earlier-work.js";
 import { launchAgent } from "./launch-agent.js";
 import { assertMayCome } from "./may-come.js";
 import { isOwnWorktree, prepareFolder } from "./prepare-folder.js";
@@ -201,8 +201,10 @@ async function launch(
 
   const knowledge = course.says === "prompt" ? (shared?.knowledge ?? knowledgeFor(ctx, session)) : null;
   if (isStart(wish) && !shared) await syncBrainAtStart(ctx, session, workspace);
-  await bringInstructions(session, workspace);
-  const conversation = course.isNew ? ({ kind: "new" } as const) : await bring(earlier, workspace);
+  await copyInstructions(session, workspace);
+  const conversation = course.isNew
+    ? ({ kind: "new" } as const)
+    : await prepareConversation(earlier, workspace);
   const [command, access] = await Promise.all([
     buildAgentCommand(ctx, session, workspace, conversation, action),
     course.says === "prompt" ? (shared?.access ?? prepareAccessLines(session.slug)) : null,

@@ -2,7 +2,7 @@ import { isTurnOpen } from "../../../common/open-turn.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { taskIdFromLabel } from "../../../common/worktree-label.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
-import { bringConversation } from "../conversation/bring-conversation.js";
+import { moveConversation } from "../conversation/bring-conversation.js";
 import {
   conversationsOf,
   findTranscriptById,
@@ -111,7 +111,7 @@ export function besidePrompt({ owed, record }: EarlierWork): readonly string[] {
 }
 
 /** Moves the conversation to where the agent will look for it, if the agent continues in another folder. */
-export async function bring(
+export async function prepareConversation(
   { conversation, folder }: Pick<EarlierWork, "conversation" | "folder">,
   workspace: string,
 ): Promise<Conversation> {
@@ -119,6 +119,6 @@ export async function bring(
   if (conversation.kind === "continue" && workspace === folder) return conversation;
   const sessionId =
     conversation.kind === "resume" ? conversation.sessionId : (await newestConversation(folder))?.id;
-  await bringConversation(sessionId, workspace);
+  await moveConversation(sessionId, workspace);
   return sessionId ? { kind: "resume", sessionId } : conversation;
 }

@@ -88,7 +88,7 @@ async function tellMissingUploads(session: CardSession): Promise<void> {
  * Creates a card's deleted worktree again, so that its work can be viewed and published. Starts no agent. Null if there
  * is nothing to create it from.
  */
-export async function bringWorktreeBack(ctx: AgentsContext, session: CardSession): Promise<string | null> {
+export async function recreateWorktree(ctx: AgentsContext, session: CardSession): Promise<string | null> {
   const { card, project } = session;
   if (card.isolation !== "worktree" || !project.repoPath) return null;
   const branch = `refs/heads/${branchForWorktree(worktreeLabel(card.id, card.linkedTask))}`;

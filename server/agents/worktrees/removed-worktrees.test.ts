@@ -8,8 +8,8 @@ import { agentProjectDir } from "../conversation/find-conversation.js";
 import { isThere, makeCard, write } from "../merging/card.fixture.js";
 import { placeFiles } from "../session/workspace-files.js";
 import { removeWorktree } from "./remove-worktree.js";
-import { clearRemovedWorktrees, keptOf, putAway, undoCutOffRemovals } from "./removed-worktrees.js";
-import { areWorktreesAway } from "./worktrees-folder.js";
+import { clearRemovedWorktrees, keptOf, moveToRemoved, undoCutOffRemovals } from "./removed-worktrees.js";
+import { areWorktreesDisconnected } from "./worktrees-folder.js";
 
 vi.mock("node:fs/promises", async (original) => {
   const real = await original<typeof import("node:fs/promises")>();
@@ -128,7 +128,7 @@ it("still knows a card's results after their disk was disconnected for a while",
   await removeWorktree({ repo, path: worktree, cardId: "a7b8c" });
   await clearRemovedWorktrees();
   // Every start of the server does this, so that it recognises the folder later.
-  await areWorktreesAway();
+  await areWorktreesDisconnected();
   const worktrees = dirname(getRemovedWorktreesDir());
   await rename(worktrees, `${worktrees}-away`);
   await clearRemovedWorktrees(Number.POSITIVE_INFINITY);
@@ -151,7 +151,7 @@ it("keeps files that were written at the last moment, even in a project with sub
 
 it("a worktree whose removal was cut off stays for good where something new is in its place", async () => {
   const { worktree } = await makeCard();
-  const place = await putAway(worktree, "d0e1f");
+  const place = await moveToRemoved(worktree, "d0e1f");
   await write(worktree, { "new.txt": "" });
   await undoCutOffRemovals();
   await clearRemovedWorktrees(Number.POSITIVE_INFINITY);

@@ -13,7 +13,7 @@ import { withCard } from "../session/card-queue.js";
 import { moveAcrossFilesystems } from "./copy-files.js";
 import { freeName } from "./keep-files.js";
 import { isOfTools } from "./made-by-tools.js";
-import { areWorktreesAway } from "./worktrees-folder.js";
+import { areWorktreesDisconnected } from "./worktrees-folder.js";
 
 /**
  * How long a removed worktree keeps everything but its caches. The user may still miss a release that was built there.
@@ -43,7 +43,7 @@ type RemovedWorktrees = Readonly<Record<string, RemovedWorktree>>;
  * be interrupted half-way, is fast with any number of files, and works with files of other accounts. `part` is the
  * repository's name, if the card works in several.
  */
-export async function putAway(folder: string, cardId: string, part = ""): Promise<string> {
+export async function moveToRemoved(folder: string, cardId: string, part = ""): Promise<string> {
   const top = getRemovedWorktreesDir();
   const place = join(top, await freeName(top, join(assertPlainName(cardId, "card id"), part)));
   await mkdir(dirname(place), { recursive: true, mode: 0o700 });
@@ -68,7 +68,7 @@ export async function undoCutOffRemovals(): Promise<void> {
 
 async function moveBack(place: string): Promise<void> {
   const { cardId, from } = (await readRemoved())[place] ?? {};
-  if (cardId === undefined || from === undefined || (await areWorktreesAway(place))) return;
+  if (cardId === undefined || from === undefined || (await areWorktreesDisconnected(place))) return;
   const isMoved = await entryExists(place);
   // Its agent may have gone on there. What was moved then stays for good, and the card's answer names it.
   if (isMoved && (await entryExists(from))) return note(place, { cardId, kept: await readdir(place) });
@@ -125,7 +125,7 @@ async function clearWaiting(now: number): Promise<void> {
   let used = 0;
   for (const { place, cardId, kept = [], goesAt } of waiting) {
     // Its disk isn't connected. The record must stay, otherwise nobody finds the folder again.
-    if (!(await entryExists(place)) && (await areWorktreesAway(place))) continue;
+    if (!(await entryExists(place)) && (await areWorktreesDisconnected(place))) continue;
     const size = goesAt > now ? await sizeOf(place) : Number.POSITIVE_INFINITY;
     if (used + size <= Math.min(MAX_WAITING_KB, await freeAt(place))) {
       used += size;

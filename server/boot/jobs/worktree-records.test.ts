@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { git, makeRepo, openPlace } from "../../../test/bench/index.js";
-import { putAway } from "../../agents/worktrees/removed-worktrees.js";
+import { moveToRemoved } from "../../agents/worktrees/removed-worktrees.js";
 import { createWorktree } from "../../agents/worktrees/worktrees.js";
 import { createServerContext } from "../create-server-context.js";
 import { listeningJobs } from "../listening-jobs.js";
@@ -29,7 +29,7 @@ it("a card's worktree is back in its place after its removal was cut off", async
   const repo = await makeRepo({ place, files: { ".gitignore": "*.pdf" } });
   const worktree = await createWorktree(repo, "a1b2c", "main");
   await writeFile(join(worktree, "offer.pdf"), "");
-  await putAway(worktree, "a1b2c");
+  await moveToRemoved(worktree, "a1b2c");
 
   const ctx = createServerContext(defaultConfig());
   const recovery = listeningJobs(ctx).find(({ tag }) => tag === "tmux-reattach");

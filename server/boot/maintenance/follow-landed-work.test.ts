@@ -4,7 +4,7 @@ import { beforeEach, expect, it } from "vitest";
 import { answerTool, git, makeRepo, serveOverSsh, toolCalls } from "../../../test/bench/index.js";
 import { landedFor } from "../../agents/merging/landed-upstream.js";
 import { createWorktree } from "../../agents/worktrees/worktrees.js";
-import { followLandedWork } from "./follow-landed-work.js";
+import { recordMergedWork } from "./follow-landed-work.js";
 import { openUpkeepSite, type UpkeepSite } from "./upkeep.fixture.js";
 
 let site: UpkeepSite;
@@ -17,7 +17,7 @@ async function look(): Promise<void> {
   const { ctx } = site;
   const { signal } = new AbortController();
   for (const project of await ctx.registry.listWithSlugs()) {
-    await followLandedWork({ ctx, project, signal, aside: () => undefined });
+    await recordMergedWork({ ctx, project, signal, aside: () => undefined });
   }
 }
 

@@ -21,7 +21,7 @@ import type { ProjectPass } from "./pass.js";
 const NOT_LANDED: LandedUpstream = { landed: false };
 
 /** Records which cards' work was merged without this program, for cards whose agent has nothing left to do. */
-export async function followLandedWork({ ctx, project, signal }: ProjectPass): Promise<void> {
+export async function recordMergedWork({ ctx, project, signal }: ProjectPass): Promise<void> {
   const { slug, repoPath } = project;
   if (!repoPath) return;
   const sessions = await (await ctx.getSessionManager(slug)).list();

@@ -8,7 +8,7 @@ import { clearLostEnhancements } from "../../integrations/task-sources/enhance-c
 import { wait } from "../../lib/wait.js";
 import { importProjectFeedback } from "../../sites/reviews/arrival/import-project-feedback.js";
 import { checkStudioDeploys, settleStudioDeploys } from "../../sites/studio/follow-deploys.js";
-import { followLandedWork } from "./follow-landed-work.js";
+import { recordMergedWork } from "./follow-landed-work.js";
 import { keepSeenBoard, keepSharedBoard, sendWaitingCards } from "./keep-shared-board.js";
 import { sweepLeftOvers } from "./left-overs.js";
 import type { Pass, ProjectPass } from "./pass.js";
@@ -87,7 +87,7 @@ const PROJECT_STEPS: readonly (Pace & { run(pass: ProjectPass): unknown })[] = [
     name: "landed-work",
     first: LANDED_CHECK_EVERY_TICKS,
     every: LANDED_CHECK_EVERY_TICKS,
-    run: followLandedWork,
+    run: recordMergedWork,
   },
   // Runs only once, to clean up after a server that was killed.
   { name: "enhancements", every: Number.POSITIVE_INFINITY, run: clearEnhancements },

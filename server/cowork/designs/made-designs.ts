@@ -5,7 +5,7 @@ import { isDesignSlug } from "../../../common/designs/slugs.js";
 import { cardRequest } from "../../../common/reviews/card-request.js";
 import { cardDesignOutputPath } from "../../agents/designs/design-output.js";
 import { getSessionContext } from "../../agents/session/card-session.js";
-import { bringWorktreeBack } from "../../agents/session/prepare-workspace.js";
+import { recreateWorktree } from "../../agents/session/prepare-workspace.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CoworkContext } from "../context.js";
 
@@ -36,7 +36,7 @@ export async function bringDesignBack(
   const place = project && (await getSessionContext(ctx, slug, project, cardId));
   const card = await place?.board.getCard(cardId);
   if (!place || !card) throw new RpcError("NOT_FOUND", `Card "${cardId}" not found`);
-  return { isBack: (await bringWorktreeBack(ctx, { ...place, card })) !== null };
+  return { isBack: (await recreateWorktree(ctx, { ...place, card })) !== null };
 }
 
 interface FeedbackCard {

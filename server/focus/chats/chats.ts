@@ -4,7 +4,7 @@ import type {
   FocusSession,
   LocalChatMessage,
 } from "../../../common/records/focus-session.js";
-import { bringConversation } from "../../agents/conversation/bring-conversation.js";
+import { moveConversation } from "../../agents/conversation/bring-conversation.js";
 import { noteTypedTexts } from "../../agents/memory/typed-lines.js";
 import { entryExists } from "../../lib/file-there.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
@@ -100,7 +100,7 @@ export function createChats(store: FocusSessionStore): Chats {
     const { claudeSessionId: earlier } = child;
     // The agent deletes old conversations. If this one is missing, start a new one and send it the history that the
     // user still sees.
-    const hasEarlier = await bringConversation(earlier, cwd);
+    const hasEarlier = await moveConversation(earlier, cwd);
     const lost = earlier && !hasEarlier ? await store.readChildHistory(session.id, child.id) : [];
     const told = withExchanges(lost, prompt);
     if (told !== prompt) await noteTypedTexts([told], { fresh: prompt });

@@ -3,7 +3,7 @@ import { basename } from "node:path";
 import type { FocusSession } from "../../../common/records/focus-session.js";
 import { resolveClaudeBinary } from "../../agents/agent/agent-binary.js";
 import { ensureClaudeFolderTrusted } from "../../agents/agent/claude-settings.js";
-import { bringConversation } from "../../agents/conversation/bring-conversation.js";
+import { moveConversation } from "../../agents/conversation/bring-conversation.js";
 import { noteTypedTexts } from "../../agents/memory/typed-lines.js";
 import { isWrittenByTeam } from "../../agents/session/written-by-team.js";
 import { logFailure } from "../../lib/log.js";
@@ -90,7 +90,7 @@ async function startAgent(
   if (session.dangerouslySkipPermissions) recordSkippedPermissions(session, mode);
 
   await withConversation(parts, session, claudeSessionId, async () => {
-    if (mode === "resume") await bringConversation(claudeSessionId, cwd);
+    if (mode === "resume") await moveConversation(claudeSessionId, cwd);
     await terminal.spawn(focusTerminalId(id), "claude", args, {
       cwd,
       env: { ...process.env, ...env },

@@ -16,7 +16,7 @@ import {
 } from "./store-folder.js";
 import { SnapshotError, SnapshotStepError, StoreGit } from "./store-git.js";
 import { readWithStoreLock, whenIdle, withStoreLock } from "./store-jobs.js";
-import { bringFileBack, undoChanges } from "./take-back.js";
+import { restoreSnapshotFile, undoChanges } from "./take-back.js";
 import { takeIn } from "./take-in.js";
 
 export type { SnapshotEntry };
@@ -177,7 +177,7 @@ export class SnapshotStore {
     const ref = refOf(spec);
     const isDone = await this.working(false, async () => {
       if (!(await hasRef(this.git, ref))) return false;
-      await this.writing(() => bringFileBack(this.git, ref, gitPathOf(path), assertUnchanged));
+      await this.writing(() => restoreSnapshotFile(this.git, ref, gitPathOf(path), assertUnchanged));
       return true;
     });
     if (!isDone) throw new SnapshotError(GONE);

@@ -47,7 +47,7 @@ export async function undoChanges(git: StoreGit, ref: string, changes: readonly 
   return changes.filter((change) => taken.has(change) || (change.stays && known.includes(change)));
 }
 
-export async function bringFileBack(
+export async function restoreSnapshotFile(
   git: StoreGit,
   ref: string,
   path: GitPath,

@@ -17,7 +17,7 @@ import { commitAt, publishedRef } from "../updates/site-commits.js";
 import {
   assertSiteUnchanged,
   beginSitePublish,
-  bringSite,
+  mergeSiteChanges,
   registeredSite,
   type SitePublish,
 } from "../updates/site-publish.js";
@@ -102,7 +102,8 @@ async function pushPublished(
       const site = await begin(checkout, dir);
       const check = (clone: string) => assertSiteUnchanged(site, clone);
       const push =
-        (await bringSite(site)) ?? (await pushDesignToDnaRepo({ ...input, outputDir: dir }, { check }));
+        (await mergeSiteChanges(site)) ??
+        (await pushDesignToDnaRepo({ ...input, outputDir: dir }, { check }));
       return { site, push };
     });
 

@@ -5,7 +5,7 @@ import type { AgentsContext } from "../../agents/context.js";
 import { resolvesInside } from "../../agents/git/inside.js";
 import { cardWorktreeDir } from "../../agents/git/worktree-place.js";
 import { getSessionContext } from "../../agents/session/card-session.js";
-import { bringWorktreeBack } from "../../agents/session/prepare-workspace.js";
+import { recreateWorktree } from "../../agents/session/prepare-workspace.js";
 import { entryExists } from "../../lib/file-there.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { publishRefusal } from "./design-files.js";
@@ -56,7 +56,7 @@ async function workspaceOf(
       const worktree = await cardWorktreeDir(card.id);
       if (await entryExists(worktree)) return worktree;
       // A worktree is removed some time after its card was completed.
-      const again = await bringWorktreeBack(ctx, { ...session, card });
+      const again = await recreateWorktree(ctx, { ...session, card });
       if (again) return again;
       // Designs from Cowork exist only in the worktree.
       const other = card.dnaOutputSlug ? "" : `, or choose "Main repo" as the source to publish ${repoPath}`;

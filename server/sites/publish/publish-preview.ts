@@ -14,7 +14,7 @@ import { type PushedDesign, pushDesignToDnaRepo } from "../repo/push-design.js";
 import { dnaRepo } from "../repo/repo-name.js";
 import { undoInterruptedUploads, uploadPushed } from "../repo/uploads-under-way.js";
 import { askAgent, NeedsAgent } from "../updates/needs-agent.js";
-import { assertSiteUnchanged, beginSitePublish, bringSite } from "../updates/site-publish.js";
+import { assertSiteUnchanged, beginSitePublish, mergeSiteChanges } from "../updates/site-publish.js";
 import {
   findUnfinishedVersion,
   forgetUnfinishedPublishes,
@@ -122,7 +122,7 @@ async function publish(
     const { uploaded, push } = await guarded(
       site.isInRepo
         ? async () =>
-            (await bringSite(site)) ??
+            (await mergeSiteChanges(site)) ??
             pushDesignToDnaRepo(
               { cardId: card.id, clientSlug: design.client, title, ...first, outputDir: source.dir },
               {

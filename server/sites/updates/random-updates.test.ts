@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { git } from "../../../test/bench/index.js";
 import { getSessionContext } from "../../agents/session/card-session.js";
-import { bringWorktreeBack } from "../../agents/session/prepare-workspace.js";
+import { recreateWorktree } from "../../agents/session/prepare-workspace.js";
 import { createWorktree } from "../../agents/worktrees/worktrees.js";
 import { errorMessage } from "../../lib/log.js";
 import { publishPreview } from "../publish/publish-preview.js";
@@ -137,7 +137,7 @@ it("loses no word that was published or saved, whatever fails in between", async
     await rm(agent.worktree, { recursive: true });
     const card = await board.getCard(agent.id);
     if (!card || !project) throw new Error("The card is missing.");
-    await bringWorktreeBack(ctx, { ...(await getSessionContext(ctx, slug, project, card.id)), card });
+    await recreateWorktree(ctx, { ...(await getSessionContext(ctx, slug, project, card.id)), card });
   }
 
   for (let step = 1; step <= STEPS; step += 1) {

@@ -115,7 +115,7 @@ async function commitPublished(pages: CardPages): Promise<string> {
  * The second step, for designs in the shared repository: merges what others have published for the site into the card's
  * pages. Returns the reason if the repository can't be read; otherwise null.
  */
-export async function bringSite(publish: SitePublish): Promise<PushedDesign | null> {
+export async function mergeSiteChanges(publish: SitePublish): Promise<PushedDesign | null> {
   const { pages, before, card } = publish;
   const own = pages && ownFolderOf(card);
   if (!pages || (!before && !own)) return null;

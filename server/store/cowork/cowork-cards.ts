@@ -22,7 +22,7 @@ export function isWordpressDeploysRepo(repoPath: string): boolean {
 }
 
 /** Checks whether a card's work stays in its worktree and is never merged. */
-export function hasNothingToLand(
+export function hasNothingToMerge(
   project: Pick<ProjectMeta, "repoPath">,
   card: Pick<Card, "baseRef"> | null,
 ): boolean {

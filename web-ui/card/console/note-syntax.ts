@@ -17,7 +17,7 @@ const WebAddress: MarkdownConfig = {
         WEB_ADDRESS.lastIndex = at - context.offset;
         const [found = "", start = ""] = WEB_ADDRESS.exec(context.text) ?? [];
         if (!found) return -1;
-        const address = withoutSentence(context.hasOpenLink ? found.replace(/\].*/, "") : found);
+        const address = trimSentenceEnd(context.hasOpenLink ? found.replace(/\].*/, "") : found);
         if (address.length <= start.length) return -1;
         return context.addElement(context.elt("URL", at, at + address.length));
       },
@@ -29,7 +29,7 @@ const WebAddress: MarkdownConfig = {
  * Removes punctuation that belongs to the sentence around an address: a full stop at the end, or a closing bracket that
  * was opened before the address.
  */
-function withoutSentence(address: string): string {
+function trimSentenceEnd(address: string): string {
   let unopened = address.split(")").length - address.split("(").length;
   let length = address.length;
   for (; length > 0; length -= 1) {

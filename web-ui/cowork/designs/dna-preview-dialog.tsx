@@ -84,7 +84,7 @@ function NothingYet() {
 }
 
 /** Offers to restore the pages. The worktree of a design is removed some time after its card was completed. */
-function TidiedAway({ place, card }: Pick<PreviewProps, "place" | "card">) {
+function RemovedPages({ place, card }: Pick<PreviewProps, "place" | "card">) {
   const cache = rpc.useUtils();
   const bring = useAction(rpc.coworker.bringDesignBack, {
     trpc: longCall,
@@ -143,7 +143,7 @@ function Preview({ place, card, title }: PreviewProps) {
   if (listing.isPending) return <Waiting />;
   if (!listing.data?.ready) {
     const isFinished = Boolean(card.previewUrl) || isClosed(card.columnId);
-    return isFinished ? <TidiedAway place={place} card={card} /> : <NothingYet />;
+    return isFinished ? <RemovedPages place={place} card={card} /> : <NothingYet />;
   }
 
   const { pages, base } = listing.data;

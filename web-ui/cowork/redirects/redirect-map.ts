@@ -77,7 +77,7 @@ export const typeInMap = (fields: Partial<MapFields>) => typed.change(fields);
  * Adds the addresses of a failed run after those that were typed since. Their field is only visible once the map has
  * been read.
  */
-export function bringBackDeadUrls(urls: readonly string[], useArchive: boolean): void {
+export function restoreDeadUrls(urls: readonly string[], useArchive: boolean): void {
   const entry = deadUrlDrafts.entryOf(typed.edits.typed.projectId ?? "");
   const text = entry.edits.typed.urls ?? "";
   const known = new Set(urlLines(text));

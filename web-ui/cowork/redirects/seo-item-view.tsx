@@ -18,7 +18,7 @@ import { JobResultFrame } from "../jobs/job-result-frame.js";
 import { jobPolling, liveJobId, requestOf } from "../jobs/job-view.js";
 import { ClassifyPagesForm } from "../search/classify-pages-form.js";
 import { PageClassificationResult } from "../search/page-classification-result.js";
-import { bringBackDeadUrls } from "./redirect-map.js";
+import { restoreDeadUrls } from "./redirect-map.js";
 
 type Props = Pick<ItemViewProps, "item" | "onClose">;
 type SeoItemViewProps = Pick<ItemViewProps, "item" | "onClose" | "onOpenWorkflow">;
@@ -29,7 +29,7 @@ export function SeoItemView({ item, onClose, onOpenWorkflow }: SeoItemViewProps)
   const [asked, ask] = useState<Asked | null>(null);
   if (kind === "map-build") {
     const bringBack = ({ request }: Asked) => {
-      bringBackDeadUrls(textsOf(request.urls), request.useArchive === true);
+      restoreDeadUrls(textsOf(request.urls), request.useArchive === true);
       onOpenWorkflow("marketing", "redirects");
     };
     return <DeadUrlRedirectsResult item={item} onClose={onClose} onTryAgain={bringBack} />;

@@ -12,7 +12,7 @@ import { placeNewFiles } from "../workspace-files.js";
  * so git doesn't bring it along. Keeps a version from the team's memory, or one that the card has changed. Never
  * throws.
  */
-export async function bringInstructions(
+export async function copyInstructions(
   { project, card }: Pick<CardSession, "project" | "card">,
   workspace: string,
 ): Promise<void> {

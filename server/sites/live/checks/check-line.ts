@@ -37,10 +37,12 @@ export function answerOf(answer: FetchResult): string {
 }
 
 export function leadsTo({ status, location }: FetchResult, ...places: string[]): boolean {
-  return status === 301 && location !== null && places.map(asSent).includes(asSent(location));
+  return (
+    status === 301 && location !== null && places.map(normalizeAddress).includes(normalizeAddress(location))
+  );
 }
 
 /** Makes addresses comparable, because hosts encode non-Latin letters in different ways. */
-function asSent(address: string): string {
+function normalizeAddress(address: string): string {
   return new URL(address).href.replace(/%[0-9a-f]{2}/gi, (code) => code.toUpperCase());
 }

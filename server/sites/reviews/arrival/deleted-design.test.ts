@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, it } from "vitest";
 import { deleteCard } from "../../../agents/cards/delete-card.js";
 import { getSessionContext } from "../../../agents/session/card-session.js";
-import { bringWorktreeBack } from "../../../agents/session/prepare-workspace.js";
+import { recreateWorktree } from "../../../agents/session/prepare-workspace.js";
 import { createWorktree } from "../../../agents/worktrees/worktrees.js";
 import { createAppCaller } from "../../../api/app-router.js";
 import { publishPreview } from "../../publish/publish-preview.js";
@@ -45,7 +45,7 @@ async function openDeletedDesign() {
       const [card] = await board.getCards();
       if (!card) throw new Error("There is no card.");
       const place = await getSessionContext(ctx, slug, project, card.id);
-      return { card, bringPages: () => bringWorktreeBack(ctx, { ...place, card }) };
+      return { card, bringPages: () => recreateWorktree(ctx, { ...place, card }) };
     },
   };
 }
