@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { syncWorkspace } from "../server/cloud/brain/brain-sync.js";
 import { wait } from "../server/lib/wait.js";
-import { mapSideBySide } from "../server/store/trust/side-by-side.js";
+import { mapInParallel } from "../server/store/trust/side-by-side.js";
 import { openTeamCloud, type TeamCloud } from "../test/bench/team-cloud.js";
 import { type Measured, median, type Row, sideBySide, timeOf } from "./measure.js";
 import { fillRepo, run, withSite } from "./site.js";
@@ -71,7 +71,7 @@ function firstSync(): Promise<Measured> {
     return sideBySide(
       RUNS,
       () =>
-        mapSideBySide(texts, 8, (body, at) =>
+        mapInParallel(texts, 8, (body, at) =>
           request(cloud, `bare-${round}/${at}.md`, { method: "PUT", body }),
         ),
       async () => {

@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import {
   applyUserKeys,
   attachArgs,
-  lastingTmux,
+  tmuxPath,
   tmuxSocket,
   WITHOUT_SETTINGS,
 } from "../../server/agents/terminal/tmux.js";
@@ -71,7 +71,7 @@ export async function attachToAgent(cardId: string, port: number): Promise<numbe
     const { TMUX: _, ...env } = process.env;
     // Without a UTF-8 locale, tmux would draw "_" instead of the agent's symbols.
     const words = ["-u", ...WITHOUT_SETTINGS, ...attachArgs(tmuxSocket(cardId))];
-    return await spawnAttached(lastingTmux(), words, env);
+    return await spawnAttached(tmuxPath(), words, env);
   } finally {
     stopFollowing();
   }

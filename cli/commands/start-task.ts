@@ -2,7 +2,7 @@ import type { Card } from "../../common/records/board.js";
 import { resolveClaudeBinary } from "../../server/agents/agent/agent-binary.js";
 import { ensureClaudeFolderTrusted } from "../../server/agents/agent/claude-settings.js";
 import { takeCard } from "../../server/agents/cards/take-card.js";
-import { withCard } from "../../server/agents/session/card-queue.js";
+import { withCardLock } from "../../server/agents/session/card-queue.js";
 import { assertWorkingFolder, getSessionContext } from "../../server/agents/session/card-session.js";
 import { followAgent } from "../../server/agents/session/follow-agent.js";
 import { findAssignment } from "../../server/agents/session/primary-stamp.js";
@@ -75,7 +75,7 @@ async function startHere(
   const place = await getSessionContext(context, slug, project, card.id);
   const { sessions } = place;
   const { terminalManager } = context;
-  return withCard(card.id, async () => {
+  return withCardLock(card.id, async () => {
     const session = { ...place, card };
     const assignment = await findAssignment(context, session, "starting");
     const taking = await takeCard(context, session, { assignment, hasWork: true });

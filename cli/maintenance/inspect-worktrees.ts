@@ -5,7 +5,7 @@ import { contentOf, openFilesOf } from "../../server/agents/worktrees/worktree-c
 import { worktreeExists } from "../../server/agents/worktrees/worktrees.js";
 import { errorMessage } from "../../server/lib/log.js";
 import { getDefaultWorktreeDir } from "../../server/store/paths.js";
-import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../server/store/trust/side-by-side.js";
+import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../server/store/trust/side-by-side.js";
 import { oneLine, print } from "../output.js";
 
 const COMMITS_SHOWN = 5;
@@ -26,7 +26,7 @@ export interface InspectedWorktree
 export async function inspectWorktrees(): Promise<void> {
   const root = getDefaultWorktreeDir();
   const names = (await readdir(root).catch(() => [])).sort();
-  const inspected = await mapSideBySide(names, GIT_CALLS_AT_ONCE, async (name) => {
+  const inspected = await mapInParallel(names, GIT_CALLS_AT_ONCE, async (name) => {
     const path = join(root, name);
     return (await worktreeExists(path)) ? inspect(name, path) : null;
   });

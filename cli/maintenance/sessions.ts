@@ -6,7 +6,7 @@ import { errorMessage } from "../../server/lib/log.js";
 import { readOwnCards } from "../../server/store/board/read-own-cards.js";
 import { damagedProjects } from "../../server/store/projects/project-metas.js";
 import { SessionManager } from "../../server/store/sessions/session-manager.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../server/store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../server/store/trust/side-by-side.js";
 import { openContext } from "../open-context.js";
 import { fail, oneLine, print } from "../output.js";
 import {
@@ -48,7 +48,7 @@ async function auditSessions(context: ServerContext): Promise<AuditedSession[]> 
   const sessions = (await Promise.all(projects.map(({ slug }) => readSessions(context, slug)))).flat();
   const open = sessions.filter(({ record }) => record.state !== "completed");
   const living = await findLivingSessions(open.flatMap(({ record }) => record.tmuxSocket ?? []));
-  return mapSideBySide(sessions, FILES_AT_ONCE, async ({ slug, record, cards }) => {
+  return mapInParallel(sessions, FILES_AT_ONCE, async ({ slug, record, cards }) => {
     const { taskId, state, tmuxSocket = "", workspacePath, updatedAt } = record;
     const card = cards?.get(taskId);
     return classifySessionRecord({

@@ -4,13 +4,13 @@ import type { SessionState } from "../../common/records/session.js";
 import { taskIdFromLabel } from "../../common/worktree-label.js";
 import { listWorktrees } from "../../server/agents/git/refs.js";
 import { findHold, removeWorktree } from "../../server/agents/worktrees/remove-worktree.js";
-import { keptOf, undeletedWorktrees } from "../../server/agents/worktrees/removed-worktrees.js";
+import { findKeptFiles, undeletedWorktrees } from "../../server/agents/worktrees/removed-worktrees.js";
 import { isSharedFolder } from "../../server/boot/maintenance/worktrees/find-strays.js";
 import { errorMessage } from "../../server/lib/log.js";
 import { getDefaultWorktreeDir } from "../../server/store/paths.js";
 import { ProjectRegistry } from "../../server/store/projects/project-registry.js";
 import { SessionManager } from "../../server/store/sessions/session-manager.js";
-import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../server/store/trust/side-by-side.js";
+import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../server/store/trust/side-by-side.js";
 import { fail, oneLine, print } from "../output.js";
 import { inspectWorktrees } from "./inspect-worktrees.js";
 import { isActiveSession, reasonToKeep } from "./worktree-verdicts.js";
@@ -40,7 +40,7 @@ export async function worktreesCommand({
   const worktrees = await findTaskWorktrees(registry);
   // Of all projects, because a worktree doesn't say which project its card is in.
   const sessions = registry.slugsInUse().map((slug) => new SessionManager(slug));
-  const outcomes = await mapSideBySide(worktrees, GIT_CALLS_AT_ONCE, (worktree) =>
+  const outcomes = await mapInParallel(worktrees, GIT_CALLS_AT_ONCE, (worktree) =>
     reclaim(worktree, sessions, apply),
   );
   for (const { line } of outcomes) print(oneLine(line));
@@ -57,7 +57,7 @@ export async function worktreesCommand({
 async function findTaskWorktrees(registry: ProjectRegistry): Promise<TaskWorktree[]> {
   const root = await realpath(getDefaultWorktreeDir()).catch(() => null);
   const projects = (await registry.listWithSlugs()).filter(({ repoPath }) => repoPath);
-  const lists = await mapSideBySide(projects, GIT_CALLS_AT_ONCE, async ({ repoPath }) => {
+  const lists = await mapInParallel(projects, GIT_CALLS_AT_ONCE, async ({ repoPath }) => {
     const worktrees = await listWorktrees(repoPath).catch((error: unknown) => {
       fail(`The worktrees of ${repoPath} are left alone: ${errorMessage(error)}`);
       return [];
@@ -96,7 +96,9 @@ async function reclaim(
   }
   const removal = await removeWorktree(worktree);
   if (!removal.isRemoved) return keep(removal.reason);
-  const moved = (await keptOf(taskId)).map(({ files, path }) => `  (${files.join(", ")} moved to ${path})`);
+  const moved = (await findKeptFiles(taskId)).map(
+    ({ files, path }) => `  (${files.join(", ")} moved to ${path})`,
+  );
   return { isKept: false, line: `  removed  ${taskId}${moved.join("")}` };
 }
 

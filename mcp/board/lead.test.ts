@@ -4,7 +4,7 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { agentProjectDir } from "../../server/agents/conversation/find-conversation.js";
 import { commit, makeColleague } from "../../server/agents/merging/card.fixture.js";
 import { startedAfter } from "../../server/agents/session/auto-advance.js";
-import { withCard } from "../../server/agents/session/card-queue.js";
+import { withCardLock } from "../../server/agents/session/card-queue.js";
 import { type OpenBoard, openBoard } from "../../server/api/board/board.fixture.js";
 import type { SessionManager } from "../../server/store/sessions/session-manager.js";
 import { git, makeRepo } from "../../test/bench/index.js";
@@ -208,7 +208,7 @@ it("reports the cards that are about to start, but none that also waits for othe
     await lead("board_add_dependency", { cardId, after });
   }
   let start = () => {};
-  const held = withCard(next, () => new Promise<void>((resolve) => (start = resolve)));
+  const held = withCardLock(next, () => new Promise<void>((resolve) => (start = resolve)));
   await site.call.moveCard({ slug, cardId: first, toColumnId: "done" });
   const waiting = { cardId: next, title: "Export" };
   await expect.poll(() => startedAfter(first, 0)).toMatchObject({ started: [], starting: [waiting] });

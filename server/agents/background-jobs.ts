@@ -25,7 +25,7 @@ export function startJob<T>(
 ): BackgroundJob<T> {
   const job: BackgroundJob<T> = { id, status: "running", startedAt: Date.now(), progress: [] };
   jobs.set(id, job);
-  forgetOldJobs();
+  deleteOldJobs();
   const report = (line: string) => {
     job.progress.push(line);
     if (job.progress.length > MAX_PROGRESS_LINES) job.progress.shift();
@@ -53,7 +53,7 @@ export function clearJobs(): void {
 }
 
 /** Deletes the jobs that finished first. Keeps all running ones. */
-function forgetOldJobs(): void {
+function deleteOldJobs(): void {
   const finished = [...jobs.values()]
     .filter(({ status }) => status !== "running")
     .toSorted((a, b) => (a.finishedAt ?? 0) - (b.finishedAt ?? 0));

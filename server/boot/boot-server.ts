@@ -17,8 +17,8 @@ import { listeningJobs } from "./listening-jobs.js";
 import {
   acquireServerOwnership,
   assertNotOwned,
-  letClosingServerGo,
   releaseServerOwnership,
+  waitForClosingServer,
 } from "./ownership.js";
 import { prepareRuntime } from "./runtime.js";
 import { OLD_SERVER_LIMIT_MS, type ShutDownTimings, shutDown } from "./shut-down.js";
@@ -51,7 +51,7 @@ export async function bootServer(options: BootOptions = {}): Promise<BootedServe
   const port = assertPort(options.port ?? config.port ?? defaultConfig().port);
   const version = getPkgVersion();
 
-  await letClosingServerGo(OLD_SERVER_LIMIT_MS);
+  await waitForClosingServer(OLD_SERVER_LIMIT_MS);
   // If another server owns the data directory, refuse before anything is changed.
   await assertNotOwned();
   if (await isPortFree(port)) await backfillCloudProjects(config);

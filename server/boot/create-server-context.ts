@@ -4,7 +4,7 @@ import type { ServerContext } from "../api/context.js";
 import { followCardChanges } from "../integrations/follow-card-changes.js";
 import { signatureOf } from "../lib/atomic-write.js";
 import { once } from "../lib/once.js";
-import { activeSessionCards, droppingListedCards } from "../store/board/active-session-cards.js";
+import { activeSessionCards, expireCardsOnChange } from "../store/board/active-session-cards.js";
 import type { BoardStore } from "../store/board/board-store.js";
 import { platformCloudConfig, usableCloud } from "../store/cloud/platform-cloud-config.js";
 import { getDataDir, getProjectBoardPath } from "../store/paths.js";
@@ -47,7 +47,7 @@ export function createServerContext(config: AppConfig): OpenedContext {
 
   async function openBoard(slug: string): Promise<BoardStore> {
     const { openBoardStore } = await import("../store/board/open-board-store.js");
-    const store = droppingListedCards(await openBoardStore(slug, config));
+    const store = expireCardsOnChange(await openBoardStore(slug, config));
     // Every change of a card passes through here, so that its ticket and its hours are updated.
     return followCardChanges(store, slug, {
       cardMoved(...move) {

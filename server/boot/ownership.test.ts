@@ -11,10 +11,10 @@ import {
   acquireServerOwnership,
   assertNotOwned,
   findLiveOwner,
-  letClosingServerGo,
   type OwnerRecord,
   readOwnerRecord,
   releaseServerOwnership,
+  waitForClosingServer,
 } from "./ownership.js";
 import { isAnswered } from "./sign-of-life.js";
 
@@ -148,7 +148,7 @@ it("waits for a server that is closing", async () => {
   });
   await new Promise<void>((resolve) => server.listen(port, "127.0.0.1", resolve));
   await expect(assertNotOwned()).rejects.toThrow("already owns");
-  await letClosingServerGo(30_000);
+  await waitForClosingServer(30_000);
   await assertNotOwned();
 });
 

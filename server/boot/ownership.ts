@@ -11,7 +11,7 @@ import { dataOwner } from "../store/data-owner.js";
 import { ensureDir, readJsonFile } from "../store/json-file.js";
 import { getDataDir } from "../store/paths.js";
 import { askHealth, isClosing, isOthersServer, namesPlenara } from "./probe-server.js";
-import { answerIfAsked, isAnswered, LOOK_MS } from "./sign-of-life.js";
+import { answerIfAsked, CHECK_EVERY_MS, isAnswered } from "./sign-of-life.js";
 
 /** Which server uses the data directory. */
 export interface OwnerRecord {
@@ -48,7 +48,7 @@ export class ServerOwnershipError extends Error {
 
 const MAX_PORT = 65_535;
 const HOLDER_LIMIT_MS = 1_000;
-const LOOK_AGAIN_MS = 200;
+const RECHECK_AFTER_MS = 200;
 
 /** This process's own record, while it is the server. */
 let own: OwnerRecord | null = null;
@@ -89,12 +89,12 @@ export async function assertNotOwned(): Promise<void> {
 /**
  * Waits for the old server if that is still closing, because users often stop the program and start it again at once.
  */
-export async function letClosingServerGo(limitMs: number): Promise<void> {
-  for (let waitedMs = 0; waitedMs < limitMs; waitedMs += LOOK_AGAIN_MS) {
+export async function waitForClosingServer(limitMs: number): Promise<void> {
+  for (let waitedMs = 0; waitedMs < limitMs; waitedMs += RECHECK_AFTER_MS) {
     const owner = await findLiveOwner();
     const answer = owner && (await askHealth(owner.port, HOLDER_LIMIT_MS));
     if (!answer || !isClosing(answer)) return;
-    await wait(LOOK_AGAIN_MS);
+    await wait(RECHECK_AFTER_MS);
   }
 }
 
@@ -147,7 +147,7 @@ async function isLiveHere({ pid, port }: OwnerRecord): Promise<boolean> {
 async function answerOthers(record: OwnerRecord): Promise<void> {
   while (own === record) {
     await answerIfAsked(ownerPath(), () => isStill(record));
-    await wait(LOOK_MS, { unref: true });
+    await wait(CHECK_EVERY_MS, { unref: true });
   }
 }
 

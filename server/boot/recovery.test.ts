@@ -6,7 +6,7 @@ import type { SessionState } from "../../common/records/session.js";
 import { makeRepo, openPlace, type Place } from "../../test/bench/index.js";
 import { createCard } from "../agents/cards/create-card.js";
 import { moveWithSession } from "../agents/cards/move-with-session.js";
-import { withCard } from "../agents/session/card-queue.js";
+import { withCardLock } from "../agents/session/card-queue.js";
 import { startSession } from "../agents/session/start-session.js";
 import { createTmuxSession, killTmuxServer, tmuxSocket } from "../agents/terminal/tmux.js";
 import type { ServerContext } from "../api/context.js";
@@ -89,7 +89,7 @@ it("doesn't consider an agent finished if it ends together with the server", asy
   ctx.isClosing = true;
   await killTmuxServer(tmuxSocket("a2"));
   await expect.poll(() => ctx.terminalManager.isAlive("a2")).toBe(false);
-  await withCard("a2", async () => undefined);
+  await withCardLock("a2", async () => undefined);
   expect(await stateOf("a2")).toBe("running");
 });
 

@@ -5,7 +5,7 @@ import { whoseCard } from "../agents/cards/card-hold.js";
 import { changeColumn } from "../agents/cards/change-column.js";
 import { attachAgent, hasLivingAgent } from "../agents/session/adopt-session.js";
 import { bringAgent } from "../agents/session/bring-agent.js";
-import { withCard } from "../agents/session/card-queue.js";
+import { withCardLock } from "../agents/session/card-queue.js";
 import { getSessionContext } from "../agents/session/card-session.js";
 import { deliverOwedPrompt } from "../agents/session/owed-prompt.js";
 import { isRefusal } from "../agents/session/refusal.js";
@@ -19,7 +19,7 @@ import { errorMessage, log, logWarning } from "../lib/log.js";
 import { wait } from "../lib/wait.js";
 import { forgetStart, type OpenStart, openStarts } from "../store/sessions/open-starts.js";
 import type { SessionManager } from "../store/sessions/session-manager.js";
-import { mapSideBySide } from "../store/trust/side-by-side.js";
+import { mapInParallel } from "../store/trust/side-by-side.js";
 import { type FoundSession, findSessions } from "./checkpoint.js";
 import { followSilenceBefore } from "./maintenance/stood-still.js";
 
@@ -36,12 +36,12 @@ export async function reattachTmuxSessions(ctx: ServerContext, signal?: AbortSig
     ({ tmuxSocket, state }) => tmuxSocket !== undefined && ATTACHABLE.includes(state),
     warn,
   );
-  await mapSideBySide(left, AGENTS_AT_ONCE, async (found) => {
+  await mapInParallel(left, AGENTS_AT_ONCE, async (found) => {
     if (signal?.aborted) return;
     const { project, record } = found;
     try {
       // The user may be starting this card right now.
-      await withCard(record.taskId, () => reattach(ctx, found));
+      await withCardLock(record.taskId, () => reattach(ctx, found));
     } catch (error) {
       warn(project, `${record.taskId}: ${errorMessage(error)}`);
     }
@@ -89,43 +89,43 @@ function isInterrupted({ state, interruptedAt }: Readonly<SessionRecord>): boole
   return state === "running" && interruptedAt !== undefined;
 }
 
-const LOOK_AGAIN_MS = 30_000;
+const RETRY_AFTER_MS = 30_000;
 
 /** Resumes agents that were working when the last server stopped, and that didn't survive. */
 export async function resumeInterruptedSessions(ctx: ServerContext, signal?: AbortSignal): Promise<void> {
   const left = await findSessions(ctx, isInterrupted, () => undefined);
-  await untilSure(left, (found) => goOnWith(ctx, found), signal);
+  await retryUntilSure(left, (found) => resumeInterrupted(ctx, found), signal);
 }
 
 /** Starts agents that the last server had promised but not started yet when it stopped. */
 export async function restartInterruptedStarts(ctx: ServerContext, signal?: AbortSignal): Promise<void> {
-  await untilSure(await openStarts(), (start) => restartInterrupted(ctx, start), signal);
+  await retryUntilSure(await openStarts(), (start) => restartInterrupted(ctx, start), signal);
 }
 
 /**
  * Brings agents back, a few at a time. `bring` returns false if nobody could tell whether the agent may start. The team
  * cloud may just not answer yet, for example after the computer wakes up, so those are tried again later.
  */
-async function untilSure<Left>(
+async function retryUntilSure<Left>(
   left: readonly Left[],
   bring: (one: Left) => Promise<boolean>,
   signal: AbortSignal | undefined,
 ): Promise<void> {
   const unsure: Left[] = [];
-  await mapSideBySide(left, AGENTS_AT_ONCE, async (one) => {
+  await mapInParallel(left, AGENTS_AT_ONCE, async (one) => {
     if (!signal?.aborted && !(await bring(one))) unsure.push(one);
   });
   if (unsure.length === 0) return;
-  const again = wait(LOOK_AGAIN_MS, { unref: true }).then(() => untilSure(unsure, bring, signal));
+  const again = wait(RETRY_AFTER_MS, { unref: true }).then(() => retryUntilSure(unsure, bring, signal));
   inBackground("restart-recovery", "a later look", again);
 }
 
-async function goOnWith(ctx: ServerContext, found: FoundSession): Promise<boolean> {
+async function resumeInterrupted(ctx: ServerContext, found: FoundSession): Promise<boolean> {
   const { project, sessions, record } = found;
   const { taskId: cardId } = record;
   const name = `${project.id}/${cardId}`;
   try {
-    await letHoursRest(ctx, project.slug, sessions, record);
+    await subtractDowntime(ctx, project.slug, sessions, record);
     if (!(await isStillWanted(ctx, project.slug, sessions, cardId))) return true;
     await bringAgent(ctx, { slug: project.slug, cardId, kind: "restart", isUnattended: true });
     log("restart-recovery", `auto-resumed ${name}`);
@@ -194,7 +194,7 @@ async function leaveToUser({ sessions, record }: FoundSession, refusal: Error): 
 }
 
 /** Takes the time between two servers off the card's hours. Nobody worked then, but the card's clock kept running. */
-async function letHoursRest(
+async function subtractDowntime(
   ctx: ServerContext,
   slug: string,
   sessions: SessionManager,

@@ -5,7 +5,7 @@ import { stopAllBrainSyncHeartbeats } from "../cloud/brain/heartbeat.js";
 import { stopRuns } from "../cloud/brain-load/runs.js";
 import type { HttpServer } from "../http/http-server.js";
 import { errorMessage, logWarning } from "../lib/log.js";
-import { looseEnds, stopBoundRuns } from "../lib/process/until-server-stops.js";
+import { finishPendingWork, stopBoundRuns } from "../lib/process/until-server-stops.js";
 import { wait } from "../lib/wait.js";
 import { checkpointRunningSessions } from "./checkpoint.js";
 
@@ -43,7 +43,7 @@ export async function shutDown(
   stopBoundRuns();
   const notes = Promise.all([
     attempt("brain load stop", stopRuns),
-    looseEnds(),
+    finishPendingWork(),
     attempt("checkpoint", () => checkpointRunningSessions(ctx)),
     attempt("ticket sync", () => ctx.ticketSync.idle(FOLLOW_UP_LIMIT_MS)),
     attempt("time log", () => ctx.timeAutoLog.idle(FOLLOW_UP_LIMIT_MS)),
@@ -54,7 +54,7 @@ export async function shutDown(
   // Anything that was about to start an agent a moment ago has done so by now.
   stopBoundRuns();
   await Promise.all([
-    Promise.race([looseEnds(), wait(checkpointCapMs, { unref: true })]),
+    Promise.race([finishPendingWork(), wait(checkpointCapMs, { unref: true })]),
     attempt("project runner stop", () => projectRuns.stopAll()),
     attempt("terminal detach", () => detachTerminals(ctx, killGraceMs)),
   ]);

@@ -12,10 +12,10 @@ const ASKED = new Date("2000-01-01T00:00:00Z");
 const SILENT = new Date("1999-01-01T00:00:00Z");
 
 /** How often a server checks whether it is being asked. */
-export const LOOK_MS = 2_000;
+export const CHECK_EVERY_MS = 2_000;
 /** A network folder can show a change late, and a busy server checks late. */
-const PATIENCE_MS = 5 * LOOK_MS;
-const LOOK_AGAIN_MS = 250;
+const PATIENCE_MS = 5 * CHECK_EVERY_MS;
+const RECHECK_AFTER_MS = 250;
 
 export async function answerIfAsked(path: string, isOurs: () => Promise<boolean>): Promise<void> {
   try {
@@ -38,8 +38,8 @@ export async function isAnswered(path: string, host: string, patienceMs = PATIEN
     if (!file || before === SILENT.getTime()) return false;
     log("server", `asking whether Plenara still runs on ${host}, which takes a few seconds`);
     await file.utimes(ASKED, ASKED);
-    for (let waited = 0; waited < patienceMs; waited += LOOK_AGAIN_MS) {
-      await wait(LOOK_AGAIN_MS);
+    for (let waited = 0; waited < patienceMs; waited += RECHECK_AFTER_MS) {
+      await wait(RECHECK_AFTER_MS);
       const time = await timeOf(path);
       // Some folders ignore the times that we set.
       if (time > ASKED.getTime() && time !== before) return true;

@@ -1,5 +1,5 @@
 import type { FocusBookmark } from "../../common/records/focus-session.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../store/trust/side-by-side.js";
 import type { FocusContext } from "./context.js";
 import { focusSession } from "./guards.js";
 import { linesOf } from "./review/anchors.js";
@@ -13,7 +13,7 @@ export async function bookmarkLines(
 ): Promise<Record<string, number>> {
   const { workingProjectDir, bookmarks } = await focusSession(ctx, sessionId);
   const paths = [...new Set(bookmarks.map(({ path }) => path))];
-  const texts = await mapSideBySide(paths, FILES_AT_ONCE, (path) => currentText(workingProjectDir, path));
+  const texts = await mapInParallel(paths, FILES_AT_ONCE, (path) => currentText(workingProjectDir, path));
   const files = new Map(paths.map((path, at) => [path, linesOf(texts[at] ?? "").map(bookmarkText)]));
   return Object.fromEntries(
     bookmarks.map((bookmark) => [bookmark.id, lineOf(bookmark, files.get(bookmark.path) ?? [])]),

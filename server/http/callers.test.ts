@@ -4,7 +4,7 @@ import { type AddressInfo, connect, type Socket, type TcpNetConnectOpts } from "
 import { text } from "node:stream/consumers";
 import { beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import { type OpenServer, openHttpServer } from "../../test/flows/http-server.fixture.js";
-import { type Callers, knowCallers, STRANGER_SENTENCE } from "../lib/callers/callers.js";
+import { type Callers, identifyCallers, STRANGER_SENTENCE } from "../lib/callers/callers.js";
 import { type FindEnds, findTogether, openList } from "../lib/callers/connection-list.js";
 import { openPreviewServer } from "./preview-server.js";
 
@@ -81,14 +81,14 @@ describe("who may call", () => {
         // The system may split its text anywhere.
         yield* listsOf(linesFor(client.localPort ?? 0, port))[name]?.match(/.{1,50}|\n/g) ?? [];
       });
-    const { port } = await openAsking(knowCallers(OWN, { tcp: open("tcp"), tcp6: open("tcp6") }));
+    const { port } = await openAsking(identifyCallers(OWN, { tcp: open("tcp"), tcp6: open("tcp6") }));
     const client = connect(port, "127.0.0.1");
     client.write("GET / HTTP/1.0\r\n\r\n");
     expect(await text(client)).toMatch(new RegExp(`${expected}$`));
   });
 
   it("is everybody if the system has no list of connections", async () => {
-    const { port } = await openAsking(knowCallers(OWN, { tcp: null, tcp6: null }));
+    const { port } = await openAsking(identifyCallers(OWN, { tcp: null, tcp6: null }));
     expect(await (await fetch(`http://127.0.0.1:${port}/`)).text()).toBe("/ true");
   });
 });
@@ -107,7 +107,7 @@ async function connectAsStranger(port: number, options: Partial<TcpNetConnectOpt
   return socket;
 }
 
-const strangersAreRefused = () => knowCallers(isRoot ? 0 : NOBODY);
+const strangersAreRefused = () => identifyCallers(isRoot ? 0 : NOBODY);
 
 function request(line: string, port: number, headers: string[], body = ""): string {
   return [`${line} HTTP/1.1`, `Host: 127.0.0.1:${port}`, ...headers, "", body].join("\r\n");
@@ -202,7 +202,7 @@ describe.runIf(process.platform === "linux")("a caller from another account that
       await begun;
       return list?.(...keys) ?? new Map();
     };
-    const { server, port } = await openAsking(knowCallers(process.geteuid?.(), { tcp, tcp6: null }));
+    const { server, port } = await openAsking(identifyCallers(process.geteuid?.(), { tcp, tcp6: null }));
     // No other program uses this address, so none can take the port in the meantime.
     const localAddress = "127.0.0.77";
     const stranger = await connectAsStranger(port, { localAddress });

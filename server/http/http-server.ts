@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import type { Duplex } from "node:stream";
 import type { ServerContext } from "../api/context.js";
-import { type Callers, knowCallers } from "../lib/callers/callers.js";
+import { type Callers, identifyCallers } from "../lib/callers/callers.js";
 import { errorCode } from "../lib/file-error.js";
 import { logWarning } from "../lib/log.js";
 import { once } from "../lib/once.js";
@@ -57,7 +57,7 @@ export function startHttpServer({
   webUiDir = null,
   version = null,
   jobs = [],
-  callers = knowCallers(),
+  callers = identifyCallers(),
 }: HttpServerOptions): HttpServer {
   ctx.port = port;
   let isListening = false;
@@ -96,7 +96,7 @@ export function startHttpServer({
   const ready = new Promise<void>((resolve, reject) => {
     server.on("error", (error) => {
       if (isListening) logWarning("server", `socket error after start: ${error.message}`);
-      else reject(explained(error, port));
+      else reject(explainListenError(error, port));
     });
     server.listen(port, ADDRESS, () => {
       isListening = true;
@@ -148,7 +148,7 @@ async function answerRequest(site: HttpSite, request: IncomingMessage, response:
   }
 }
 
-function explained(error: Error, port: number): Error {
+function explainListenError(error: Error, port: number): Error {
   if (errorCode(error) === "EADDRINUSE") {
     const other = `plenara config set port ${port + 1}`;
     error.message =

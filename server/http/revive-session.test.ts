@@ -3,7 +3,7 @@ import { beforeEach, expect, it } from "vitest";
 import { defaultConfig } from "../../common/records/default-config.js";
 import type { SessionState } from "../../common/records/session.js";
 import { openPlace } from "../../test/bench/index.js";
-import { withCard } from "../agents/session/card-queue.js";
+import { withCardLock } from "../agents/session/card-queue.js";
 import type { OpenedContext } from "../boot/create-server-context.js";
 import { createServerContext } from "../boot/create-server-context.js";
 import { getProjectSessionsPath } from "../store/paths.js";
@@ -43,7 +43,7 @@ it("finds a card even if another project can't be read", async () => {
 
 it("leaves a card in Done that is completed while the user types", async () => {
   const id = await addCard("review", "review");
-  const completing = withCard(id, async () => {
+  const completing = withCardLock(id, async () => {
     await new Promise((resolve) => setTimeout(resolve, 50));
     expect(await placeOf(id)).toEqual(["review", "review"]);
     await (await ctx.getBoardManager("site")).moveCard(id, "done");
@@ -52,6 +52,6 @@ it("leaves a card in Done that is completed while the user types", async () => {
   // Called without the card's lock, as when the user types.
   reviveOnTerminalInput(ctx)(id);
   await completing;
-  await withCard(id, async () => undefined);
+  await withCardLock(id, async () => undefined);
   expect(await placeOf(id)).toEqual(["done", "completed"]);
 });

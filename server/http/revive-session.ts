@@ -1,6 +1,6 @@
 import { takenOverBy } from "../agents/cards/card-owner.js";
 import { moveWithSession } from "../agents/cards/move-with-session.js";
-import { withCard } from "../agents/session/card-queue.js";
+import { withCardLock } from "../agents/session/card-queue.js";
 import { CLAUDE_SETUP_TERMINAL_ID, isShellTerminalId } from "../agents/terminal/terminal-manager.js";
 import type { ServerContext } from "../api/context.js";
 import { findSession } from "./find-session.js";
@@ -45,6 +45,6 @@ export function reviveOnTerminalInput(ctx: ReviveContext): (taskId: string) => v
     setTimeout(() => justChecked.delete(taskId), CHECK_INTERVAL_MS).unref();
     // Takes the card's lock, so that a card that is just being completed stays completed. A failure doesn't matter,
     // because the agent has the typed text in any case.
-    withCard(taskId, () => revive(taskId)).catch(() => undefined);
+    withCardLock(taskId, () => revive(taskId)).catch(() => undefined);
   };
 }

@@ -3,7 +3,7 @@ import { KeyedQueue } from "./keyed-queue.js";
 import { logFailure } from "./log.js";
 
 /** Two machines that write within this time can miss each other's change. */
-const LOOK_AGAIN_MS = 600;
+const RECHECK_AFTER_MS = 600;
 
 /**
  * Somebody may have removed our change on purpose, and their machine checks its changes as well. Without a limit, both
@@ -54,7 +54,7 @@ export class RecheckedChanges<State> {
 
   private lookLater(key: string, waiting: Waiting<State>): void {
     clearTimeout(waiting.timer);
-    waiting.timer = setTimeout(() => void this.queue.run(key, () => this.look(key)), LOOK_AGAIN_MS);
+    waiting.timer = setTimeout(() => void this.queue.run(key, () => this.look(key)), RECHECK_AFTER_MS);
     waiting.timer.unref();
     this.waiting.set(key, waiting);
   }
@@ -71,7 +71,7 @@ export class RecheckedChanges<State> {
       // Others may be writing again right now.
       const left = isRepaired
         ? changes.map((change) => ({ ...change, at: now }))
-        : changes.filter(({ at }) => now - at < LOOK_AGAIN_MS);
+        : changes.filter(({ at }) => now - at < RECHECK_AFTER_MS);
       const isEnough = isRepaired && repairs + 1 === MOST_REPAIRS;
       if (left.length === 0 || isEnough) return;
       this.lookLater(key, { changes: left, repairs: isRepaired ? repairs + 1 : 0 });

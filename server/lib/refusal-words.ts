@@ -25,12 +25,12 @@ function sentenceIn(value: unknown): string {
 }
 
 /** Adds what the user can do to a refusal. */
-export function withWayOn(refusal: string, service: string, status: number): string {
-  const way = wayOn(service, status);
+export function withAdvice(refusal: string, service: string, status: number): string {
+  const way = adviceFor(service, status);
   return way ? `${refusal.trim().replace(/\.$/, "")}. ${way}` : refusal.trim();
 }
 
-function wayOn(service: string, status: number): string | null {
+function adviceFor(service: string, status: number): string | null {
   if (status === 401 || status === 403) {
     return `${service} did not accept your key for this. Check it in Settings → Connections → Integrations.`;
   }

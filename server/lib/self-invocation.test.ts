@@ -5,7 +5,7 @@ import {
   cliInvocation,
   cliShellCommand,
   isAppHookCommand,
-  renewedAppHook,
+  renewAppHook,
 } from "./self-invocation.js";
 
 const started: CliRuntime = {
@@ -77,6 +77,6 @@ describe("isAppHookCommand", () => {
     // never renewed.
     const earlier = command.replace("/usr/bin/node", "/old/node 20/bin/node");
     const isRenewed = expected || command.includes("nodd");
-    expect(renewedAppHook(earlier, own)).toBe(isRenewed ? command.replace("nodd", "node") : null);
+    expect(renewAppHook(earlier, own)).toBe(isRenewed ? command.replace("nodd", "node") : null);
   });
 });

@@ -152,7 +152,7 @@ export function isAppHookCommand(command: string, invocation: CliInvocation = cl
  * Updates the paths in a hook command that this program wrote before Node or the program moved. Null for any other
  * command. The old paths prove nothing, so the command must be replaced and never run as it is.
  */
-export function renewedAppHook(command: string, invocation: CliInvocation = cliInvocation()): string | null {
+export function renewAppHook(command: string, invocation: CliInvocation = cliInvocation()): string | null {
   const hook = EARLIER_HOOK.exec(command)?.[1];
   return hook === undefined ? null : `${cliShellCommand(invocation, [])} ${hook}`;
 }

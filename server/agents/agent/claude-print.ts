@@ -1,6 +1,6 @@
 import { runClaude } from "./agent-run.js";
 import { claudeAnswer, type GivenAnswer } from "./claude-answer.js";
-import { SHUT_IN_FLAGS, shutInFolder } from "./shut-in.js";
+import { ensureEmptyFolder, NO_TOOLS_FLAGS } from "./shut-in.js";
 
 const DEFAULT_LIMIT_MS = 120_000;
 
@@ -29,10 +29,10 @@ export async function runClaudePrint(
   prompt: string,
   { timeoutMs = DEFAULT_LIMIT_MS, model, jsonOutput = true, signal, failure }: PrintOptions = {},
 ): Promise<string> {
-  const args = ["--print", "--no-session-persistence", ...SHUT_IN_FLAGS];
+  const args = ["--print", "--no-session-persistence", ...NO_TOOLS_FLAGS];
   if (model) args.push("--model", model);
   if (jsonOutput) args.push("--output-format", "json");
-  const cwd = await shutInFolder();
+  const cwd = await ensureEmptyFolder();
   const run = await runClaude(args, { input: prompt, cwd, timeoutMs, signal });
   const answer = claudeAnswer(run);
   if (answer.reason === undefined) return run.stdout;

@@ -17,7 +17,7 @@ import { type AgentUsage, parseAgentUsage, setUsageCapturer, uploadUsageEvent } 
 import { runClaudePrint } from "./claude-print.js";
 import { enhanceClaudeMd } from "./enhance-claude-md.js";
 import { extractJson, type HeadlessOptions, headlessArgs, runHeadlessClaude } from "./headless-claude.js";
-import { SHUT_IN_FLAGS } from "./shut-in.js";
+import { NO_TOOLS_FLAGS } from "./shut-in.js";
 
 let place: Place;
 let usages: AgentUsage[];
@@ -47,7 +47,7 @@ describe("runHeadlessClaude", () => {
     const start = startOf();
     expect(start?.args).toEqual([
       ...["--print", "--output-format", "json", "--no-session-persistence"],
-      ...[...SHUT_IN_FLAGS, "--append-system-prompt", "Be short."],
+      ...[...NO_TOOLS_FLAGS, "--append-system-prompt", "Be short."],
     ]);
     expect(start?.cwd).toBe(join(place.dataDir, READING_ROOM));
     expect(start?.env).not.toContain("CLAUDECODE");
@@ -180,7 +180,7 @@ describe("runClaudePrint", () => {
     steerAgent(place.agentDir, { printAnswers: [{ answer: "Hi." }] });
     expect(await runClaudePrint("Hello", { model: "haiku", jsonOutput: false })).toBe("Hi.\n");
     expect(startOf()).toMatchObject({
-      args: ["--print", "--no-session-persistence", ...SHUT_IN_FLAGS, "--model", "haiku"],
+      args: ["--print", "--no-session-persistence", ...NO_TOOLS_FLAGS, "--model", "haiku"],
       cwd: join(place.dataDir, READING_ROOM),
     });
   });

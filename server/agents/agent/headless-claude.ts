@@ -5,7 +5,7 @@ import { stripInternalEnv } from "./agent-env.js";
 import { runClaude } from "./agent-run.js";
 import { type AgentUsage, captureUsage, parseAgentUsage, type UsageCapturer } from "./agent-usage.js";
 import { errorOutput } from "./claude-answer.js";
-import { shutInFlags, shutInFolder } from "./shut-in.js";
+import { ensureEmptyFolder, toolFlags } from "./shut-in.js";
 
 /** What an agent gets in addition to the prompt. Without any of these, it can only answer. */
 export interface HeadlessOptions {
@@ -52,7 +52,7 @@ export async function headlessArgs(systemPrompt: string, options: HeadlessOption
   return [
     ...[...print, "--no-session-persistence"],
     ...(cwd && !appSkills ? await untrustedAgentFlags(cwd) : []),
-    ...[...shutInFlags(options), ...extraArgs, ...prompt],
+    ...[...toolFlags(options), ...extraArgs, ...prompt],
   ];
 }
 
@@ -71,7 +71,7 @@ export async function runHeadlessClaude(
     const args = await headlessArgs(isLong ? "" : systemPrompt, options);
     const run = await runClaude(args, {
       input: isLong ? `${systemPrompt}\n\n${userPrompt}` : userPrompt,
-      cwd: options.cwd ?? (await shutInFolder()),
+      cwd: options.cwd ?? (await ensureEmptyFolder()),
       env: { ...(options.chipRun ? stripInternalEnv(process.env) : process.env), ...options.env },
       timeoutMs,
       ...(options.signal && { signal: options.signal }),

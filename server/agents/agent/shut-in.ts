@@ -15,11 +15,7 @@ export interface RunTools {
  * Returns the flags that leave an agent only the named tools. Otherwise a text from outside could make it use any tool
  * that the user's settings allow without asking.
  */
-export function shutInFlags({
-  tools = [],
-  usersServers = false,
-  appSkills = false,
-}: RunTools = {}): string[] {
+export function toolFlags({ tools = [], usersServers = false, appSkills = false }: RunTools = {}): string[] {
   const allowed = appSkills ? [...tools, "Skill"] : tools;
   const builtIn = allowed.filter((tool) => !tool.startsWith("mcp__")).map((tool) => tool.split("(", 1)[0]);
   return [
@@ -31,13 +27,13 @@ export function shutInFlags({
 }
 
 /** The flags for an agent that only answers and needs no tools. */
-export const SHUT_IN_FLAGS: readonly string[] = shutInFlags();
+export const NO_TOOLS_FLAGS: readonly string[] = toolFlags();
 
 /**
  * Returns an empty folder that nobody else can write to, so that the agent loads no stranger's settings or hooks. All
  * runs share it, because the agent remembers each folder that it ran in.
  */
-export async function shutInFolder(): Promise<string> {
+export async function ensureEmptyFolder(): Promise<string> {
   const folder = getShutInDir();
   await ensureDir(folder);
   await ensureMode(folder, 0o700);

@@ -5,7 +5,7 @@ import { withoutUserSettings } from "../../store/conversation-days.js";
 import { stripInternalEnv } from "./agent-env.js";
 import { runAgent } from "./agent-run.js";
 import { claudeAnswer } from "./claude-answer.js";
-import { SHUT_IN_FLAGS, shutInFolder } from "./shut-in.js";
+import { ensureEmptyFolder, NO_TOOLS_FLAGS } from "./shut-in.js";
 
 /** The agent couldn't run, or ended without an answer. */
 export class AgentUnavailableError extends Error {
@@ -100,7 +100,7 @@ export async function runStructuredAgentCall(
     "json",
     "--json-schema",
     JSON.stringify(jsonSchema),
-    ...SHUT_IN_FLAGS,
+    ...NO_TOOLS_FLAGS,
     ...(await withoutUserSettings()),
     "--no-session-persistence",
     ...(model ? ["--model", model] : []),
@@ -122,7 +122,7 @@ export async function agentProcessRunner(
   const { signal, timeoutMs = LIMIT_MS } = options;
   const run = await runAgent(command, args, {
     input: stdinText,
-    cwd: await shutInFolder(),
+    cwd: await ensureEmptyFolder(),
     env: stripInternalEnv(process.env),
     timeoutMs,
     signal,

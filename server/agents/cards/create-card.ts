@@ -9,7 +9,7 @@ import { logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { wait } from "../../lib/wait.js";
 import type { BoardStore, ProjectBoard } from "../../store/board/board-store.js";
-import { findMade } from "../../store/board/draw-card-id.js";
+import { findCreatedCard } from "../../store/board/draw-card-id.js";
 import { wholeBoard } from "../../store/board/whole-board.js";
 import { getAgentDescriptor, isRegisteredAgent } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
@@ -60,7 +60,8 @@ export async function createCard(
     dangerouslySkipPermissions: card.dangerouslySkipPermissions ?? !asks,
   };
   // An earlier request may have created the card, and somebody may have worked on it since.
-  const known = complete && wish !== undefined ? findMade(await board.getCards(), input, wish) : undefined;
+  const known =
+    complete && wish !== undefined ? findCreatedCard(await board.getCards(), input, wish) : undefined;
   const made = await board.createCard(input, wish);
   const isNew = made.id !== known?.id;
   const whole = complete ? await completed(board, made, complete, isNew) : made;

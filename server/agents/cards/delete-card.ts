@@ -6,10 +6,10 @@ import { errorMessage, log } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import { wholeBoard } from "../../store/board/whole-board.js";
-import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { parentCardsOf, retargetDependents } from "../completion/hand-on-base.js";
 import type { AgentsContext } from "../context.js";
-import { withCard } from "../session/card-queue.js";
+import { withCardLock } from "../session/card-queue.js";
 import { slugOf } from "../session/card-session.js";
 import { removeChipFiles } from "../session/remove-chip-files.js";
 import { cleanupTaskWorktree } from "../worktrees/worktrees.js";
@@ -32,7 +32,7 @@ export async function deleteCard(
 ): Promise<void> {
   await assertNotFocusManaged(ctx, [card.cardId]);
   // Hold the card's lock. Otherwise a start or completion that is still running would continue with a deleted card.
-  await withCard(card.cardId, () => deleteLockedCard(ctx, card, isMoved));
+  await withCardLock(card.cardId, () => deleteLockedCard(ctx, card, isMoved));
 }
 
 async function deleteLockedCard(
@@ -69,7 +69,7 @@ export async function findTrashWork(ctx: AgentsContext, { slug: key }: { slug: s
   const work: TrashWork = { elsewhere: [], unmerged: [] };
   const board = await ctx.getBoardManager(slug);
   const [cards, done] = await Promise.all([board.getCards(TRASH_COLUMN), board.getCards(DONE_COLUMN)]);
-  await mapSideBySide(cards, GIT_CALLS_AT_ONCE, async (card) => {
+  await mapInParallel(cards, GIT_CALLS_AT_ONCE, async (card) => {
     const { id, title } = card;
     const owner = await findOwner(ctx, slug, card);
     if (owner) return void work.elsewhere.push({ title: title || id, owner });
@@ -106,8 +106,8 @@ export async function emptyTrash(
   await retargetOpenCards(board);
   const failures: unknown[] = [];
   const elsewhere: TrashWork["elsewhere"] = [];
-  await mapSideBySide(await board.getCards(TRASH_COLUMN), GIT_CALLS_AT_ONCE, (card) =>
-    withCard(card.id, async () => {
+  await mapInParallel(await board.getCards(TRASH_COLUMN), GIT_CALLS_AT_ONCE, (card) =>
+    withCardLock(card.id, async () => {
       const owner = await findOwner(ctx, slug, card);
       if (owner) elsewhere.push({ title: card.title || card.id, owner });
       else await deleteTrashed(ctx, board, card.id, repo);

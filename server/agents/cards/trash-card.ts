@@ -5,7 +5,7 @@ import { logHistory } from "../../store/projects/task-history.js";
 import { sweepBrowsersSoon } from "../agent/sweep-browsers.js";
 import { removeTaskMcpConfig } from "../agent/task-mcp-config.js";
 import type { AgentsContext } from "../context.js";
-import { withCard } from "../session/card-queue.js";
+import { withCardLock } from "../session/card-queue.js";
 import { slugOf } from "../session/card-session.js";
 import { stopCardEmulator } from "../session/emulator.js";
 import { endAgent } from "../session/end-agent.js";
@@ -26,7 +26,7 @@ export async function trashCard(
   if (!isFocus) await assertNotFocusManaged(ctx, [card.cardId]);
   // Hold the card's lock. Otherwise a start or completion that is still running would take the card out of the trash
   // again.
-  await withCard(card.cardId, () => trashLockedCard(ctx, card));
+  await withCardLock(card.cardId, () => trashLockedCard(ctx, card));
 }
 
 async function trashLockedCard(ctx: AgentsContext, { slug: key, cardId }: CardPlace): Promise<void> {
@@ -34,7 +34,7 @@ async function trashLockedCard(ctx: AgentsContext, { slug: key, cardId }: CardPl
   const board = wholeBoard(await ctx.getBoardManager(slug));
   const card = await board.getCard(cardId);
   await pauseAgent(ctx, slug, cardId, () => board.trashCard(cardId));
-  inBackground("board", `what waited for ${cardId}`, letSuccessorGo(board, cardId));
+  inBackground("board", `what waited for ${cardId}`, releaseSuccessor(board, cardId));
   if (card) {
     const event = { cardTitle: card.title, cardPrompt: card.prompt, action: "trashed" };
     const noted = logHistory(slug, { projectSlug: slug, ...event });
@@ -50,7 +50,7 @@ async function trashLockedCard(ctx: AgentsContext, { slug: key, cardId }: CardPl
  * If an issue was imported again, its new card waits for the old one. Nobody will finish that now, so let the new card
  * start.
  */
-async function letSuccessorGo(board: ProjectBoard, cardId: string): Promise<void> {
+async function releaseSuccessor(board: ProjectBoard, cardId: string): Promise<void> {
   const waiting = (await board.getDependencies()).filter(({ from }) => from === cardId);
   for (const { to } of waiting) {
     const successor = await board.getCard(to);

@@ -2,7 +2,7 @@ import { describe, expect, it } from "vitest";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { TURN_NOTICE } from "../../../common/turn-notice.js";
 import { SessionManager } from "../../store/sessions/session-manager.js";
-import { withCard } from "../session/card-queue.js";
+import { withCardLock } from "../session/card-queue.js";
 import { TerminalManager } from "../terminal/terminal-manager.js";
 import { type AgentDoing, whatAgentDoes, whyUnfinished } from "./assert-finished.js";
 import { setCompletionStep } from "./progress.js";
@@ -84,7 +84,7 @@ describe("what an agent is doing before its card is completed", () => {
 
   it("an agent whose worktree is still being created, but not the completion itself", async () => {
     const { terminalManager, place } = look("gone", {});
-    const ask = () => withCard(place.cardId, () => whatAgentDoes({ terminalManager }, place));
+    const ask = () => withCardLock(place.cardId, () => whatAgentDoes({ terminalManager }, place));
     expect(await ask()).toBe("works");
     setCompletionStep(place.cardId, "Merging…");
     expect(await ask()).toBeNull();

@@ -6,7 +6,7 @@ import { logFailure } from "../../lib/log.js";
 import { findUnlandedWork } from "../git/landed-work.js";
 import { DESIGN_BASE_BRANCH } from "../git/refs.js";
 import { syncBaseWithRemote } from "../merging/land.js";
-import { askWhatBecameOf, findPushedWork } from "../merging/sent-work.js";
+import { fetchPushedWorkStatus, findPushedWork } from "../merging/sent-work.js";
 import type { SessionContext } from "../session/card-session.js";
 import { type CardRepository, cardWorkOf } from "./card-work.js";
 import { findCardWork } from "./find-work.js";
@@ -50,7 +50,7 @@ export async function retargetDependents(
   }
 }
 
-const LOOK_MS = 20_000;
+const STATUS_TIMEOUT_MS = 20_000;
 
 /**
  * The same for a card that was closed before its pull request was merged, and for a trashed card, whose branch will be
@@ -78,7 +78,7 @@ export async function retargetIfMergedSince(place: SessionContext, cardId: strin
 
 async function isMerged({ repoPath, baseRef }: CardRepository, branch: string): Promise<boolean> {
   const sent = await findPushedWork(repoPath, branch, baseRef);
-  const fate = sent && (await askWhatBecameOf(sent, LOOK_MS));
+  const fate = sent && (await fetchPushedWorkStatus(sent, STATUS_TIMEOUT_MS));
   if (!sent || !fate?.landed) return (await findUnlandedWork(repoPath, branch, baseRef)) === null;
   // After a squash merge, the remote base has this work in a new commit. Sync the local base, otherwise the next card
   // would merge the original commits again.

@@ -1,6 +1,6 @@
 import type { Blocked } from "../../../common/completion/results.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
-import { askWhatBecameOf, findPushedWork, type PushedWorkStatus } from "../merging/sent-work.js";
+import { fetchPushedWorkStatus, findPushedWork, type PushedWorkStatus } from "../merging/sent-work.js";
 import type { SessionContext } from "../session/card-session.js";
 import type { ApproveOptions } from "./approve-options.js";
 import { type CardRepository, type CardWork, withWorktree } from "./card-work.js";
@@ -11,7 +11,7 @@ import { setCompletionStep } from "./progress.js";
 export type PushedWorkStatuses = ReadonlyMap<CardRepository["repo"], PushedWorkStatus>;
 
 /** The user waits for the completion in the meantime. */
-const LOOK_MS = 20_000;
+const STATUS_TIMEOUT_MS = 20_000;
 
 /**
  * Checks what happened to a card's pushed work, for example in a pull request. Work that was merged there must not be
@@ -37,7 +37,7 @@ export async function checkPushedWork(
   setCompletionStep(cardId, "Checking the status of the pushed work…");
   await Promise.all(
     sentUp.map(async ({ repo, sent }) => {
-      const fate = await askWhatBecameOf(sent, LOOK_MS).catch(toNothing);
+      const fate = await fetchPushedWorkStatus(sent, STATUS_TIMEOUT_MS).catch(toNothing);
       if (fate) fates.set(repo, fate);
     }),
   );

@@ -2,7 +2,7 @@ import { mkdir, rename } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isFolder } from "../../lib/file-there.js";
 import { logFailure } from "../../lib/log.js";
-import { agentProjectDir, ENDING, findIn, findTranscriptById } from "./find-conversation.js";
+import { agentProjectDir, ENDING, findInWorkspace, findTranscriptById } from "./find-conversation.js";
 
 /**
  * Moves a conversation to the folder where an agent in this workspace will look for it. False if this machine doesn't
@@ -12,7 +12,7 @@ export async function moveConversation(
   sessionId: string | null | undefined,
   workspace: string,
 ): Promise<boolean> {
-  if (await findIn(workspace, sessionId)) return true;
+  if (await findInWorkspace(workspace, sessionId)) return true;
   const file = await findTranscriptById(sessionId);
   if (!file) return false;
   const folder = await agentProjectDir(workspace);

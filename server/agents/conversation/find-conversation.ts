@@ -41,7 +41,7 @@ export async function findTranscriptById(sessionId: string | null | undefined): 
  * Returns a conversation's file if it's in the workspace's own folder. Nearly all are, so this avoids searching
  * thousands of other folders.
  */
-export async function findIn(
+export async function findInWorkspace(
   workspace: string,
   sessionId: string | null | undefined,
 ): Promise<string | null> {
@@ -56,7 +56,7 @@ export async function agentTranscriptPath(session: {
   workspacePath: string;
 }): Promise<string | null> {
   const file =
-    (await findIn(session.workspacePath, session.claudeSessionId)) ??
+    (await findInWorkspace(session.workspacePath, session.claudeSessionId)) ??
     (await findTranscriptById(session.claudeSessionId));
   return file ?? (await newestConversation(session.workspacePath))?.path ?? null;
 }

@@ -1,6 +1,6 @@
 import type { SessionRecord } from "../../../common/records/session.js";
 import { type ConversationEntry, toolCalls, wordsOf } from "./entry.js";
-import { findIn, findTranscriptById } from "./find-conversation.js";
+import { findInWorkspace, findTranscriptById } from "./find-conversation.js";
 import { lastEntries } from "./read-entries.js";
 
 const MAX_CHARACTERS = 300;
@@ -27,7 +27,7 @@ export async function endsWithAnswer(place: Place): Promise<boolean> {
 async function lastSaid({ claudeSessionId, workspacePath }: Place): Promise<ConversationEntry | null> {
   try {
     const path =
-      (await findIn(workspacePath, claudeSessionId)) ?? (await findTranscriptById(claudeSessionId));
+      (await findInWorkspace(workspacePath, claudeSessionId)) ?? (await findTranscriptById(claudeSessionId));
     const entries = path ? await lastEntries(path) : [];
     return entries.findLast(({ speaker, isSidechain, isMeta }) => speaker && !isSidechain && !isMeta) ?? null;
   } catch {

@@ -1,7 +1,7 @@
 import { stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import { type ConversationEntry, wordsOf } from "./entry.js";
-import { conversationsIn, findIn, findTranscriptById, START_SLACK_MS } from "./find-conversation.js";
+import { conversationsIn, findInWorkspace, findTranscriptById, START_SLACK_MS } from "./find-conversation.js";
 import { firstEntries } from "./read-entries.js";
 
 /**
@@ -26,7 +26,7 @@ export async function successorsOf(transcript: string, { orCleared = true } = {}
 
 /** Checks whether a workspace's conversation continues an earlier one. */
 export async function isSuccessor(workspace: string, earlierId: string, id: string): Promise<boolean> {
-  const transcript = await findIn(workspace, id);
+  const transcript = await findInWorkspace(workspace, id);
   if (!transcript) return false;
   const earlier = await findTranscriptById(earlierId);
   return goesOnFrom(earlier ? await messagesAtStart(earlier) : [], transcript, true);

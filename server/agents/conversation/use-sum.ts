@@ -1,7 +1,7 @@
 import type { ConversationEntry } from "./entry.js";
 
 /** Adds up what a conversation has used, entry by entry. */
-export class UseSum {
+export class UsageTotal {
   /** The first model that answered. */
   model: string | undefined;
   answers = 0;

@@ -5,7 +5,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import type { StoreContext } from "../../store/context.js";
 
 /** Shown for a design whose worktree has an unfinished merge. */
-export const VERSIONS_APART = "The card's agent has not finished merging two versions.";
+export const MERGE_UNFINISHED = "The card's agent has not finished merging two versions.";
 
 /** Throws if a card's published design would only exist on its preview page after closing the card. */
 export async function assertDesignCardClosable(

@@ -2,13 +2,13 @@ import { runProcess } from "../../lib/process/run-process.js";
 import { wait } from "../../lib/wait.js";
 
 const PATIENCE_MS = 60_000;
-const LOOK_AGAIN_MS = 100;
+const RECHECK_AFTER_MS = 100;
 
 /**
  * Waits until a git process has exited, which `isIt` recognises by its arguments. Git keeps running when the server
  * that started it is killed, so wait for it before cleaning up.
  */
-export async function untilGitHasEnded(place: string, isIt: (args: string) => boolean): Promise<void> {
+export async function waitForGitToExit(place: string, isIt: (args: string) => boolean): Promise<void> {
   const isAtWork = async () => {
     const { stdout } = await runProcess("ps", ["-axww", "-o", "args="]);
     return stdout.split("\n").some(isIt);
@@ -17,6 +17,6 @@ export async function untilGitHasEnded(place: string, isIt: (args: string) => bo
   while (await isAtWork()) {
     if (Date.now() > deadline)
       throw new Error(`Git is still working on ${place}. Try again when it is through.`);
-    await wait(LOOK_AGAIN_MS);
+    await wait(RECHECK_AFTER_MS);
   }
 }

@@ -96,11 +96,11 @@ function compareText(a: string, b: string): number {
 }
 
 /** All machines sort by the same language. Otherwise they would rewrite each other's files forever. */
-const inOrder = new Intl.Collator("en").compare;
+const compareNames = new Intl.Collator("en").compare;
 
 function byIdThenText(a: BugLogRow, b: BugLogRow): number {
   const [idA, idB] = [a.id, b.id].map((id) => (typeof id === "string" ? id : ""));
-  return inOrder(idA ?? "", idB ?? "") || compareText(JSON.stringify(a), JSON.stringify(b));
+  return compareNames(idA ?? "", idB ?? "") || compareText(JSON.stringify(a), JSON.stringify(b));
 }
 
 /**

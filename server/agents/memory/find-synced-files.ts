@@ -1,7 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { entryExists } from "../../lib/file-there.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { DESIGN_DOC_FOLDERS, isSyncedBrainPath } from "./synced-paths.js";
 
 const CLAUDE_FILE_LEVELS = 6;
@@ -63,7 +63,7 @@ async function findFiles(
   let folders = [start];
   for (let level = 0; level <= levels && folders.length > 0; level++) {
     const next: string[] = [];
-    await mapSideBySide(folders, FILES_AT_ONCE, async (folder) => {
+    await mapInParallel(folders, FILES_AT_ONCE, async (folder) => {
       for (const entry of await readdir(join(root, folder), { withFileTypes: true }).catch(() => [])) {
         const path = folder + entry.name;
         if (!entry.isDirectory()) {

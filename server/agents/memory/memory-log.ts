@@ -14,7 +14,7 @@ interface Section {
 }
 
 /** All machines sort by the same language. Otherwise they would rewrite each other's files forever. */
-const inOrder = new Intl.Collator("en").compare;
+const compareNames = new Intl.Collator("en").compare;
 
 /**
  * Merges the logs of the old memory tool, which have headings with a table below each. Null if either log has other
@@ -98,7 +98,7 @@ function uniteSections(parts: Iterable<[string, Section]>, preamble: ReadonlySet
     addHead(section, head);
     for (const row of rows) section.rows.add(row);
   }
-  const headings = [...united.keys()].filter(Boolean).sort(inOrder);
+  const headings = [...united.keys()].filter(Boolean).sort(compareNames);
   const placed = new Set<string>();
   for (const heading of [...headings, ""]) {
     const { rows } = sectionOf(united, heading);
@@ -115,9 +115,9 @@ function uniteSections(parts: Iterable<[string, Section]>, preamble: ReadonlySet
  * order.
  */
 function inTimeOrder(rows: Iterable<string>): string[] {
-  return [...rows].sort(inOrder).sort((a, b) => {
+  return [...rows].sort(compareNames).sort((a, b) => {
     const [timeA, timeB] = [timeOf(a), timeOf(b)];
-    return timeA && timeB && timeA !== timeB ? (timeA < timeB ? -1 : 1) : inOrder(a, b);
+    return timeA && timeB && timeA !== timeB ? (timeA < timeB ? -1 : 1) : compareNames(a, b);
   });
 }
 

@@ -5,7 +5,7 @@ import { join, resolve } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { readJsonFile, removeStateFile, updateJsonFile } from "../../store/json-file.js";
 import { getPlacedFilesDir, getPlacedFilesPath } from "../../store/paths.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { realPathOf } from "../git/refs.js";
 import { isMainCheckout } from "../git/worktree-place.js";
 
@@ -50,7 +50,7 @@ export async function notePlaced(
   // The main checkout is never removed, and all of its files are the user's.
   if (files.length === 0 || (await isMainCheckout(workspace))) return;
   const folder = await realPathOf(workspace);
-  const placed = await mapSideBySide(files, FILES_AT_ONCE, async (path) => {
+  const placed = await mapInParallel(files, FILES_AT_ONCE, async (path) => {
     const place = join(folder, path);
     const sha256 = digests.get(path) ?? (await digestOfFile(place));
     return [path, { sha256, ...(await sizeAndTimesOf(place)) }] as const;
@@ -68,7 +68,7 @@ export async function placedFiles(workspace: string): Promise<PlacedStates> {
   const folder = await realPathOf(workspace);
   const notes = await readJsonFile<PlacedFiles>(getPlacedFilesPath(folder));
   if (!notes || notes.bornAt !== (await birthOf(folder).catch(() => null))) return new Map();
-  const states = await mapSideBySide(
+  const states = await mapInParallel(
     Object.entries(notes.files),
     FILES_AT_ONCE,
     async ([path, placed]) => [path, await isSame(join(folder, path), placed)] as const,

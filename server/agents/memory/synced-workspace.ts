@@ -42,7 +42,7 @@ export function syncedWorkspace(folder: string): Promise<SyncedWorkspace | null>
 }
 
 /** Runs a task while no other process writes into the workspace for the sync, or clears it. */
-export function aloneInWorkspace<T>(folder: string, task: () => Promise<T>): Promise<T> {
+export function withWorkspaceLock<T>(folder: string, task: () => Promise<T>): Promise<T> {
   return withNamedLock(`brain-${basename(getSyncWrittenDir(folder))}`, task);
 }
 
@@ -71,7 +71,7 @@ export async function openSyncedWorkspace(
   const current = await syncedWorkspace(folder);
   const isSame = current?.bornAt === bornAt && current.slug === slug;
   if (isSame && current.syncExtra.join("\n") === syncExtra.join("\n")) return;
-  await aloneInWorkspace(folder, async () => {
+  await withWorkspaceLock(folder, async () => {
     const known = await syncedWorkspace(folder);
     if (known && !isSame) await forgetWorkspace(known);
     const { made = [], closed = [] } = (isSame && known) || {};
@@ -83,7 +83,7 @@ export async function openSyncedWorkspace(
 /** Lets the sync write again, because an agent starts to work here. */
 export async function reopenWorkspace(folder: string): Promise<void> {
   if (!(await syncedWorkspace(folder))?.closed.length) return;
-  await aloneInWorkspace(folder, () => changeSyncedWorkspace(folder, () => ({ closed: [] })));
+  await withWorkspaceLock(folder, () => changeSyncedWorkspace(folder, () => ({ closed: [] })));
 }
 
 /** Forgets removed worktrees, because each leaves a copy of the team's memory in the data directory. */
@@ -92,7 +92,7 @@ export async function forgetRemovedWorktrees(): Promise<void> {
   for (const name of await readdir(root).catch(() => [])) {
     const workspace = await readJsonFile<SyncedWorkspace>(join(root, name, RECORD));
     if (!workspace || !isInside(workspace.folder, getDefaultWorktreeDir())) continue;
-    await aloneInWorkspace(workspace.folder, async () => {
+    await withWorkspaceLock(workspace.folder, async () => {
       if (await isGone(workspace.folder)) await forgetWorkspace(workspace);
     });
   }
@@ -113,7 +113,7 @@ async function forgetWorkspace({ slug, folder }: SyncedWorkspace): Promise<void>
  * created again.
  */
 export function writeIntoWorkspace<T>(folder: string, path: string, write: () => Promise<T>): Promise<T> {
-  return aloneInWorkspace(folder, async () => {
+  return withWorkspaceLock(folder, async () => {
     const { closed = [] } = (await syncedWorkspace(folder)) ?? {};
     if (closed.some((part) => path.startsWith(part))) {
       throw new WorkspaceClosedError(`${join(folder, path)} is being cleared away`);

@@ -33,10 +33,10 @@ export async function noteTypedTexts(
 ): Promise<void> {
   let isCardTyped = false;
   const typed = texts.flatMap((text) => {
-    const [before, after] = around(text, fresh) ?? [text, ""];
-    const parts = card ? around(before, card.prompt) : null;
+    const [before, after] = splitAround(text, fresh) ?? [text, ""];
+    const parts = card ? splitAround(before, card.prompt) : null;
     isCardTyped ||= parts !== null;
-    return markedLines([...(parts ?? [before]), after].join("\n")).map((line) => sumOf(line));
+    return markedLines([...(parts ?? [before]), after].join("\n")).map((line) => checksumOf(line));
   });
   const own = card && isCardTyped ? markedLines(card.prompt) : [];
   if (typed.length + own.length === 0) return;
@@ -44,11 +44,13 @@ export async function noteTypedTexts(
     await updateJsonFile<TypedLines>(getTypedLinesPath(), (current) => {
       const { typed: earlier, said } = current ?? { typed: [], said: [] };
       const known = new Set(said);
-      const again = own.filter((line) => known.has(sumOf(line, card?.id))).map((line) => sumOf(line));
-      const first = own.filter((line) => !known.has(sumOf(line, card?.id)));
+      const again = own
+        .filter((line) => known.has(checksumOf(line, card?.id)))
+        .map((line) => checksumOf(line));
+      const first = own.filter((line) => !known.has(checksumOf(line, card?.id)));
       return {
         typed: [...earlier, ...new Set([...typed, ...again])].slice(-MAX_LINES),
-        said: [...said, ...first.map((line) => sumOf(line, card?.id))].slice(-MAX_LINES),
+        said: [...said, ...first.map((line) => checksumOf(line, card?.id))].slice(-MAX_LINES),
       };
     });
   } catch (error) {
@@ -57,7 +59,7 @@ export async function noteTypedTexts(
 }
 
 /** Returns the text before and after the last occurrence of `part`. Null if there is none. */
-function around(text: string, part: string): [string, string] | null {
+function splitAround(text: string, part: string): [string, string] | null {
   const words = part.trim();
   // Earlier occurrences may come from the team's memory, which is at the start of a prompt.
   const at = words ? text.lastIndexOf(words) : -1;
@@ -70,9 +72,9 @@ export async function withoutTypedLines(lines: readonly string[]): Promise<strin
   if (lines.length === 0) return left;
   await updateJsonFile<TypedLines>(getTypedLinesPath(), (current) => {
     const typed = [...(current?.typed ?? [])];
-    const found = new Set(lines.map((line) => sumOf(line)).filter((sum) => typed.includes(sum)));
+    const found = new Set(lines.map((line) => checksumOf(line)).filter((sum) => typed.includes(sum)));
     for (const sum of found) typed.splice(typed.indexOf(sum), 1);
-    left = lines.filter((line) => !found.has(sumOf(line)));
+    left = lines.filter((line) => !found.has(checksumOf(line)));
     return current && found.size > 0 ? { ...current, typed } : UNCHANGED;
   });
   return left;
@@ -82,7 +84,7 @@ export async function withoutTypedLines(lines: readonly string[]): Promise<strin
  * Returns a line's checksum. Ignores spaces and invisible characters, which terminals change, and the list marks that
  * the memory adds.
  */
-function sumOf(line: string, cardId = ""): string {
+function checksumOf(line: string, cardId = ""): string {
   const words = outsideLine(line)
     .replace(/\p{Cf}/gu, "")
     .replace(/^[-*] /, "");

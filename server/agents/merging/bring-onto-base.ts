@@ -3,8 +3,8 @@ import { holdsWorkOf } from "../git/landed-work.js";
 import { forkOf, type RefState, readRefs } from "../git/read-refs.js";
 import { checkedOutBranch, isAncestor } from "../git/refs.js";
 import { heldLock } from "../git/run-past-lock.js";
-import { unfinishedIn, wayOutOf, whatHolds } from "../git/unfinished.js";
-import { giveFilesBack } from "../worktrees/exclude.js";
+import { describeUnfinished, unfinishedIn, wayOutOf } from "../git/unfinished.js";
+import { restoreTrackedFiles } from "../worktrees/exclude.js";
 import { baseMergeMessage } from "./base-merge.js";
 import { flushCommits } from "./bring-onto-disk.js";
 import {
@@ -15,7 +15,7 @@ import {
   moveForward,
   syncBaseWithRemote,
 } from "./land.js";
-import { commitMerge, mergeAside } from "./merge-aside.js";
+import { commitMerge, mergeCommits } from "./merge-aside.js";
 import type { Stop } from "./results.js";
 import { KEEP_OPEN_EDITS, tryMerge } from "./try-merge.js";
 
@@ -38,7 +38,7 @@ export interface Base {
   isFetched: boolean;
 }
 
-export interface BringOptions {
+export interface BaseMergeOptions {
   syncBase?: boolean;
   carry?: Carry;
   /** Only checks whether the merge would work, because the card has other repositories as well. */
@@ -65,7 +65,7 @@ type Outcome = Stop | "unmoved" | null;
 export async function mergeIntoBase(
   task: Task,
   base: Base | null,
-  options: BringOptions,
+  options: BaseMergeOptions,
 ): Promise<BaseMergeResult> {
   const refs = base && (await readBaseRefs(task, base));
   if (!base || !refs) {
@@ -110,14 +110,14 @@ interface Refs {
 
 /** Null if the base doesn't exist, neither here nor on its remote. */
 async function readBaseRefs({ repo, branch }: Task, { name, remote }: Base): Promise<Refs | null> {
-  const names = [`refs/heads/${name}`, copyOf({ name, remote }), `refs/heads/${branch}`] as const;
+  const names = [`refs/heads/${name}`, trackingRefOf({ name, remote }), `refs/heads/${branch}`] as const;
   let refs = await readRefs(repo, names);
   if (!refs.has(names[0]) && (await ensureLocalBase(repo, name, remote))) refs = await readRefs(repo, names);
   const [base, copy, task] = names.map((ref) => refs.get(ref));
   return base ? { base, copy, task } : null;
 }
 
-function copyOf({ name, remote }: Pick<Base, "name" | "remote">): string {
+function trackingRefOf({ name, remote }: Pick<Base, "name" | "remote">): string {
   return `refs/remotes/${remote}/${name}`;
 }
 
@@ -125,7 +125,7 @@ async function mergeInto(
   wanted: Base,
   known: Refs,
   task: Task,
-  { syncBase = true, carry, isTrial = false }: BringOptions,
+  { syncBase = true, carry, isTrial = false }: BaseMergeOptions,
 ): Promise<Outcome> {
   const { repo, worktree, branch } = task;
   const { name, remote } = wanted;
@@ -133,7 +133,10 @@ async function mergeInto(
   if (wanted.isFetched && refs.copy?.commit !== refs.base.commit) {
     const sync = await syncBaseWithRemote(repo, name, remote, { skipFetch: true, carry });
     if (sync.state === "checkoutNotReady") return notReady(sync.error);
-    if (sync.state === "diverged" && !(await isAncestor(repo, copyOf(wanted), `refs/heads/${branch}`))) {
+    if (
+      sync.state === "diverged" &&
+      !(await isAncestor(repo, trackingRefOf(wanted), `refs/heads/${branch}`))
+    ) {
       return { reason: "baseDiverged", error: sync.error };
     }
     refs = await readBaseRefs(task, wanted);
@@ -148,11 +151,11 @@ async function mergeInto(
   const fork = await forkOf(repo, base.commit, next);
   if (fork !== base.commit) {
     // Git refuses to merge branches without a common commit, and only the agent knows which of its commits are new.
-    const merged = fork ? await mergeAside(worktree, next, base.commit) : { files: [] };
+    const merged = fork ? await mergeCommits(worktree, next, base.commit) : { files: [] };
     if ("files" in merged) {
       // The agent is going to merge the two by hand. Restore the repository's own files first, otherwise git would
       // refuse.
-      await giveFilesBack(worktree, base.commit);
+      await restoreTrackedFiles(worktree, base.commit);
       const error = "Merge conflict — worktree preserved for resolution";
       return { reason: "conflict", files: merged.files, error, ...(!fork && { isUnrelated: true }) };
     }
@@ -178,7 +181,7 @@ function stopOf(base: string, landing: FastForwardResult): Stop | null {
  * For a card without a base. Merges into the checked-out branch just as into a base, because git only spares ignored
  * files in a fast-forward, and those exist nowhere else.
  */
-async function mergeIntoCheckedOut(task: Task, name: string, options: BringOptions): Promise<Outcome> {
+async function mergeIntoCheckedOut(task: Task, name: string, options: BaseMergeOptions): Promise<Outcome> {
   const base = { name, remote: null, isFetched: false };
   const refs = await readBaseRefs(task, base);
   if (refs) return mergeInto(base, refs, task, options);
@@ -187,7 +190,7 @@ async function mergeIntoCheckedOut(task: Task, name: string, options: BringOptio
 
 /** Merges the work into a branch that has no commits yet. */
 async function beginBranch({ repo, branch }: Task, name: string): Promise<Stop | null> {
-  const held = await whatHolds(repo, name, repo);
+  const held = await describeUnfinished(repo, name, repo);
   if (held) return notReady(held);
   const ref = `refs/heads/${branch}`;
   const ignored = await ignoredFilesOf(repo, ref);

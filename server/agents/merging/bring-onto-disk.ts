@@ -1,7 +1,7 @@
 import { open } from "node:fs/promises";
 import { join } from "node:path";
 import { resolveGitEntry } from "../../store/trust/git-scan/git-folders.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { gitRead } from "../git/run-git.js";
 
 /**
@@ -14,7 +14,7 @@ export async function flushCommits(repo: string, tip: string, base: string): Pro
   const options = ["--objects", "--no-object-names", "--missing=allow-any"];
   const { stdout } = await gitRead(repo, ["rev-list", ...options, tip, `^${base}`]);
   if (!git) return;
-  await mapSideBySide(stdout.split("\n").filter(Boolean), FILES_AT_ONCE, (id) =>
+  await mapInParallel(stdout.split("\n").filter(Boolean), FILES_AT_ONCE, (id) =>
     // Packed objects have no file of their own. Git itself writes packs to disk at once.
     syncFile(join(git.commonDir, "objects", id.slice(0, 2), id.slice(2))).catch(() => undefined),
   );

@@ -59,7 +59,7 @@ export async function carryLocalChanges(
       await write(join(backup, edit.file), edit.original, 0o600);
       await write(edit.nextPath, edit.next, modeFor(edit, index));
     }
-    const [changed] = await findNot(edits, ({ path, original }) => holds(path, original));
+    const [changed] = await findFailing(edits, ({ path, original }) => holds(path, original));
     if (changed) {
       return { ok: false, error: `${changed.file} changed while the card was completing. Complete again.` };
     }
@@ -88,7 +88,7 @@ export async function carryLocalChanges(
  * to date.
  */
 async function copyWritten(edits: readonly Edit[], backup: string): Promise<string[]> {
-  const written = await findNot(
+  const written = await findFailing(
     edits,
     async ({ path, next, original, originalPath }) =>
       (await holds(path, next)) && (await holds(originalPath, original)),
@@ -212,7 +212,7 @@ async function write(path: string, data: Buffer, mode: number): Promise<void> {
 }
 
 /** The files that fail a test, checked one after another. */
-async function findNot(files: readonly Edit[], test: (edit: Edit) => Promise<boolean>): Promise<Edit[]> {
+async function findFailing(files: readonly Edit[], test: (edit: Edit) => Promise<boolean>): Promise<Edit[]> {
   const left: Edit[] = [];
   for (const edit of files) if (!(await test(edit))) left.push(edit);
   return left;

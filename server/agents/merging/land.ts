@@ -6,8 +6,8 @@ import { forkOf, type RefState, readRefs } from "../git/read-refs.js";
 import { isBranchName } from "../git/refs.js";
 import { gitRun, runDetachedGit, withRepoLock } from "../git/run-git.js";
 import { gitRunPastLock, heldLock } from "../git/run-past-lock.js";
-import { takeMoveBack, undoHalfMove, whileMoving } from "../git/undo-half-move.js";
-import { whatHolds } from "../git/unfinished.js";
+import { undoHalfMove, undoLockedMove, whileMoving } from "../git/undo-half-move.js";
+import { describeUnfinished } from "../git/unfinished.js";
 import { withoutDrafts } from "../memory/drafted-file.js";
 import { carryLocalChanges, FAST_FORWARD, prepareCarry } from "./carry.js";
 import { conflictFilesOf } from "./merge-conflicts.js";
@@ -110,7 +110,7 @@ export async function moveForward(
   }
   const fork = await forkOf(repo, before.commit, commit);
   if (fork === commit) return { landed: true };
-  const held = await whatHolds(repo, base, null);
+  const held = await describeUnfinished(repo, base, null);
   if (held) return { landed: false, reason: "checkoutNotReady", error: held };
   if (fork !== before.commit) return notFastForward(base, ref);
   // Naming the old commit makes git refuse if somebody else moved the base in the meantime.
@@ -147,7 +147,7 @@ async function mergeForward(
   if (refused.stderr.includes("Not possible to fast-forward")) return null;
   const held = await heldLock(refused.stderr);
   if (held) {
-    await takeMoveBack(checkout, commit);
+    await undoLockedMove(checkout, commit);
     return { landed: false, ...held };
   }
   const failed = (why: string) =>
@@ -167,12 +167,12 @@ async function mergeForward(
   if (same.size > 0) return moveKnowing(same, checkout, again);
   // Git lists the files if uncommitted changes are in the way. Otherwise somebody started something and hasn't finished
   // it.
-  const begun = files.length === 0 ? await whatStops(base, checkout) : null;
+  const begun = files.length === 0 ? await findObstacle(base, checkout) : null;
   if (begun) return { landed: false, reason: "checkoutNotReady", error: begun };
   const said = files.length === 0 && /^fatal: (.+)/m.exec(refused.stderr)?.[1];
   if (said) {
     // For example a branch that git may not write to, because somebody used "sudo" there.
-    await takeMoveBack(checkout, commit);
+    await undoLockedMove(checkout, commit);
     return failed(said);
   }
   const blocked: BlockedFastForward = {
@@ -218,8 +218,8 @@ async function moveKnowing(
   }
 }
 
-async function whatStops(base: string, checkout: string): Promise<string | null> {
-  const held = await whatHolds(checkout, base, checkout);
+async function findObstacle(base: string, checkout: string): Promise<string | null> {
+  const held = await describeUnfinished(checkout, base, checkout);
   if (held) return held;
   const files = await conflictFilesOf(checkout);
   if (files.length === 0) return null;
@@ -247,7 +247,7 @@ export async function syncBaseWithRemote(
     if (fork === theirs.commit) return { state: "synced" };
     if (fork !== ours.commit) {
       // Usually somebody is reconciling the two right now.
-      const held = await whatHolds(repo, base, ours.checkout);
+      const held = await describeUnfinished(repo, base, ours.checkout);
       if (held) return { state: "checkoutNotReady", error: held };
       const error =
         `'${base}' and '${shown}' have both moved since they last agreed, so the base cannot be brought up to ` +

@@ -4,7 +4,7 @@ import { basename, join } from "node:path";
 import { log } from "../../lib/log.js";
 import { findRepository } from "../../store/trust/git-scan/git-folders.js";
 import { WRONG_USAGE } from "../git/git-call.js";
-import { withOtherIndex } from "../git/other-index.js";
+import { withTemporaryIndex } from "../git/other-index.js";
 import { listWorktrees } from "../git/refs.js";
 import { GitCommandError, gitRead, gitRun, withRepoLock } from "../git/run-git.js";
 import { mergeMemoryFile } from "../memory/merge-memory-file.js";
@@ -38,7 +38,7 @@ interface Side {
  * somebody's files could be in the way there, and an interrupted merge would leave it partly updated. Resolves
  * conflicts in memory files by the rules of their formats.
  */
-export async function mergeAside(
+export async function mergeCommits(
   folder: string,
   ours: string,
   theirs: string,
@@ -47,7 +47,7 @@ export async function mergeAside(
   const paths = [...new Set(merged.conflicts.map(({ path }) => path))];
   const others = paths.filter((path) => !isMemoryPath(path));
   const canJoin = merged.isClean || (paths.length > 0 && others.length === 0);
-  const tree = canJoin ? await joinMemory(folder, merged, paths) : null;
+  const tree = canJoin ? await resolveMemoryConflicts(folder, merged, paths) : null;
   return tree === null ? { files: others.length > 0 ? others : paths } : { tree };
 }
 
@@ -81,13 +81,13 @@ function sidesIn(lines: readonly string[]): Side[] {
 }
 
 /** Returns the tree after resolving all conflicts in memory files. Null if that isn't possible. */
-async function joinMemory(
+async function resolveMemoryConflicts(
   folder: string,
   { tree, conflicts }: MergedTree,
   paths: readonly string[],
 ): Promise<string | null> {
   if (paths.length === 0) return tree;
-  return withOtherIndex(async (indexFile) => {
+  return withTemporaryIndex(async (indexFile) => {
     const options = { check: true, indexFile } as const;
     await gitRun(folder, ["read-tree", tree], options);
     for (const path of paths) {

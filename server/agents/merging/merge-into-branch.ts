@@ -3,7 +3,7 @@ import { errorMessage } from "../../lib/log.js";
 import { forkOf, readRefs } from "../git/read-refs.js";
 import { gitRead, withRepoLock } from "../git/run-git.js";
 import { type FastForwardResult, moveForward } from "./land.js";
-import { commitMerge, mergeAside } from "./merge-aside.js";
+import { commitMerge, mergeCommits } from "./merge-aside.js";
 
 const MAX_ERROR_CHARACTERS = 400;
 
@@ -51,7 +51,7 @@ async function merge(repo: string, branch: string, ref: string): Promise<BranchM
         `'${branch}', then send it up again.`,
     );
   }
-  const merged = fork === before.commit ? null : await mergeAside(repo, before.commit, incoming);
+  const merged = fork === before.commit ? null : await mergeCommits(repo, before.commit, incoming);
   if (merged && "files" in merged) {
     const place = merged.files.length > 0 ? ` in ${merged.files.join(", ")}` : "";
     return failure(

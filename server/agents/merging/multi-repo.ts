@@ -5,7 +5,7 @@ import { errorMessage } from "../../lib/log.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { getDefaultWorktreeDir } from "../../store/paths.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
-import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { GitCommandError } from "../git/git-call.js";
 import { addTaskWorktree, type WorktreePlace } from "../worktrees/worktrees.js";
 import { assertWorktreesThere } from "../worktrees/worktrees-folder.js";
@@ -60,7 +60,7 @@ export async function createMultiRepoWorktree(
 
   const bases = repos.map((repo) => baseOf(repo, repoBaseRefs, baseRef));
   // Fetch all bases first, in parallel. If that fails, use what is known locally.
-  await mapSideBySide(repos, GIT_CALLS_AT_ONCE, async (repo, index) => {
+  await mapInParallel(repos, GIT_CALLS_AT_ONCE, async (repo, index) => {
     const folder = join(projectFolder, assertPlainName(repo, "repository"));
     await fetchBase(folder, bases[index] ?? "").catch(() => false);
   });

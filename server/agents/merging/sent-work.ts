@@ -52,7 +52,7 @@ export async function findPushedWork(
   if (!commit && !(await isMergedThere(repo, ref, base))) return null;
   const [state, isHeld] = await Promise.all([readBranch(repo, ref), isOnRemote(repo, commit || ref)]);
   if (!state || (commit && !isHeld && state.sentAs.length === 0)) return null;
-  const copies = isHeld ? await copiesWith(repo, commit || ref) : [];
+  const copies = isHeld ? await remoteBranchesWith(repo, commit || ref) : [];
   const held = copies
     // If the work has been merged there, every newer branch contains it too. So only count branches that are at the
     // same commit.
@@ -101,7 +101,7 @@ async function isOnRemote(repo: string, commit: string): Promise<boolean> {
   return (await gitRead(repo, args, { check: true })).stdout === "";
 }
 
-async function copiesWith(repo: string, commit: string): Promise<(RemoteBranch & { at: string })[]> {
+async function remoteBranchesWith(repo: string, commit: string): Promise<(RemoteBranch & { at: string })[]> {
   const remotes = await gitRemotes(repo);
   const format = "--format=%(refname)%00%(objectname)";
   const args = ["for-each-ref", `--contains=${commit}`, format, "refs/remotes/"];
@@ -127,7 +127,7 @@ async function isMergedThere(
  * Asks the base's remote and its host what happened to the work, both at the same time. What they don't answer is
  * missing from the result.
  */
-export async function askWhatBecameOf(work: PushedWork, timeoutMs: number): Promise<PushedWorkStatus> {
+export async function fetchPushedWorkStatus(work: PushedWork, timeoutMs: number): Promise<PushedWorkStatus> {
   const { repo, tip, base } = work;
   const { remote, name } = base;
   const until = Date.now() + timeoutMs;

@@ -117,12 +117,12 @@ async function startOne(
   } catch (error) {
     const reason = errorMessage(error);
     log("auto-advance", `${cardId} not started: ${reason}`);
-    (isNobodysBusiness(error) ? advance.left : advance.refused).push({ ...waiting, reason });
+    (isExpectedRefusal(error) ? advance.left : advance.refused).push({ ...waiting, reason });
   }
 }
 
 /** Checks whether a user has stopped the start meanwhile, or the card belongs to a colleague who will start it. */
-function isNobodysBusiness(error: unknown): boolean {
+function isExpectedRefusal(error: unknown): boolean {
   const type = error instanceof RpcError ? error.cause?.type : undefined;
   return type === "START_STOPPED" || type === "PRIMARY_MISMATCH";
 }

@@ -15,23 +15,23 @@ import type { AgentsContext, SiteHold } from "../context.js";
 import { cardWorktreeDir } from "../worktrees/worktrees.js";
 import { hasLivingAgent } from "./adopt-session.js";
 import { buildAgentCommand } from "./agent-command.js";
-import { withCard } from "./card-queue.js";
+import { withCardLock } from "./card-queue.js";
 import { assertWorkingFolder, type CardSession, getSessionContext } from "./card-session.js";
 import { type Course, chooseCourse } from "./choose-course.js";
 import { prepareAccessLines } from "./compose-prompt.js";
 import { copyInstructions } from "./context-files/project-instructions.js";
 import { type EarlierWork, findEarlierWork, prepareConversation } from "./earlier-work.js";
 import { launchAgent } from "./launch-agent.js";
-import { assertMayCome } from "./may-come.js";
+import { assertCanStart } from "./may-come.js";
 import { isOwnWorktree, prepareFolder } from "./prepare-folder.js";
 import { prepareWorkspace, removeUnfinishedWorktrees } from "./prepare-workspace.js";
 import { type Assignment, findAssignment } from "./primary-stamp.js";
 import { fetchTeamKnowledge, matchToScope, syncBrainAtStart, type TeamKnowledge } from "./project-cloud.js";
 import { Refusal } from "./refusal.js";
 import { reportColumnChange } from "./report-column-change.js";
-import { assertAgentIsFree, makeWayForRevision } from "./revision.js";
-import { speakToAgent } from "./speak-to-agent.js";
-import { composeFor, remindedOf, textsFor } from "./told-texts.js";
+import { assertAgentIsFree, endAgentForRevision } from "./revision.js";
+import { continueAgent } from "./speak-to-agent.js";
+import { addReminder, composeFor, textsFor } from "./told-texts.js";
 import { type AgentRequest, isStart } from "./wish.js";
 
 /**
@@ -41,17 +41,17 @@ import { type AgentRequest, isStart } from "./wish.js";
  */
 export async function bringAgent(ctx: AgentsContext, wish: AgentRequest): Promise<Readonly<SessionRecord>> {
   assertPlainName(wish.cardId, "card id");
-  return withCard(wish.cardId, async () => {
+  return withCardLock(wish.cardId, async () => {
     const { session, isLiving, isFolderGone } = await openCard(ctx, wish);
     const makesWay = isLiving && (isFolderGone || wish.revision !== undefined || wish.kind === "afresh");
     if (makesWay) await assertAgentIsFree(ctx, session, wish.revision ? "design" : "card");
-    await assertMayCome(ctx, { session, wish, isLiving: isLiving && !makesWay });
+    await assertCanStart(ctx, { session, wish, isLiving: isLiving && !makesWay });
     const assignment = await findAssignment(ctx, session, isStart(wish) ? "starting" : "resuming");
     const site = await ctx.deploys.holdSite(session);
     try {
       if (isLiving && !makesWay) {
         await site?.prepare();
-        await speakToAgent(ctx, session, wish, assignment);
+        await continueAgent(ctx, session, wish, assignment);
       } else await start(ctx, session, { wish, assignment, site });
     } finally {
       site?.release();
@@ -105,7 +105,7 @@ async function start(
   const course = courseOf(earlier, wish) ?? (await askForFreshStart(ctx, session, earlier));
   await ctx.timeAutoLog.pauseEnds(session.slug, session.card);
   const hasWork = course.says !== "nothing" || Boolean(wish.words?.trim());
-  await whileNoted(ctx, session, wish, async () => {
+  await withRecordedStart(ctx, session, wish, async () => {
     const taking = await takeCard(ctx, session, { assignment, hasWork });
     try {
       await site?.prepare();
@@ -124,7 +124,7 @@ async function start(
 }
 
 /** Records a start while it runs. If this server ends before the start has finished, the next server repeats it. */
-async function whileNoted(
+async function withRecordedStart(
   ctx: AgentsContext,
   { slug, cardId, card }: CardSession,
   { kind, words, revision }: AgentRequest,
@@ -197,7 +197,7 @@ async function launch(
   }
   const action = isStart(wish) ? (shared ? "start-all" : "start") : "resume";
   await prepareFolder(opened, workspace, `session.${shared ? "startAll" : action}`);
-  const session = revision ? await makeWayForRevision(ctx, opened, workspace, revision) : opened;
+  const session = revision ? await endAgentForRevision(ctx, opened, workspace, revision) : opened;
 
   const knowledge = course.says === "prompt" ? (shared?.knowledge ?? knowledgeFor(ctx, session)) : null;
   if (isStart(wish) && !shared) await syncBrainAtStart(ctx, session, workspace);
@@ -225,7 +225,7 @@ async function launch(
   await launchAgent(ctx, session, {
     workspace,
     command,
-    prompts: textsFor(wish, earlier, course, remindedOf(wish, earlier, course, { site, prompts })),
+    prompts: textsFor(wish, earlier, course, addReminder(wish, earlier, course, { site, prompts })),
     isNew: course.isNew,
     hasPrompt: course.says === "prompt",
     takenAs: taking.names,

@@ -1,11 +1,11 @@
 import { expect, it } from "vitest";
 import { wait } from "../../lib/wait.js";
-import { withCard, withCardLocks } from "./card-queue.js";
+import { withCardLock, withCardLocks } from "./card-queue.js";
 
 it("runs tasks of one card one after another, even after a failure, and those of two cards in parallel", async () => {
   const seen: string[] = [];
   const work = (cardId: string, name: string) =>
-    withCard(cardId, async () => {
+    withCardLock(cardId, async () => {
       seen.push(`${name} begins`);
       await wait(10);
       seen.push(`${name} ends`);
@@ -25,11 +25,11 @@ it("runs tasks of one card one after another, even after a failure, and those of
 it("lets a task run another one of the same card, but not after its lock has ended", async () => {
   const seen: string[] = [];
   let leftBehind: Promise<void> | undefined;
-  await withCard("1", async () => {
-    await withCard("2", () => withCard("1", async () => void seen.push("inner")));
-    leftBehind = wait(20).then(() => withCard("1", async () => void seen.push("left behind")));
+  await withCardLock("1", async () => {
+    await withCardLock("2", () => withCardLock("1", async () => void seen.push("inner")));
+    leftBehind = wait(20).then(() => withCardLock("1", async () => void seen.push("left behind")));
   });
-  await withCard("1", async () => {
+  await withCardLock("1", async () => {
     await wait(40);
     seen.push("next");
   });
@@ -41,7 +41,9 @@ it("lets one task continue if several would wait for each other", async () => {
   const ring = ["1", "2", "3"];
   const seen: string[] = [];
   const work = (cardId: string, index: number) =>
-    withCard(cardId, () => withCardLocks([ring[(index + 1) % 3] ?? ""], async () => void seen.push(cardId)));
+    withCardLock(cardId, () =>
+      withCardLocks([ring[(index + 1) % 3] ?? ""], async () => void seen.push(cardId)),
+    );
   await Promise.all(ring.map(work));
   expect(seen).toEqual(["3", "2", "1"]);
 });

@@ -20,7 +20,7 @@ const openLocks = new Map<string, Set<CardLock>>();
  * Runs a task while holding a card's lock. Starting, resuming and completing a card need it, because two starts at once
  * would replace each other's agent. If the caller already holds the lock, the task runs at once.
  */
-export function withCard<T>(cardId: string, task: () => Promise<T>): Promise<T> {
+export function withCardLock<T>(cardId: string, task: () => Promise<T>): Promise<T> {
   const outer = turns.getStore();
   if (findLock(cardId, outer)) return task();
   const turn: CardLock = { cardId, isOver: false, isStopped: false, outer };
@@ -45,7 +45,7 @@ export function withCardLocks<T>(cardIds: readonly string[], task: () => Promise
   const [first, ...others] = cardIds;
   if (first === undefined) return task();
   const next = () => withCardLocks(others, task);
-  return waitsFor(first, turns.getStore()) ? next() : withCard(first, next);
+  return waitsFor(first, turns.getStore()) ? next() : withCardLock(first, next);
 }
 
 /** Checks whether a task that holds this card's lock waits for a lock that we hold, directly or through other tasks. */
@@ -81,7 +81,7 @@ export function isCardStopped(cardId: string): boolean {
  * it.
  */
 export function whenCardUnlocked<T>(cardId: string, task: () => Promise<T>): Promise<T> {
-  return turns.exit(() => withCard(cardId, task));
+  return turns.exit(() => withCardLock(cardId, task));
 }
 
 /**

@@ -79,7 +79,7 @@ export async function composePrompts(
 ): Promise<string[]> {
   const { project, card } = session;
   const { knowledge, access, override = card.prompt } = parts;
-  const prompt = inFrontOf(override, [
+  const prompt = prependBlocks(override, [
     ...(await taskBlocks(ctx, session, parts, { isBrief: false })),
     mcpServersBlock(card.mcps ?? []),
     ...projectBlocks(ctx, session, parts.isUnattended),
@@ -104,7 +104,7 @@ export async function composeBatchPrompt(
   const { project, card } = session;
   const { knowledge, access } = parts;
   const isClaude = getAgentDescriptor(card.agent).id === "claude";
-  return inFrontOf(card.prompt, [
+  return prependBlocks(card.prompt, [
     ...(await taskBlocks(ctx, session, parts, { isBrief: true })),
     ...projectBlocks(ctx, session),
     isClaude ? knowledge.scope : "",
@@ -169,7 +169,7 @@ function projectBlocks(ctx: AgentsContext, { project, card }: CardSession, isUna
 }
 
 /** Returns the prompt with the blocks before it, in reverse order: the agent reads the last block first. */
-function inFrontOf(prompt: string, blocks: readonly (string | null)[]): string {
+function prependBlocks(prompt: string, blocks: readonly (string | null)[]): string {
   return blocks.reduceRight((text, block) => text + asParagraph(block), "") + prompt;
 }
 

@@ -12,7 +12,7 @@ export function changesLiveSite({ card, project }: Pick<CardSession, "card" | "p
 }
 
 /** Checks whether a card's branch must start from something that was published. */
-export function goesOnFromPages({ card, project }: Pick<CardSession, "card" | "project">): boolean {
+export function continuesFromPages({ card, project }: Pick<CardSession, "card" | "project">): boolean {
   return Boolean(card.siteId || card.dnaRepoPath) && project.repoPath === getDesignDnaRepoDir();
 }
 

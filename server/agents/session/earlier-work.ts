@@ -13,7 +13,7 @@ import { cardWorktreeDir } from "../worktrees/worktrees.js";
 import type { Conversation } from "./agent-command.js";
 import type { CardSession } from "./card-session.js";
 import type { KnownWork } from "./choose-course.js";
-import { endsWithPrompt, markOfPrompt } from "./given-prompt.js";
+import { endsWithPrompt, promptChecksum } from "./given-prompt.js";
 
 /** Sent to an agent that has more to do if there is no other text for it. */
 export const CONTINUE = "Continue with the task.";
@@ -56,7 +56,7 @@ export async function findEarlierWork(
       hasMoved: isCardsOwn(folder, cardId) !== (card.isolation === "worktree"),
       isCompleted: record?.state === "completed",
       // If the prompt wasn't recorded, sending it twice does no harm.
-      isPromptChanged: givenPrompt === undefined ? isStart : givenPrompt !== markOfPrompt(card.prompt),
+      isPromptChanged: givenPrompt === undefined ? isStart : givenPrompt !== promptChecksum(card.prompt),
       isPromptOwed: givenPrompt !== undefined && owed.some((text) => endsWithPrompt(text, givenPrompt)),
       isOwed: owed.length > 0,
       isTurnOpen: record !== null && (isTurnOpen(record) || (await wasInterrupted(record))),

@@ -5,12 +5,12 @@ import { createHash } from "node:crypto";
  * changed. The session's record doesn't contain the prompt itself, because hooks read and write the record all the
  * time.
  */
-export function markOfPrompt(prompt: string): string {
+export function promptChecksum(prompt: string): string {
   return `${prompt.length} ${createHash("sha256").update(prompt).digest("base64url").slice(0, 22)}`;
 }
 
 /** Checks whether a text that was composed for the agent ends with that prompt. */
 export function endsWithPrompt(text: string, mark: string): boolean {
   const length = Number.parseInt(mark, 10);
-  return length > 0 && markOfPrompt(text.slice(-length)) === mark;
+  return length > 0 && promptChecksum(text.slice(-length)) === mark;
 }

@@ -9,7 +9,7 @@ import type { AgentCommand } from "./agent-command.js";
 import { cardAtRest } from "./card-at-rest.js";
 import type { CardSession } from "./card-session.js";
 import { type AgentOrigin, followAgent } from "./follow-agent.js";
-import { markOfPrompt } from "./given-prompt.js";
+import { promptChecksum } from "./given-prompt.js";
 import { deliverPrompts } from "./owed-prompt.js";
 import { watchAgentSessionId } from "./prompt-delivery.js";
 import { endIfStopped } from "./stopped-start.js";
@@ -53,7 +53,7 @@ export async function launchAgent(
     brainTokenFingerprint: tokenFingerprint(getBrainToken()),
     mcpTransport: ctx.config.cloud?.mcpTransport ?? "http",
     prompts,
-    givenPrompt: hasPrompt ? markOfPrompt(card.prompt) : undefined,
+    givenPrompt: hasPrompt ? promptChecksum(card.prompt) : undefined,
     state,
     takenAs,
     workspacePath: workspace,

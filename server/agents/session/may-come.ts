@@ -9,7 +9,7 @@ import { assertNobodyElseWorks } from "./second-agent.js";
 import type { AgentRequest } from "./wish.js";
 
 /** A request for an agent, with what the checks below need to know. */
-export interface Visit {
+export interface StartAttempt {
   session: CardSession;
   wish: AgentRequest;
   /** An agent of the card is already running, and only gets a message. */
@@ -17,10 +17,10 @@ export interface Visit {
 }
 
 /** Throws a `Refusal`. Must not change anything, because the next check may still refuse. */
-type Question = (ctx: AgentsContext, visit: Visit) => Promise<void>;
+type StartCheck = (ctx: AgentsContext, visit: StartAttempt) => Promise<void>;
 
 /** All checks before an agent comes to a card, no matter who requested it. Add a new check here. */
-const QUESTIONS: readonly Question[] = [
+const START_CHECKS: readonly StartCheck[] = [
   assertAgentRuns,
   assertIsNotInFocus,
   assertNothingIsMissing,
@@ -29,21 +29,21 @@ const QUESTIONS: readonly Question[] = [
   assertIsStillWanted,
 ];
 
-export async function assertMayCome(ctx: AgentsContext, visit: Visit): Promise<void> {
-  for (const ask of QUESTIONS) await ask(ctx, visit);
+export async function assertCanStart(ctx: AgentsContext, visit: StartAttempt): Promise<void> {
+  for (const ask of START_CHECKS) await ask(ctx, visit);
 }
 
-async function assertAgentRuns(_: AgentsContext, { session, isLiving }: Visit): Promise<void> {
+async function assertAgentRuns(_: AgentsContext, { session, isLiving }: StartAttempt): Promise<void> {
   const problem = isLiving ? null : await findAgentProblem(session.card);
   if (problem) throw new Refusal(problem.refusal, { reason: problem.reason });
 }
 
-function assertIsNotInFocus(ctx: AgentsContext, { session }: Visit): Promise<void> {
+function assertIsNotInFocus(ctx: AgentsContext, { session }: StartAttempt): Promise<void> {
   return assertNoFocusSession(ctx, session.cardId);
 }
 
 /** Only applies to new work. Work that has started continues, even if the card has got dependencies since. */
-async function assertNothingIsMissing(_: AgentsContext, { session, wish }: Visit): Promise<void> {
+async function assertNothingIsMissing(_: AgentsContext, { session, wish }: StartAttempt): Promise<void> {
   if (wish.kind === "resume" || wish.kind === "restart") return;
   const { cardId, board } = session;
   if (!(await board.hasUnmetDependencies(cardId))) return;
@@ -51,7 +51,7 @@ async function assertNothingIsMissing(_: AgentsContext, { session, wish }: Visit
 }
 
 /** Without its disk, the card's worktree would be created again without its content. */
-async function assertDiskIsThere(_: AgentsContext, { session, isLiving }: Visit): Promise<void> {
+async function assertDiskIsThere(_: AgentsContext, { session, isLiving }: StartAttempt): Promise<void> {
   if (!isLiving && session.card.isolation === "worktree") await assertWorktreesThere();
 }
 
@@ -59,7 +59,7 @@ async function assertDiskIsThere(_: AgentsContext, { session, isLiving }: Visit)
  * Throws if somebody moved the card while this computer was off. A user who resumes the agent by hand knows where the
  * card is.
  */
-async function assertIsStillWanted(_: AgentsContext, { session, wish }: Visit): Promise<void> {
+async function assertIsStillWanted(_: AgentsContext, { session, wish }: StartAttempt): Promise<void> {
   const { card, cardId, sessions } = session;
   if (wish.kind !== "restart") return;
   const record = await sessions.get(cardId);

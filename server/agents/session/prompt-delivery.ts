@@ -51,7 +51,7 @@ export function deliverPendingPrompt(
   sessions: Sessions,
   taskId: string,
 ): Promise<boolean> {
-  return onTerminal(terminals, taskId, (terminal) =>
+  return withTerminal(terminals, taskId, (terminal) =>
     deliveries.run(taskId, async () => {
       const owed = (await sessions.get(taskId))?.pendingPrompt ?? [];
       // Texts that are recorded from now on have their own delivery, so this call doesn't include them.
@@ -126,11 +126,11 @@ function typing(
   terminalId: string,
   task: (terminal: TypingTerminal) => Promise<boolean>,
 ): Promise<boolean> {
-  return onTerminal(terminals, terminalId, (terminal) => queue.run(terminalId, () => task(terminal)));
+  return withTerminal(terminals, terminalId, (terminal) => queue.run(terminalId, () => task(terminal)));
 }
 
 /** Opens the terminal before any waiting, because a text for this agent must not reach the next one. */
-async function onTerminal(
+async function withTerminal(
   terminals: PromptTerminals,
   terminalId: string,
   task: (terminal: TypingTerminal) => Promise<boolean>,

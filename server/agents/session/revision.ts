@@ -56,7 +56,7 @@ async function isIdle(ctx: AgentsContext, session: CardSession): Promise<boolean
  * before recording the texts. Otherwise, if the server was killed in between, the next one would type them into the old
  * agent.
  */
-export async function makeWayForRevision(
+export async function endAgentForRevision(
   ctx: AgentsContext,
   session: CardSession,
   workspace: string,

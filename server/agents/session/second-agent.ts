@@ -3,7 +3,7 @@ import { isFresh } from "../../lib/fresh.js";
 import { whoseWork } from "../cards/whose-work.js";
 import type { AgentsContext } from "../context.js";
 import type { CardSession } from "./card-session.js";
-import type { Visit } from "./may-come.js";
+import type { StartAttempt } from "./may-come.js";
 import { decidePrimaryStamp, isResponsible } from "./primary-stamp.js";
 import { Refusal } from "./refusal.js";
 
@@ -28,7 +28,7 @@ export function allowSecondAgent({ taskId, owner }: { taskId: string; owner: str
  */
 export async function assertNobodyElseWorks(
   ctx: AgentsContext,
-  { session, wish }: Pick<Visit, "session"> & Partial<Visit>,
+  { session, wish }: Pick<StartAttempt, "session"> & Partial<StartAttempt>,
 ): Promise<void> {
   if (wish?.kind === "afresh" || !session.project.cloudSynced) return;
   const whose = await whoseWork(ctx, session, session.card);

@@ -21,7 +21,7 @@ import type { AgentRequest } from "./wish.js";
  * user's text or is told to continue. On any other request, a finished agent is left alone unless there is a text that
  * it hasn't received yet.
  */
-export async function speakToAgent(
+export async function continueAgent(
   ctx: AgentsContext,
   session: CardSession,
   wish: AgentRequest,

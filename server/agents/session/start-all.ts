@@ -12,7 +12,7 @@ import {
 import { getAgentDescriptor, isRegisteredAgent } from "../agent/agent-registry.js";
 import type { AgentsContext, TeamworkPerson } from "../context.js";
 import { bringAgent } from "./bring-agent.js";
-import { withCard } from "./card-queue.js";
+import { withCardLock } from "./card-queue.js";
 import {
   assertWorkingFolder,
   type CardSession,
@@ -64,7 +64,7 @@ export async function startAllSessions(ctx: AgentsContext, input: { slug: string
   for (const [index, card] of cards.entries()) {
     if (!blocked && index > 0 && !(await isFolderTrusted(project.repoPath))) blocked = folderChanged(project);
     const place = await getSessionContext(ctx, slug, project, card.id);
-    const skip = blocked ?? (await withCard(card.id, () => startOne(ctx, place, batch)));
+    const skip = blocked ?? (await withCardLock(card.id, () => startOne(ctx, place, batch)));
     // Somebody may have moved the card out of the backlog meanwhile.
     if (skip === "gone") continue;
     if (skip === null) {

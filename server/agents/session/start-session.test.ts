@@ -12,7 +12,7 @@ import { requireWorkingFolder } from "../../focus/manager/working-folder.js";
 import { approveCard } from "../completion/approve-card.js";
 import { finishCard } from "../completion/finish-card.js";
 import { withRepoLock } from "../git/run-git.js";
-import { isCardLocked, withCard } from "./card-queue.js";
+import { isCardLocked, withCardLock } from "./card-queue.js";
 import { stopSession } from "./pause-session.js";
 import { resumeSession } from "./resume-session.js";
 import { startAllSessions } from "./start-all.js";
@@ -264,7 +264,7 @@ it("records a pause before the agent ends, and starts nothing for the card until
   const seen: unknown[] = [];
   let turn: Promise<unknown> | undefined;
   vi.spyOn(ctx.terminalManager, "killSession").mockImplementation(async () => {
-    turn = withCard(taskId, async () => seen.push("turn"));
+    turn = withCardLock(taskId, async () => seen.push("turn"));
     seen.push((await sessions.get(taskId))?.state);
   });
   await stopSession(ctx, { slug: "site", taskId });

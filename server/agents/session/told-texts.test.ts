@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { EarlierWork } from "./earlier-work.js";
-import { remindedOf } from "./told-texts.js";
+import { addReminder } from "./told-texts.js";
 import type { AgentRequest } from "./wish.js";
 
 const REMINDER =
@@ -48,7 +48,7 @@ it.each<[string, Partial<EarlierWork["known"]>, Partial<EarlierWork>, Partial<Ag
     };
     const wanted: AgentRequest = { slug: "shop", cardId: "a1b2c", kind: "start", ...wish };
     const course = { isNew: true, says: "prompt" } as const;
-    const [command, prompt] = remindedOf(wanted, before, course, {
+    const [command, prompt] = addReminder(wanted, before, course, {
       site: null,
       prompts: ["/plan", "Do it."],
     });

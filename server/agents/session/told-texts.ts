@@ -30,7 +30,7 @@ const BEGUN_BEFORE =
  * Reminds a new agent that the task was started before, because the card's prompt reads as if it weren't. Not for a
  * completed card, which the user wants done again, and not for new requests of clients.
  */
-export function remindedOf(
+export function addReminder(
   wish: AgentRequest,
   { record, owed, known }: EarlierWork,
   { isNew }: Course,

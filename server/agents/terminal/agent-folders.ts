@@ -12,7 +12,7 @@ export function noteTerminalFolder(terminal: { readonly alive: boolean }, folder
 }
 
 /** Lists the folders where the sessions started, and those where they are now. */
-const ASK_ALL =
+const LIST_FOLDERS =
   'for socket in "$@"; do tmux -L "$socket" list-panes -a -F "#{session_path}" 2>/dev/null; ' +
   'tmux -L "$socket" list-panes -a -F "#{pane_current_path}" 2>/dev/null; done; :';
 
@@ -29,7 +29,7 @@ async function foldersInUse(): Promise<string[]> {
   const own = [...here].filter(([terminal]) => terminal.alive).map(([, folder]) => folder);
   const sockets = await tmuxSockets();
   if (sockets.length === 0) return own;
-  const { code, stdout, stderr } = await runProcess("/bin/sh", ["-c", ASK_ALL, "plenara", ...sockets]);
+  const { code, stdout, stderr } = await runProcess("/bin/sh", ["-c", LIST_FOLDERS, "plenara", ...sockets]);
   // If tmux doesn't answer, that must not look as if no agent works there.
   if (code !== 0) throw new Error(`tmux could not be asked where agents work. ${stderr}`.trim());
   return [...own, ...stdout.split("\n").filter(Boolean)];

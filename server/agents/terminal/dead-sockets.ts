@@ -3,7 +3,7 @@ import { connect } from "node:net";
 import { join } from "node:path";
 import { errorCode } from "../../lib/file-error.js";
 import { isFresh } from "../../lib/fresh.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 
 const OWN_SOCKETS = "voxbury-";
 /** A tmux server that is just starting doesn't answer yet. */
@@ -23,7 +23,7 @@ export async function removeDeadSocket(socket: string): Promise<void> {
 /** Returns the tmux sockets of our terminals. Removes those whose server has ended by itself. */
 export async function tmuxSockets(): Promise<string[]> {
   const names = (await readdir(socketsDir()).catch(() => [])).filter((name) => name.startsWith(OWN_SOCKETS));
-  const dead = await mapSideBySide(names, FILES_AT_ONCE, async (name) => {
+  const dead = await mapInParallel(names, FILES_AT_ONCE, async (name) => {
     const path = join(socketsDir(), name);
     const stats = (await isDead(path)) && (await lstat(path).catch(() => null));
     if (!stats || isFresh(stats.ctimeMs, STARTING_MS)) return false;

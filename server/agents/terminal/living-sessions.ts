@@ -1,8 +1,8 @@
 import { runProcess } from "../../lib/process/run-process.js";
-import { mapSideBySide } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/side-by-side.js";
 import { isTmuxAvailable } from "./tmux.js";
 
-const ASK_ALL =
+const LIST_SESSIONS =
   'for socket in "$@"; do tmux -L "$socket" has-session -t main 2>/dev/null && echo "$socket"; done; :';
 
 const SOCKETS_A_SHELL = 40;
@@ -19,7 +19,7 @@ export async function findLivingSessions(sockets: readonly string[]): Promise<Se
     sockets.slice(index * SOCKETS_A_SHELL, (index + 1) * SOCKETS_A_SHELL),
   );
   const [answers, processes] = await Promise.all([
-    mapSideBySide(groups, SHELLS_AT_ONCE, askShell),
+    mapInParallel(groups, SHELLS_AT_ONCE, askShell),
     runProcess("ps", ["-axww", "-o", "args="]),
   ]);
   // A tmux server that has lost its socket can still be recognised by its command line.
@@ -29,7 +29,7 @@ export async function findLivingSessions(sockets: readonly string[]): Promise<Se
 }
 
 async function askShell(sockets: readonly string[]): Promise<string[]> {
-  const words = ["-c", ASK_ALL, "plenara", ...sockets];
+  const words = ["-c", LIST_SESSIONS, "plenara", ...sockets];
   const { code, stdout, stderr } = await runProcess("/bin/sh", words, { timeoutMs: SHELL_LIMIT_MS });
   // If tmux doesn't answer, that must not look as if the agents had ended.
   if (code !== 0) throw new Error(`tmux could not be asked for its sessions. ${stderr}`.trim());

@@ -3,4 +3,4 @@
  * and a program only notices that its terminal is closed when nobody has one any more. So processes that outlive the
  * server must not get them.
  */
-export const ownEnds = new Set<number>();
+export const terminalDescriptors = new Set<number>();

@@ -1,5 +1,5 @@
 import { piecesOf } from "../conversation/read-entries.js";
-import { UseSum } from "../conversation/use-sum.js";
+import { UsageTotal } from "../conversation/use-sum.js";
 import { type ActiveDay, TranscriptActivity } from "./active-spans.js";
 
 export interface TranscriptUsage {
@@ -15,7 +15,7 @@ export interface TranscriptUsage {
 export async function measureTranscript(
   path: string,
 ): Promise<{ usage: TranscriptUsage; activity: ActiveDay[] }> {
-  const sum = new UseSum();
+  const sum = new UsageTotal();
   const activity = new TranscriptActivity();
   for await (const entries of piecesOf(path)) {
     for (const entry of entries) {

@@ -3,7 +3,7 @@ import { entryExists } from "../../lib/file-there.js";
 import { clearSyncedFiles, conflictsDir } from "../memory/clear-synced-files.js";
 import { forgetPlaced } from "../memory/placed-files.js";
 import { keepFiles } from "./keep-files.js";
-import { letGo, moveToRemoved } from "./removed-worktrees.js";
+import { moveToRemoved, scheduleDeletion } from "./removed-worktrees.js";
 import { contentOf, openFilesOf } from "./worktree-content.js";
 
 /**
@@ -18,7 +18,7 @@ export async function removeEmptyCardFolder(cardFolder: string): Promise<string[
   const cardId = taskIdFromLabel(cardFolder);
   await clearSyncedFiles(cardFolder, cardId);
   await keepFiles(cardFolder, content.copies, conflictsDir(cardId), (copy) => copy.replaceAll("/", "__"));
-  await letGo(await moveToRemoved(cardFolder, cardId), cardId);
+  await scheduleDeletion(await moveToRemoved(cardFolder, cardId), cardId);
   await forgetPlaced(cardFolder);
   return [];
 }

@@ -5,7 +5,7 @@ import { getBundledSkillsDir } from "../../store/paths.js";
 import { isSameFile } from "../git/same-file.js";
 import { notePlaced, placedFiles } from "../memory/placed-files.js";
 import { copyDirRecursive } from "./copy-files.js";
-import { HALF_MADE, hideWithin, IGNORE_FILE } from "./exclude.js";
+import { hideWithin, IGNORE_FILE, PARTIAL_SUFFIX } from "./exclude.js";
 import { filesOfSkill, isAdapted, SKILL_HISTORY, SKILLS_FOLDER } from "./made-by-programs.js";
 
 /**
@@ -46,8 +46,8 @@ const hideSkill = (copy: string, files: readonly string[]) =>
  * learned.
  */
 async function replaceCopy(shipped: string, copy: string): Promise<void> {
-  const next = `${copy}.new.${process.pid}${HALF_MADE}`;
-  const previous = `${copy}.old.${process.pid}${HALF_MADE}`;
+  const next = `${copy}.new.${process.pid}${PARTIAL_SUFFIX}`;
+  const previous = `${copy}.old.${process.pid}${PARTIAL_SUFFIX}`;
   try {
     await copyDirRecursive(shipped, next);
     await hideSkill(next, await filesOfSkill(next));

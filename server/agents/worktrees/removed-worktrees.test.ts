@@ -8,7 +8,12 @@ import { agentProjectDir } from "../conversation/find-conversation.js";
 import { isThere, makeCard, write } from "../merging/card.fixture.js";
 import { placeFiles } from "../session/workspace-files.js";
 import { removeWorktree } from "./remove-worktree.js";
-import { clearRemovedWorktrees, keptOf, moveToRemoved, undoCutOffRemovals } from "./removed-worktrees.js";
+import {
+  clearRemovedWorktrees,
+  findKeptFiles,
+  moveToRemoved,
+  undoCutOffRemovals,
+} from "./removed-worktrees.js";
 import { areWorktreesDisconnected } from "./worktrees-folder.js";
 
 vi.mock("node:fs/promises", async (original) => {
@@ -93,7 +98,9 @@ it("treats files that an agent mentioned in an answer as results, even among gen
     "1.jsonl": lines.map((line) => JSON.stringify(line)).join("\n"),
   });
   await removeWorktree({ repo, path: worktree, cardId: "b2c3d" });
-  expect(await keptOf("b2c3d")).toEqual([{ path: join(getRemovedWorktreesDir(), "b2c3d"), files: results }]);
+  expect(await findKeptFiles("b2c3d")).toEqual([
+    { path: join(getRemovedWorktreesDir(), "b2c3d"), files: results },
+  ]);
 });
 
 it("keeps only the results of the oldest removed worktrees if all together take up too much space", async () => {
@@ -133,7 +140,7 @@ it("still knows a card's results after their disk was disconnected for a while",
   await rename(worktrees, `${worktrees}-away`);
   await clearRemovedWorktrees(Number.POSITIVE_INFINITY);
   await rename(`${worktrees}-away`, worktrees);
-  expect(await keptOf("a7b8c")).toMatchObject([{ files: ["offer.pdf"] }]);
+  expect(await findKeptFiles("a7b8c")).toMatchObject([{ files: ["offer.pdf"] }]);
 });
 
 it("keeps files that were written at the last moment, even in a project with submodules", async () => {
@@ -146,7 +153,7 @@ it("keeps files that were written at the last moment, even in a project with sub
     await move?.(from, to);
   });
   await removeWorktree({ repo, path: worktree, cardId: "b8c9d" });
-  expect(await keptOf("b8c9d")).toMatchObject([{ files: ["late.txt"] }]);
+  expect(await findKeptFiles("b8c9d")).toMatchObject([{ files: ["late.txt"] }]);
 });
 
 it("a worktree whose removal was cut off stays for good where something new is in its place", async () => {
@@ -155,7 +162,7 @@ it("a worktree whose removal was cut off stays for good where something new is i
   await write(worktree, { "new.txt": "" });
   await undoCutOffRemovals();
   await clearRemovedWorktrees(Number.POSITIVE_INFINITY);
-  expect(await keptOf("d0e1f")).toEqual([{ path: place, files: await readdir(place) }]);
+  expect(await findKeptFiles("d0e1f")).toEqual([{ path: place, files: await readdir(place) }]);
 });
 
 it("a worktree that can't be moved away stays, and its results are named", async () => {

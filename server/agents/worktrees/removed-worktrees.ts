@@ -8,8 +8,8 @@ import { assertPlainName } from "../../lib/plain-name.js";
 import { runProcess } from "../../lib/process/run-process.js";
 import { readJsonFile, updateJsonFile } from "../../store/json-file.js";
 import { getRemovedWorktreesDir, getRemovedWorktreesPath } from "../../store/paths.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
-import { withCard } from "../session/card-queue.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { withCardLock } from "../session/card-queue.js";
 import { moveAcrossFilesystems } from "./copy-files.js";
 import { freeName } from "./keep-files.js";
 import { isOfTools } from "./made-by-tools.js";
@@ -60,7 +60,7 @@ export async function undoCutOffRemovals(): Promise<void> {
   for (const [place, { cardId, from }] of Object.entries(await readRemoved())) {
     if (from === undefined) continue;
     // In the card's turn, since a completion may just be putting the folder away.
-    await withCard(cardId, () => moveBack(place)).catch((error: unknown) =>
+    await withCardLock(cardId, () => moveBack(place)).catch((error: unknown) =>
       logFailure("worktree", `${place} could not be moved back to ${from}`, error),
     );
   }
@@ -80,7 +80,7 @@ async function moveBack(place: string): Promise<void> {
  * Deletes a folder that was moved here, except for the `kept` paths: its caches at once, and the rest after some days
  * or with `isNow`.
  */
-export async function letGo(
+export async function scheduleDeletion(
   place: string,
   cardId: string,
   kept: readonly string[] = [],
@@ -97,7 +97,7 @@ export async function letGo(
 }
 
 /** The files that only a card's removed worktrees had, and where they are now. */
-export async function keptOf(cardId: string): Promise<LeftBehind[]> {
+export async function findKeptFiles(cardId: string): Promise<LeftBehind[]> {
   const places: LeftBehind[] = [];
   for (const [path, { kept = [], ...removed }] of Object.entries(await readRemoved())) {
     const isKept = removed.cardId === cardId && kept.length > 0 && (await entryExists(path));
@@ -127,7 +127,7 @@ async function clearWaiting(now: number): Promise<void> {
     // Its disk isn't connected. The record must stay, otherwise nobody finds the folder again.
     if (!(await entryExists(place)) && (await areWorktreesDisconnected(place))) continue;
     const size = goesAt > now ? await sizeOf(place) : Number.POSITIVE_INFINITY;
-    if (used + size <= Math.min(MAX_WAITING_KB, await freeAt(place))) {
+    if (used + size <= Math.min(MAX_WAITING_KB, await freeSpaceAt(place))) {
       used += size;
       continue;
     }
@@ -150,7 +150,7 @@ export async function undeletedWorktrees(): Promise<string[]> {
 }
 
 /** The free space on a folder's disk, in kilobytes. */
-async function freeAt(folder: string): Promise<number> {
+async function freeSpaceAt(folder: string): Promise<number> {
   return statfs(folder).then(
     ({ bavail, bsize }) => (bavail * bsize) / 1024,
     () => 0,
@@ -178,7 +178,7 @@ async function clear(top: string, mayGo: (path: string) => boolean, folder = "")
   // Go and others write-protect their caches.
   if (paths.length > 0) await chmod(join(top, folder), 0o700).catch(() => undefined);
   // Containers may have written files that only other accounts can delete. Those stay.
-  await mapSideBySide(paths, FILES_AT_ONCE, async (path) => {
+  await mapInParallel(paths, FILES_AT_ONCE, async (path) => {
     if (!path.endsWith("/")) await rm(join(top, path)).catch(() => undefined);
   });
   for (const path of paths) if (path.endsWith("/")) await clear(top, mayGo, path);

@@ -7,7 +7,7 @@ import { lastEntries } from "../../agents/conversation/read-entries.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { shownState } from "../../agents/session/shown-state.js";
 import { parseScreenLine } from "../../agents/terminal/agent-screen.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import type { ServerContext } from "../context.js";
 import { agentMadeCards } from "./agent-cards.js";
 
@@ -39,7 +39,7 @@ export async function agentCardStatus(
   const own = cards
     .filter(({ id }) => made.has(id))
     .sort((a, b) => Date.parse(a.createdAt) - Date.parse(b.createdAt));
-  return mapSideBySide(own, FILES_AT_ONCE, async ({ id, title, columnId }) => {
+  return mapInParallel(own, FILES_AT_ONCE, async ({ id, title, columnId }) => {
     const record = Object.hasOwn(records, id) ? records[id] : undefined;
     return {
       id,

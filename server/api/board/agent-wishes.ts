@@ -37,7 +37,7 @@ export async function takeDedupeKeys(
     const draw = dedupeKeyDrawer(there, Object.values(wishes));
     taken = cards.map(({ title, prompt }) => {
       const text = JSON.stringify([slug, session, title, prompt]);
-      const wish = takeFree(wishes, digestOf(text), draw);
+      const wish = takeUnusedKey(wishes, digestOf(text), draw);
       inUse.add(wish);
       return wish;
     });
@@ -46,7 +46,7 @@ export async function takeDedupeKeys(
   return taken;
 }
 
-function takeFree(wishes: DedupeKeys, name: string, draw: () => string): string {
+function takeUnusedKey(wishes: DedupeKeys, name: string, draw: () => string): string {
   for (let count = 1; ; count++) {
     const key = `${name} ${count}`;
     const wish = wishes[key] ?? draw();

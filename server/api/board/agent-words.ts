@@ -48,7 +48,7 @@ const FOR_THE_USER: readonly [RegExp, string][] = [
 ];
 
 /** Rewrites an error message for an agent, because the page's messages name buttons that it doesn't have. */
-export async function forAgent<Answer>(
+export async function explainToAgent<Answer>(
   ctx: ServerContext,
   asked: Asked,
   answer: Promise<Answer>,
@@ -57,32 +57,32 @@ export async function forAgent<Answer>(
     return await answer;
   } catch (error) {
     if (!(error instanceof RpcError)) throw error;
-    const more = await whatHelps(ctx, asked, error.message).catch(() => null);
+    const more = await adviceFor(ctx, asked, error.message).catch(() => null);
     throw more
       ? appendSentence(error, more)
-      : new RpcError(error.code, inAgentsWords(error.message), error.cause);
+      : new RpcError(error.code, rephraseForAgent(error.message), error.cause);
   }
 }
 
-export function inAgentsWords(sentence: string): string {
+export function rephraseForAgent(sentence: string): string {
   return FOR_THE_USER.reduce((text, [step, request]) => text.replace(step, request), sentence);
 }
 
 /** Does the same for a reason inside a longer text. */
-export const asSentence = (reason: string) => inAgentsWords(withPeriod(reason));
+export const asSentence = (reason: string) => rephraseForAgent(withPeriod(reason));
 
-async function whatHelps(
+async function adviceFor(
   ctx: ServerContext,
   { slug, session, cardId }: Asked,
   text: string,
 ): Promise<string | null> {
   if (cardId === undefined) return null;
-  if (text.endsWith("has unmet dependencies")) return whatItWaitsFor(ctx, slug, cardId);
+  if (text.endsWith("has unmet dependencies")) return describeBlockers(ctx, slug, cardId);
   if (cardId !== session || !text.includes("was not made by this session")) return null;
   return "This is your own card. Say that it is ready; whoever completes it will do so again.";
 }
 
-async function whatItWaitsFor(ctx: ServerContext, slug: string, cardId: string): Promise<string | null> {
+async function describeBlockers(ctx: ServerContext, slug: string, cardId: string): Promise<string | null> {
   const open = await openCardsBefore(ctx, slug, cardId);
   if (open.length === 0) return null;
   const names = open.map(({ id, title }) => `"${title}" (${id})`).join(", ");

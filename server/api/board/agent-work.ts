@@ -98,17 +98,21 @@ export async function agentCompleteCard(
   if (card && !isClosed(card.columnId)) await assertNotTakenOver(ctx, slug, card);
   if (card?.columnId !== REVIEW_COLUMN) {
     const sentence = `Card ${cardId} is not in Review`;
-    const advice = card && (await whatIsLeft(ctx, slug, card));
+    const advice = card && (await explainNotInReview(ctx, slug, card));
     throw new RpcError("BAD_REQUEST", advice ? `${sentence}. ${advice}` : sentence);
   }
   const result = await approveCard(ctx, slug, cardId, { isByAgent: true });
   if (!result.ok) throw new RpcError("CONFLICT", whyBlocked(result));
-  const note = [completionReport(result), await whatFollows(cardId)].filter(Boolean).join(" ");
+  const note = [completionReport(result), await describeStartedCards(cardId)].filter(Boolean).join(" ");
   return { ...OK, ...(!isMerged(result) && { isUnmerged: true }), ...(note && { note }) };
 }
 
 /** Explains why a card that isn't in Review can't be completed yet. Null if there is nothing to add. */
-async function whatIsLeft(ctx: ServerContext, slug: string, card: Readonly<Card>): Promise<string | null> {
+async function explainNotInReview(
+  ctx: ServerContext,
+  slug: string,
+  card: Readonly<Card>,
+): Promise<string | null> {
   if (!isClosed(card.columnId) && (await readAgentRun(slug, card.id))?.endedAt) {
     return "Its run has ended. If the work is done, ask the user to move the card to Done; don't start it.";
   }
@@ -141,7 +145,7 @@ function whyBlocked(blocked: Blocked): string {
 const STARTS_MS = 20_000;
 
 /** Describes what has happened to the cards that waited for this one. */
-async function whatFollows(doneId: string): Promise<string> {
+async function describeStartedCards(doneId: string): Promise<string> {
   const { started, refused, left, starting, failure } = await startedAfter(doneId, STARTS_MS);
   const reasons = [...refused, ...left].map((card) => `${nameOf(card)}: ${asSentence(card.reason)}`);
   return [

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { git, makeRepo } from "../../../test/bench/index.js";
 import { getMcpOverridesDir, taskMcpConfigPath } from "../../agents/agent/task-mcp-config.js";
-import { isCardLocked, withCard } from "../../agents/session/card-queue.js";
+import { isCardLocked, withCardLock } from "../../agents/session/card-queue.js";
 import { startSession } from "../../agents/session/start-session.js";
 import { createWorktree } from "../../agents/worktrees/worktrees.js";
 import { aSession } from "../../focus/session.fixture.js";
@@ -277,7 +277,7 @@ describe("removed cards", () => {
     for (const cardId of [gone, kept]) await site.call.trashCard({ slug, cardId });
 
     let letGo = () => {};
-    const turn = withCard(kept, () => new Promise<void>((resolve) => (letGo = resolve)));
+    const turn = withCardLock(kept, () => new Promise<void>((resolve) => (letGo = resolve)));
     const emptying = site.call.emptyTrash({ slug });
     await expect.poll(() => site.columnOf(gone)).toBeUndefined();
     await site.board.moveCard(kept, "backlog");
@@ -289,7 +289,7 @@ describe("removed cards", () => {
   it("can't be restored once they are being deleted", async () => {
     const cardId = await site.add("One", { columnId: "trash" });
     const look = vi.spyOn(site.board, "getCard");
-    const turn = withCard(cardId, async () => {
+    const turn = withCardLock(cardId, async () => {
       await expect.poll(() => look.mock.settledResults).toHaveLength(1);
       await site.board.deleteCard(cardId);
     });

@@ -11,7 +11,7 @@ import { errorMessage, logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import { lateChanges } from "../../store/board/card-differences.js";
-import { findMade } from "../../store/board/draw-card-id.js";
+import { findCreatedCard } from "../../store/board/draw-card-id.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import type { ServerContext } from "../context.js";
 import type { CardView } from "./card-view.js";
@@ -45,13 +45,13 @@ async function findEarlierCard(
   wish: string,
 ): Promise<CardView | null> {
   const board = await ctx.getBoardManager(await slugOf(ctx, input.slug));
-  const listed = findMade(await board.getCards(), input, wish);
+  const listed = findCreatedCard(await board.getCards(), input, wish);
   const made = listed && (await board.getCard(listed.id));
-  return made ? withLateWords(board, input, made) : null;
+  return made ? applyLateChanges(board, input, made) : null;
 }
 
 /** Applies what the user has changed in the form since an earlier request created the card. */
-async function withLateWords(
+async function applyLateChanges(
   board: ProjectBoard,
   input: doors.NewCard,
   made: Readonly<Card>,
@@ -76,20 +76,23 @@ async function makeCard(ctx: ServerContext, input: CardCreateInput): Promise<Car
     origin,
     card: { ...card, ...ticket },
     ...(wish !== undefined && { wish }),
-    complete: async (made) => (startingNow ? withPrimary(ctx, slug, made) : made),
+    complete: async (made) => (startingNow ? makeUserResponsible(ctx, slug, made) : made),
   });
   const whole = await made.catch((error: unknown) => {
     if (!ticket.marrowbyIssueKey || error instanceof FolderNotTrustedError) throw error;
-    throw withoutCard(ticket, error);
+    throw ticketWithoutCardError(ticket, error);
   });
   const { threadId } = card.sourceEmail ?? {};
   if (threadId) await noteMailCard(ctx, threadId, { slug, cardId: whole.id, title: whole.title });
   // A mail never changes, so all differences were made on the card itself.
-  return origin === "mail" ? whole : withLateWords(await ctx.getBoardManager(slug), card, whole);
+  return origin === "mail" ? whole : applyLateChanges(await ctx.getBoardManager(slug), card, whole);
 }
 
 /** The form keeps the ticket, so that the next attempt doesn't create another one. */
-function withoutCard({ marrowbyIssueKey: key, marrowbyIssueTitle: title }: Ticket, error: unknown): RpcError {
+function ticketWithoutCardError(
+  { marrowbyIssueKey: key, marrowbyIssueTitle: title }: Ticket,
+  error: unknown,
+): RpcError {
   const reason = errorMessage(error).replace(/\.$/, "");
   const sentence = `The card was not created: ${reason}. Its ticket ${key} is there, and the next try uses it.`;
   return new RpcError("INTERNAL_SERVER_ERROR", sentence, { type: "TICKET_WITHOUT_CARD", key, title });
@@ -113,7 +116,11 @@ async function createTicket(
  * Makes this machine's user responsible for the card. Never throws, because the card exists and the user would
  * otherwise create it again.
  */
-async function withPrimary(ctx: ServerContext, slug: string, card: Readonly<Card>): Promise<Readonly<Card>> {
+async function makeUserResponsible(
+  ctx: ServerContext,
+  slug: string,
+  card: Readonly<Card>,
+): Promise<Readonly<Card>> {
   try {
     const project = await ctx.registry.get(slug);
     if (!project || card.primaryAssigneeName || teamworkFlags(project).assignees) return card;

@@ -8,7 +8,7 @@ import { createCard } from "../../agents/cards/create-card.js";
 import { deleteCard } from "../../agents/cards/delete-card.js";
 import { assertNotFocusManaged } from "../../agents/cards/focus-check.js";
 import type { CardPlace } from "../../agents/cards/trash-card.js";
-import { withCard } from "../../agents/session/card-queue.js";
+import { withCardLock } from "../../agents/session/card-queue.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { noteMailCard } from "../../integrations/inbox/note-mail-card.js";
 import { isMissing } from "../../lib/file-error.js";
@@ -44,7 +44,7 @@ export async function moveCards(
   const result: MovedCards = { moved: [], skipped: [] };
   for (const cardId of cardIds) {
     try {
-      result.moved.push(await withCard(cardId, () => moveOne(ctx, from, to, { cardId, leaveTickets })));
+      result.moved.push(await withCardLock(cardId, () => moveOne(ctx, from, to, { cardId, leaveTickets })));
     } catch (error) {
       result.skipped.push({ cardId, reason: errorMessage(error) || "unknown error" });
     }
@@ -74,7 +74,7 @@ async function moveOne(
     logFailure("board", `${newId} doesn't know which of its hours were logged`, error);
   });
   try {
-    await addLateWords(ctx, from, to, { cardId, copy: made, leaveTickets });
+    await copyLateChanges(ctx, from, to, { cardId, copy: made, leaveTickets });
     await deleteCard(ctx, old, { isMoved: true });
   } catch (error) {
     await undoCopy(ctx, from, cardId, copy, error);
@@ -175,7 +175,7 @@ async function copyCard(
  * Copies what others have changed on the original since it was copied. The texts that change most often come last,
  * right before the original is deleted.
  */
-async function addLateWords(
+async function copyLateChanges(
   ctx: ServerContext,
   from: ProjectBoard,
   to: ProjectBoard,
@@ -203,12 +203,12 @@ async function copyComments(
   card: CardPlace,
 ): Promise<void> {
   if (comments.length === 0) return;
-  for (const { body, author_name: authorName } of beyond(comments, await listComments(ctx, card))) {
+  for (const { body, author_name: authorName } of subtractComments(comments, await listComments(ctx, card))) {
     await addComment(ctx, { ...card, body, ...(authorName && { authorName }) });
   }
   const there = (await listComments(ctx, card)).toSorted((a, b) => a.id - b.id);
   const copies = there.filter(({ body }) => comments.some((comment) => comment.body === body));
-  for (const { id } of beyond(copies, comments)) {
+  for (const { id } of subtractComments(copies, comments)) {
     await deleteComment(ctx, { ...card, commentId: id }).catch((error: unknown) => {
       logFailure("board", `${card.cardId} has a comment twice`, error);
     });
@@ -219,7 +219,7 @@ async function copyComments(
  * Returns the comments that `others` doesn't have. If both have equal ones, returns only the surplus ones, which are
  * the last.
  */
-function beyond(comments: readonly TeamComment[], others: readonly TeamComment[]): TeamComment[] {
+function subtractComments(comments: readonly TeamComment[], others: readonly TeamComment[]): TeamComment[] {
   const left = others.map(({ body }) => body);
   return comments.filter(({ body }) => {
     const at = left.indexOf(body);

@@ -3,7 +3,7 @@ import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { agentLog, git, makeRepo, openTeamCloud } from "../../../test/bench/index.js";
-import { withCard } from "../../agents/session/card-queue.js";
+import { withCardLock } from "../../agents/session/card-queue.js";
 import { readTriage } from "../../integrations/inbox/triage.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import { getCardAssetsDir } from "../../store/paths.js";
@@ -32,7 +32,7 @@ describe("moveCard", () => {
   it("keeps a card in Done that was just being started", async () => {
     const cardId = await site.add("One");
     let goOn = () => {};
-    const start = withCard(cardId, async () => {
+    const start = withCardLock(cardId, async () => {
       await new Promise<void>((resolve) => (goOn = resolve));
       await site.board.moveCard(cardId, "in-progress");
     });

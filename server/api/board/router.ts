@@ -9,7 +9,7 @@ import { procedure, router } from "../procedures.js";
 import { agentCreateCards } from "./agent-create-cards.js";
 import { listAvailableCommands, listAvailableMcps, listAvailableSkills } from "./agent-lists.js";
 import { agentCardStatus } from "./agent-status.js";
-import { forAgent } from "./agent-words.js";
+import { explainToAgent } from "./agent-words.js";
 import {
   agentAddDependency,
   agentAddNote,
@@ -63,7 +63,7 @@ import {
   listComments,
   removeFromCloud,
 } from "./team-cloud.js";
-import { mirrorCardByHand } from "./teamwork-task.js";
+import { createTaskOnRequest } from "./teamwork-task.js";
 
 const { card, project } = inputs;
 const inProject = procedure.input(project);
@@ -73,28 +73,28 @@ const ofCard = procedure.input(card);
 const agentProcedures = {
   agentCreateCards: procedure
     .input(inputs.agentCreation)
-    .mutation(({ ctx, input }) => forAgent(ctx, input, agentCreateCards(ctx, input))),
+    .mutation(({ ctx, input }) => explainToAgent(ctx, input, agentCreateCards(ctx, input))),
   agentCardStatus: procedure
     .input(inputs.agentSession)
-    .query(({ ctx, input }) => forAgent(ctx, input, agentCardStatus(ctx, input))),
+    .query(({ ctx, input }) => explainToAgent(ctx, input, agentCardStatus(ctx, input))),
   agentAddDependency: procedure
     .input(inputs.agentDependency)
-    .mutation(({ ctx, input }) => forAgent(ctx, input, agentAddDependency(ctx, input))),
+    .mutation(({ ctx, input }) => explainToAgent(ctx, input, agentAddDependency(ctx, input))),
   agentStartCard: procedure
     .input(inputs.agentCard)
-    .mutation(({ ctx, input }) => forAgent(ctx, input, agentStartCard(ctx, input))),
+    .mutation(({ ctx, input }) => explainToAgent(ctx, input, agentStartCard(ctx, input))),
   agentCompleteCard: procedure
     .input(inputs.agentCard)
-    .mutation(({ ctx, input }) => forAgent(ctx, input, agentCompleteCard(ctx, input))),
+    .mutation(({ ctx, input }) => explainToAgent(ctx, input, agentCompleteCard(ctx, input))),
   agentRunStart: procedure
     .input(inputs.agentRunStart)
-    .mutation(({ ctx, input }) => forAgent(ctx, input, agentRunStart(ctx, input))),
+    .mutation(({ ctx, input }) => explainToAgent(ctx, input, agentRunStart(ctx, input))),
   agentRunEnd: procedure
     .input(inputs.agentRunEnd)
-    .mutation(({ ctx, input }) => forAgent(ctx, input, agentRunEnd(ctx, input))),
+    .mutation(({ ctx, input }) => explainToAgent(ctx, input, agentRunEnd(ctx, input))),
   agentAddNote: procedure
     .input(inputs.agentNote)
-    .mutation(({ ctx, input }) => forAgent(ctx, input, agentAddNote(ctx, input))),
+    .mutation(({ ctx, input }) => explainToAgent(ctx, input, agentAddNote(ctx, input))),
 };
 
 const columnProcedures = {
@@ -144,7 +144,7 @@ const cardProcedures = {
   cardMoveRefusal: ofCard.query(({ ctx, input }) => cardMoveRefusal(ctx, input)),
   moveCards: procedure.input(inputs.cardMoves).mutation(({ ctx, input }) => moveCards(ctx, input)),
   removeFromVoxbury: ofCard.mutation(({ ctx, input }) => removeFromCloud(ctx, input)),
-  syncCardToTeamwork: ofCard.mutation(({ ctx, input }) => mirrorCardByHand(ctx, input)),
+  syncCardToTeamwork: ofCard.mutation(({ ctx, input }) => createTaskOnRequest(ctx, input)),
   resolveFeedbackCard: ofCard.mutation(({ ctx, input }) => resolveFeedbackCard(ctx, input)),
   buildTasks: procedure.input(inputs.transcript).mutation(({ ctx, input }) => buildTasks(ctx, input)),
   buildTasksState: procedure

@@ -7,7 +7,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { cardFromRow } from "../../store/board/cloud-rows.js";
 import { aList, anObject, NOTHING } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
-import { nullIfMissing, orElse } from "../../store/cloud/cloud-error.js";
+import { nullIfMissing, reasonOr } from "../../store/cloud/cloud-error.js";
 import { isMadeSince, isSameText, makeOnce } from "../../store/cloud/make-once.js";
 import { noCloud, requireCloud } from "../../store/cloud/require-cloud.js";
 import { explainUnshared } from "../../store/projects/tell-unshared.js";
@@ -85,7 +85,7 @@ export async function removeFromCloud(
     const reason = noCloud(ctx.config, "Voxbury sync is off — nothing to remove.").message;
     return { ...OK, removed: false, reason };
   }
-  const tell = orElse((status) => `Voxbury returned HTTP ${status}`);
+  const tell = reasonOr((status) => `Voxbury returned HTTP ${status}`);
   const path = await cardPath(ctx, card);
   const there = await nullIfMissing(askCloud(cloud, path, anObject(), { tell }));
   if (!there) return { ...OK, removed: false, reason: "This card is not in Voxbury." };
@@ -120,7 +120,7 @@ export async function addComment(
 ): Promise<TeamComment> {
   const cloud = requireCloud(ctx, COMMENTS_NEED_CLOUD);
   const path = `${await cardPath(ctx, card)}/comments`;
-  const tell = orElse((status) => `Voxbury rejected the comment (HTTP ${status}).`);
+  const tell = reasonOr((status) => `Voxbury rejected the comment (HTTP ${status}).`);
   const request = { method: "POST", json: { body, authorName }, tell };
   return makeOnce(cloud, {
     wish: ["comment", path, body],

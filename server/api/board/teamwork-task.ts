@@ -6,7 +6,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import type { ServerContext } from "../context.js";
 
 /** Creates a Teamwork task for a card when the user asks for it. */
-export async function mirrorCardByHand(
+export async function createTaskOnRequest(
   ctx: ServerContext,
   { slug: key, cardId }: CardPlace,
 ): Promise<{ id: number; url: string | null; alreadyLinked: boolean }> {

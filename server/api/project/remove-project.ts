@@ -6,7 +6,7 @@ import { logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { isOwnRepo } from "../../store/cowork/cowork-cards.js";
 import { unknownProject } from "../../store/projects/require-project.js";
-import { mapSideBySide } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/side-by-side.js";
 import type { ServerContext } from "../context.js";
 
 type Context = Pick<
@@ -52,7 +52,7 @@ async function endAgents(ctx: Context, slug: string): Promise<void> {
   const cards = (await startedCards(ctx, slug)).filter(
     ({ cardId, isCompleted }) => !isCompleted || terminalManager.isAlive(cardId),
   );
-  await mapSideBySide(cards, TERMINALS_AT_ONCE, async ({ cardId }) => {
+  await mapInParallel(cards, TERMINALS_AT_ONCE, async ({ cardId }) => {
     await terminalManager.killSession(cardId);
     await terminalManager.cleanBufferFromDisk(cardId);
     await removeTaskMcpConfig(cardId);

@@ -5,7 +5,7 @@ import { expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { git, makeRepo, openPlace } from "../../../test/bench/index.js";
 import { createServerContext } from "../create-server-context.js";
-import { clearLeftMerges } from "./left-merges.js";
+import { removeInterruptedMerges } from "./left-merges.js";
 
 it("frees branches that an interrupted merge still has checked out, and no others", async () => {
   const place = openPlace({ apply: true });
@@ -20,7 +20,7 @@ it("frees branches that an interrupted merge still has checked out, and no other
 
   const ctx = createServerContext(defaultConfig());
   await ctx.registry.add(dirname(api), "Shop");
-  await clearLeftMerges(ctx);
+  await removeInterruptedMerges(ctx);
   await git(api, "checkout", "--quiet", "main");
   await git(page, "checkout", "--quiet", "dev");
   expect((await git(page, "worktree", "list")).split("\n")).toHaveLength(2);

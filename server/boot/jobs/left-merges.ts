@@ -5,7 +5,7 @@ import { logFailure } from "../../lib/log.js";
 import type { StoreContext } from "../../store/context.js";
 
 /** Removes what interrupted merges of an earlier server left in the projects' repositories. */
-export async function clearLeftMerges({ registry }: Pick<StoreContext, "registry">): Promise<void> {
+export async function removeInterruptedMerges({ registry }: Pick<StoreContext, "registry">): Promise<void> {
   for (const { repoPath } of await registry.list()) {
     if (!repoPath) continue;
     const shape = await repoShape(repoPath);

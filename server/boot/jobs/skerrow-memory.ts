@@ -4,7 +4,7 @@ import { errorMessage, log, logWarning } from "../../lib/log.js";
 import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import { isBoundToBrain } from "../../store/projects/cloud-binding.js";
 import { type ProjectWithSlug, readProjects } from "../../store/projects/project-metas.js";
-import { mapSideBySide } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/side-by-side.js";
 
 const TAG = "backfill-skerrow";
 
@@ -32,7 +32,7 @@ export async function backfillSkerrowMemory(
       return false;
     }
   };
-  const results = await mapSideBySide(projects, Math.max(1, concurrency), syncOne);
+  const results = await mapInParallel(projects, Math.max(1, concurrency), syncOne);
   const synced = results.filter(Boolean).length;
   const failed = projects.length - synced;
   if (projects.length > 0) {

@@ -15,14 +15,14 @@ export async function keepSharedBoard(pass: ProjectPass): Promise<void> {
   // With a newer copy, older texts would look like changes that were made here.
   if (!hasArrived(slug)) return;
   const board = await copySharedBoard(slug, cloud, pass.signal);
-  if (board) await dropLostBlockers(await pass.ctx.getBoardManager(slug), board);
+  if (board) await removeLostBlockers(await pass.ctx.getBoardManager(slug), board);
 }
 
 /**
  * Removes dependencies on deleted cards. If a colleague deletes a card at the moment when it is linked, the other card
  * would wait for it forever.
  */
-async function dropLostBlockers(board: ProjectBoard, { cards, dependencies }: CloudBoard): Promise<void> {
+async function removeLostBlockers(board: ProjectBoard, { cards, dependencies }: CloudBoard): Promise<void> {
   const listed = new Set(cards.map(({ id }) => id));
   for (const { from, to } of dependencies.filter((pair) => !listed.has(pair.from))) {
     // The list may be incomplete, so ask for the card itself.

@@ -7,7 +7,7 @@ import { approveCard } from "../../agents/completion/approve-card.js";
 import { commit, write } from "../../agents/merging/card.fixture.js";
 import { contentOf } from "../../agents/worktrees/worktree-content.js";
 import { getBundledSkillsDir, getOlderWorktreesPath } from "../../store/paths.js";
-import { noteOlderFiles } from "./note-older-files.js";
+import { recordOlderFiles } from "./note-older-files.js";
 
 const SKILL = ".claude/skills/project-architect";
 const LAB = ".voxbury/blueprints/shop.md";
@@ -33,7 +33,7 @@ it("records files that earlier versions put into worktrees, and no longer hides 
   const later = new Date(Date.now() + 60_000);
   for (const file of [LAB, "SOURCE-EMAIL.md"]) await utimes(join(adapted.workspace, file), later, later);
 
-  await noteOlderFiles(Date.now());
+  await recordOlderFiles(Date.now());
   expect(await readFile(exclude, "utf8")).toBe("*.log\nSOURCE-EMAIL.md\n.claude-uploads/\n");
   for (const { workspace } of [same, adapted]) expect(await git(workspace, "status", "--porcelain")).toBe("");
   const { newFiles, ignored, hidden } = await contentOf(adapted.workspace);
@@ -51,13 +51,13 @@ it("records files that earlier versions put into worktrees, and no longer hides 
 
   // This happens only once. From now on, such a line is the user's own.
   await write(folder, { ".git/info/exclude": "email-assets/\n" });
-  await noteOlderFiles(Date.now());
+  await recordOlderFiles(Date.now());
   expect(await readFile(exclude, "utf8")).toBe("email-assets/\n");
 
   // While the disk isn't connected, the lines stay. Otherwise an agent there would commit a mail.
   await rm(getOlderWorktreesPath());
   await rm(place.worktreeDir, { recursive: true });
-  await noteOlderFiles(Date.now());
+  await recordOlderFiles(Date.now());
   expect(await readFile(exclude, "utf8")).toBe("email-assets/\n");
   expect(JSON.parse(await readFile(getOlderWorktreesPath(), "utf8"))).toEqual({ since: expect.any(Number) });
 });

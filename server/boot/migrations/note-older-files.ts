@@ -37,7 +37,7 @@ interface Passage {
  * their old lines from each repository's exclude file, since these also hide the user's own files. Without the record,
  * an agent would then commit a client's mail.
  */
-export async function noteOlderFiles(serverStart = Date.now() - process.uptime() * 1_000): Promise<void> {
+export async function recordOlderFiles(serverStart = Date.now() - process.uptime() * 1_000): Promise<void> {
   const known = await readJsonFile<Passage>(getOlderWorktreesPath());
   if (known?.isDone) return;
   const passage = known ?? { since: serverStart };

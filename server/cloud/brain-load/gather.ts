@@ -3,7 +3,7 @@ import type { BrainLoadKind, BrainLoadProfile } from "../../../common/records/br
 import { isFreeMailDomain } from "../../lib/free-mail.js";
 import { wait } from "../../lib/wait.js";
 import { isRefusal } from "../../store/cloud/cloud-error.js";
-import { mapSideBySide } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/side-by-side.js";
 import type { BrainLoadClient } from "./brain-load-client.js";
 import { type BrainLoadItem, isOfDomains, type SourceFailure } from "./item.js";
 import { findDocuments, findMeetingNotes, readDocumentItem, sourceFailure } from "./sources/drive-source.js";
@@ -120,7 +120,7 @@ export async function gatherItems(
   async function readAhead(start: number): Promise<void> {
     const group = queue.slice(start).filter((item) => isDocument(item) && !looked.has(item.key));
     const read: BrainLoadItem[] = [];
-    await mapSideBySide(group.slice(0, GROUP_SIZE), DOWNLOADS_AT_ONCE, async (item) => {
+    await mapInParallel(group.slice(0, GROUP_SIZE), DOWNLOADS_AT_ONCE, async (item) => {
       if (isGoogleOut || item.unread?.source !== "drive") return;
       const answer = await readDocumentItem(item, item.unread.file, services);
       looked.set(item.key, null);

@@ -1,13 +1,13 @@
 import { rm } from "node:fs/promises";
 import { unfinishedIn } from "../../agents/git/unfinished.js";
 import { worktreeExists } from "../../agents/git/worktree-place.js";
-import { otherRepositories } from "../../agents/memory/other-repositories.js";
+import { nestedRepositoryCheck } from "../../agents/memory/other-repositories.js";
 import { placedFiles } from "../../agents/memory/placed-files.js";
 import { realPathFinder, realPathIn } from "../../agents/memory/real-place.js";
 import { isNamedByProject } from "../../agents/memory/synced-paths.js";
 import { type FileSignature, signatureOfStats } from "../../lib/atomic-write.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
-import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { type GitFile, type GitState, repositoryFinder, UNTRACKED } from "./git-side.js";
 import type { OpenSync } from "./sync-job.js";
 import type { SyncedFile } from "./workspace-files.js";
@@ -30,7 +30,7 @@ export async function locateFiles(
 ): Promise<LocatedFile[]> {
   const placeOf = realPathFinder(workspace);
   const repositoryOf = repositoryFinder();
-  const files = await mapSideBySide(keys, FILES_AT_ONCE, async (key): Promise<LocatedFile[]> => {
+  const files = await mapInParallel(keys, FILES_AT_ONCE, async (key): Promise<LocatedFile[]> => {
     const found = await placeOf(key);
     if (found) {
       const { path, stats } = found;
@@ -53,8 +53,8 @@ export async function withoutOtherRepositories(
   { workspace, syncExtra, result }: OpenSync,
   files: readonly LocatedFile[],
 ): Promise<LocatedFile[]> {
-  const isOthers = otherRepositories((await realPathIn(workspace, "")) ?? workspace);
-  const areOthers = await mapSideBySide(
+  const isOthers = nestedRepositoryCheck((await realPathIn(workspace, "")) ?? workspace);
+  const areOthers = await mapInParallel(
     files,
     FILES_AT_ONCE,
     async ({ key, place }) => !isNamedByProject(key, syncExtra) && (await isOthers(place)),
@@ -106,7 +106,7 @@ export async function inEachRepository<File extends LocatedFile, Result>(
   ask: (repo: string | null, files: File[], paths: string[]) => Promise<Result[]>,
 ): Promise<Result[]> {
   const repos = [...new Set(files.map(({ inGit }) => inGit?.repo ?? null))];
-  const results = await mapSideBySide(repos, GIT_CALLS_AT_ONCE, async (repo) => {
+  const results = await mapInParallel(repos, GIT_CALLS_AT_ONCE, async (repo) => {
     const own = files.filter(({ inGit }) => (inGit?.repo ?? null) === repo);
     try {
       return await ask(repo, own, own.map(pathOf));

@@ -13,7 +13,7 @@ import {
 import { digestOf } from "../../lib/digest.js";
 import { entryExists } from "../../lib/file-there.js";
 import { isInside } from "../../lib/paths-inside.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { isBlankBrainContent } from "./decide.js";
 import { UNTRACKED } from "./git-side.js";
 import { knownFilesOf } from "./known-files.js";
@@ -142,7 +142,7 @@ async function readChanged(sync: OpenSync, files: readonly LocatedFile[]): Promi
     buglogDirExists: await entryExists(join(workspace, BUGLOG_DIR)),
   };
   const known = knownFilesOf(workspace);
-  const read = await mapSideBySide(files, FILES_AT_ONCE, async (file): Promise<ReadFile[]> => {
+  const read = await mapInParallel(files, FILES_AT_ONCE, async (file): Promise<ReadFile[]> => {
     const { key, signature } = file;
     if (signature && known.get(key) === signature && isListed(sync, key)) {
       result.unchanged.push(key);

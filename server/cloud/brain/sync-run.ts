@@ -5,7 +5,7 @@ import { openSyncedWorkspace, WorkspaceClosedError } from "../../agents/memory/s
 import { entryExists } from "../../lib/file-there.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { isRefusal } from "../../store/cloud/cloud-error.js";
-import { mapSideBySide } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/side-by-side.js";
 import { BaseCache } from "./base-cache.js";
 import { keepBaseOfCloud } from "./base-of-cloud.js";
 import { GitSide } from "./git-side.js";
@@ -48,7 +48,7 @@ export async function runSync(job: SyncJob): Promise<string | null> {
   const files = await withoutOtherRepositories(sync, located);
   const { unfinished, others } = await deferUnfinished(sync, files);
   const open = await openUnsettled(sync, others);
-  await mapSideBySide(open, FILES_IN_FLIGHT, (file) => settle(sync, file));
+  await mapInParallel(open, FILES_IN_FLIGHT, (file) => settle(sync, file));
   await Promise.all([harness, sync.cache.finish()]);
   return unfinished;
 }

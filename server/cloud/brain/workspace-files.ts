@@ -2,9 +2,9 @@ import { mkdir, readdir, realpath, stat, writeFile } from "node:fs/promises";
 import { dirname, join, parse, relative, sep } from "node:path";
 import { conflictName, HALF_WRITTEN } from "../../agents/memory/conflict-name.js";
 import {
-  aloneInWorkspace,
   changeSyncedWorkspace,
   syncedWorkspace,
+  withWorkspaceLock,
   writeIntoWorkspace,
 } from "../../agents/memory/synced-workspace.js";
 import { replaceFile } from "../../lib/atomic-write.js";
@@ -94,7 +94,7 @@ export async function noteMadeFiles(workspace: string, keys: readonly string[]):
   const known = new Set((await syncedWorkspace(workspace))?.made);
   const made = keys.filter((key) => !known.has(key));
   if (made.length === 0) return;
-  await aloneInWorkspace(workspace, () =>
+  await withWorkspaceLock(workspace, () =>
     changeSyncedWorkspace(workspace, (current) => ({ made: [...new Set([...current.made, ...made])] })),
   );
 }

@@ -1,7 +1,7 @@
 import { isObject, type JsonObject } from "../../../common/json.js";
 import { anObject } from "../../store/cloud/answer-shapes.js";
 import { askCloud, CLOUD_SILENCE_LIMIT_MS } from "../../store/cloud/ask-cloud.js";
-import { nullIfMissing, orElse } from "../../store/cloud/cloud-error.js";
+import { nullIfMissing, reasonOr } from "../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../store/context.js";
 
 export interface DocsCandidate {
@@ -56,7 +56,7 @@ export class DocsCloudClient {
   }
 
   private post(path: string, json: object): Promise<JsonObject> {
-    const tell = orElse((status) => `Docs API error: ${status}`);
+    const tell = reasonOr((status) => `Docs API error: ${status}`);
     const request = { method: "POST", json, silenceMs: this.silenceMs, tell };
     return askCloud(this.access, `/api/docs${path}`, anObject(), request);
   }

@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
 import { createServer } from "node:http";
-import { type Callers, knowCallers, STRANGER_SENTENCE } from "../../lib/callers/callers.js";
+import { type Callers, identifyCallers, STRANGER_SENTENCE } from "../../lib/callers/callers.js";
 import { signInResultPage } from "./result-page.js";
 
 export interface Pkce {
@@ -54,7 +54,7 @@ export async function startLoopbackServer({
   state,
   port = 0,
   timeoutMs = WAIT_MS,
-  callers = knowCallers(),
+  callers = identifyCallers(),
 }: {
   state: string;
   port?: number;

@@ -1,5 +1,5 @@
 import { entryExists } from "../../lib/file-there.js";
-import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { readGit } from "./read-git.js";
 
 /** If the branch doesn't exist, all fields except `name` and `merged` are null. */
@@ -32,7 +32,7 @@ export async function branchDetail({
     "refs/heads",
   ]);
   const mergedNames = new Set(merged.split("\n"));
-  return mapSideBySide(names, GIT_CALLS_AT_ONCE, async (name): Promise<BranchReport> => {
+  return mapInParallel(names, GIT_CALLS_AT_ONCE, async (name): Promise<BranchReport> => {
     const isMerged = mergedNames.has(name);
     const format = "--format=%h%x00%s%x00%an%x00%ct";
     const lastOf = (ref: string) => readGit(dir, ["log", "-1", format, "--end-of-options", ref, "--"]);

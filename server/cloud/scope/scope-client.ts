@@ -12,7 +12,7 @@ import {
 import { addressPart } from "../../lib/plain-name.js";
 import { anObjectOrNothing } from "../../store/cloud/answer-shapes.js";
 import { askCloud, CLOUD_LONG_LIMIT_MS, type CloudRequest } from "../../store/cloud/ask-cloud.js";
-import { orElse } from "../../store/cloud/cloud-error.js";
+import { reasonOr } from "../../store/cloud/cloud-error.js";
 import { isMadeSince, makeOnce } from "../../store/cloud/make-once.js";
 import type { CloudAccess } from "../../store/context.js";
 
@@ -97,4 +97,4 @@ export class ScopeClient {
   }
 }
 
-const TELL_REFUSAL = orElse((status) => `Voxbury refused the request (HTTP ${status}).`);
+const TELL_REFUSAL = reasonOr((status) => `Voxbury refused the request (HTTP ${status}).`);

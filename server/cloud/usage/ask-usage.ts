@@ -1,9 +1,9 @@
 import type { AnswerShape } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
-import { orElse } from "../../store/cloud/cloud-error.js";
+import { reasonOr } from "../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../store/context.js";
 
-export const TELL_USAGE = orElse((status) => `Usage endpoint failed: HTTP ${status}`);
+export const TELL_USAGE = reasonOr((status) => `Usage endpoint failed: HTTP ${status}`);
 
 /** Accepts any object or list, because only the page's charts know the exact form. */
 export function askUsage<T extends object>(cloud: CloudAccess, path: string): Promise<T> {

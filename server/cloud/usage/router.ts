@@ -18,7 +18,7 @@ import { mergeEdits } from "../../lib/edits/merge-edits.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
 import { anObjectOrNothing } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
-import { orElse } from "../../store/cloud/cloud-error.js";
+import { reasonOr } from "../../store/cloud/cloud-error.js";
 import { isMadeSince, isSameText, makeOnce } from "../../store/cloud/make-once.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
 import { askUsage, TELL_USAGE } from "./ask-usage.js";
@@ -119,7 +119,7 @@ function changeUsers<T extends object>(
   path: string,
   json?: object,
 ): Promise<T | null> {
-  const tell = orElse((status) => `Admin users endpoint failed: HTTP ${status}`);
+  const tell = reasonOr((status) => `Admin users endpoint failed: HTTP ${status}`);
   return askCloud(requireCloud(ctx), path, anObjectOrNothing<T>(), { method, json, tell });
 }
 

@@ -4,7 +4,7 @@ import { mergeEdits } from "../../lib/edits/merge-edits.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { ANYTHING, aList } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
-import { nullIfMissing, orElse } from "../../store/cloud/cloud-error.js";
+import { nullIfMissing, reasonOr } from "../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../store/context.js";
 
 const PATH = "/api/brand-profiles";
@@ -27,7 +27,7 @@ export async function listClientBrands(cloud: CloudAccess): Promise<ClientBrand[
 
 /** Returns how a client wants to appear. Null if nobody has entered that yet. */
 export async function getBrandProfile(cloud: CloudAccess, clientSlug: string): Promise<ClientBrand | null> {
-  const tell = orElse((status) => `Brand profile endpoint failed: HTTP ${status}`);
+  const tell = reasonOr((status) => `Brand profile endpoint failed: HTTP ${status}`);
   const known = await nullIfMissing(
     askCloud(cloud, pathOf(clientSlug), clientBrandSchema.nullable(), { tell }),
   );

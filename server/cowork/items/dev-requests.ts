@@ -6,7 +6,7 @@ import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { anObject } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
-import { orElse } from "../../store/cloud/cloud-error.js";
+import { reasonOr } from "../../store/cloud/cloud-error.js";
 import { isMadeSince, makeOnce } from "../../store/cloud/make-once.js";
 import type { CloudAccess } from "../../store/context.js";
 import type { CoworkContext } from "../context.js";
@@ -74,7 +74,7 @@ export async function createDevRequest(
 async function submit(cloud: CloudAccess, targetProjectSlug: string, request: DevRequest): Promise<string> {
   const { title, description, neededBy, requesterName } = request;
   const json = { targetProjectSlug, title, description, neededBy, requesterName };
-  const tell = orElse((status) => `Dev request submit failed: ${status}`);
+  const tell = reasonOr((status) => `Dev request submit failed: ${status}`);
   const { cardId } = await askCloud(cloud, PATH, anObject(), { method: "POST", json, tell });
   if (typeof cardId === "string") return cardId;
   throw new Error("The team cloud took the dev request, but did not say which card it made.");
@@ -169,7 +169,7 @@ export async function requestStatus(
 ): Promise<Record<string, string>> {
   const cloud = ctx.getCloudConfig();
   if (!cloud) return {};
-  const tell = orElse((status) => `Dev request list failed: ${status}`);
+  const tell = reasonOr((status) => `Dev request list failed: ${status}`);
   const answer = await askCloud(cloud, PATH, anObject(), { tell });
   const requests = Array.isArray(answer.requests) ? answer.requests : [];
   const asked = new Set(cardIds);

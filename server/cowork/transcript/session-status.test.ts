@@ -3,7 +3,7 @@ import { beforeEach, expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { makeRepo, openPlace } from "../../../test/bench/index.js";
-import { withCard } from "../../agents/session/card-queue.js";
+import { withCardLock } from "../../agents/session/card-queue.js";
 import type { ServerContext } from "../../api/context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { getProjectSessionsPath } from "../../store/paths.js";
@@ -37,7 +37,7 @@ it("fails if it can't be read whether there is an agent", async () => {
 it("reports a session as starting until it is clear whether an agent runs", async () => {
   expect(await status()).toMatchObject({ status: "none", alive: false });
   // While the card is locked, its folder is created first, and then its record.
-  await withCard(CARD, async () => {
+  await withCardLock(CARD, async () => {
     expect(await status()).toMatchObject({ status: "starting", alive: false });
     await record({ state: "idle" });
     expect(await status()).toMatchObject({ status: "starting" });

@@ -3,7 +3,7 @@ import { basename, dirname, join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { git, makeRepo, openPlace, type Place } from "../../../test/bench/index.js";
-import { withCard } from "../../agents/session/card-queue.js";
+import { withCardLock } from "../../agents/session/card-queue.js";
 import { createAppCaller } from "../../api/app-router.js";
 import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
@@ -218,7 +218,7 @@ describe("a session's card", () => {
     const isReady = new Promise<void>((resolve) => {
       start = resolve;
     });
-    const starting = withCard(cardId, async () => {
+    const starting = withCardLock(cardId, async () => {
       await isReady;
       const sessions = await ctx.getSessionManager("site");
       await sessions.create(cardId, repo);

@@ -4,7 +4,7 @@ import { BACKLOG_COLUMN, DONE_COLUMN } from "../../../common/records/columns.js"
 import type { FocusCardLink, FocusSession } from "../../../common/records/focus-session.js";
 import { changeColumn } from "../../agents/cards/change-column.js";
 import { createCard } from "../../agents/cards/create-card.js";
-import { withCard } from "../../agents/session/card-queue.js";
+import { withCardLock } from "../../agents/session/card-queue.js";
 import { shownState } from "../../agents/session/shown-state.js";
 import { logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
@@ -63,7 +63,7 @@ export async function adoptCard(
   const slug = await slugOf(ctx, projectSlug);
   await assertMayChangeCard(ctx, session, slug);
   // The lock waits for a start of the card that is in progress, so that we know about its agent.
-  return withCard(cardId, async () => {
+  return withCardLock(cardId, async () => {
     const board = await ctx.getBoardManager(slug);
     const card = await assertAdoptable(ctx, slug, await board.getCard(cardId));
     const store = await ctx.getFocusStore();
@@ -128,7 +128,7 @@ export async function completeTrackedCard(
 ): Promise<{ ok: true } & UnmergedWork> {
   const { cardLink } = await existing(ctx, sessionId, "Session not found");
   if (!cardLink) throw noCard();
-  return withCard(cardLink.cardId, async () => {
+  return withCardLock(cardLink.cardId, async () => {
     // Another window may have completed it in the meantime.
     const session = await existing(ctx, sessionId, "Session not found");
     if (session.cardLink?.cardId !== cardLink.cardId) throw noCard();

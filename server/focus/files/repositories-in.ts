@@ -2,7 +2,7 @@ import { lstat, readdir } from "node:fs/promises";
 import { join, posix } from "node:path";
 import { comparePaths } from "../../../common/focus/compare-paths.js";
 import { isMissing } from "../../lib/file-error.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { toFileOpError } from "./read-file.js";
 import { resolveInWorkspace } from "./workspace-path.js";
 
@@ -19,7 +19,7 @@ export async function repositoriesIn(folder: string, path: string): Promise<stri
   if (!(await lstat(abs)).isDirectory()) return [];
   const found: string[] = [];
   for (let level = [rel]; level.length > 0; ) {
-    const below = await mapSideBySide(level, FILES_AT_ONCE, async (each) => {
+    const below = await mapInParallel(level, FILES_AT_ONCE, async (each) => {
       const entries = await readdir(join(realRoot, each), { withFileTypes: true }).catch((error: unknown) => {
         if (isMissing(error)) return [];
         throw toFileOpError(error);

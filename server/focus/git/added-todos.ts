@@ -2,7 +2,7 @@ import { realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { comparePaths } from "../../../common/focus/compare-paths.js";
 import { gitRead } from "../../agents/git/run-git.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { GitInputError } from "../errors.js";
 import { isBinary, readRegular } from "../files/read-file.js";
 import { objectNamed } from "./ask-git.js";
@@ -67,7 +67,7 @@ function todoOf(path: string, line: number, text: string): AddedTodo[] {
 /** The page polls this every few seconds, so unchanged files aren't read again. */
 async function todosOfUntracked(root: string, paths: readonly string[]): Promise<AddedTodo[]> {
   const before = seenFiles.get(root);
-  const found = await mapSideBySide(paths, FILES_AT_ONCE, async (path): Promise<[string, Seen] | null> => {
+  const found = await mapInParallel(paths, FILES_AT_ONCE, async (path): Promise<[string, Seen] | null> => {
     const file = join(root, path);
     const stats = await stat(file, { bigint: true }).catch(() => null);
     if (!stats) return null;

@@ -6,7 +6,7 @@ import { findLivingSessions } from "../../agents/terminal/living-sessions.js";
 import { tmuxHasSession, tmuxSocket } from "../../agents/terminal/tmux.js";
 import { entryExists } from "../../lib/file-there.js";
 import { logFailure } from "../../lib/log.js";
-import { mapSideBySide } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/side-by-side.js";
 import type { ManagerParts } from "./needs.js";
 import { focusTerminalId } from "./terminal-ids.js";
 
@@ -32,7 +32,7 @@ export async function attachAgents(
       runtime === "claude" && workingProjectDir !== "" && !parts.terminal.isAlive(focusTerminalId(id)),
   );
   const living = await withLivingAgent(candidates);
-  const attached = await mapSideBySide(living, AGENTS_AT_ONCE, async (session) => {
+  const attached = await mapInParallel(living, AGENTS_AT_ONCE, async (session) => {
     try {
       return (await attachAgent(parts, session)) ? [session.id] : [];
     } catch (error) {

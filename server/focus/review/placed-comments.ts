@@ -1,5 +1,5 @@
 import type { FocusReviewComment } from "../../../common/records/focus-session.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { readWorkspaceFile } from "../files/read-file.js";
 import { linesOf, reanchor } from "./anchors.js";
 
@@ -14,7 +14,7 @@ export async function placeComments(
   comments: readonly FocusReviewComment[],
 ): Promise<PlacedComment[]> {
   const paths = [...new Set(comments.map(({ path }) => path))];
-  const texts = await mapSideBySide(paths, FILES_AT_ONCE, (path) => currentText(folder, path));
+  const texts = await mapInParallel(paths, FILES_AT_ONCE, (path) => currentText(folder, path));
   const lines = new Map(paths.map((path, at) => [path, linesOrNull(texts[at])]));
   return comments.map((comment) => {
     const known = lines.get(comment.path);

@@ -2,7 +2,7 @@ import type { FocusSession } from "../../../common/records/focus-session.js";
 import { ConversationTail } from "../../agents/conversation/conversation-tail.js";
 import type { ConversationEntry } from "../../agents/conversation/entry.js";
 import { findTranscriptById } from "../../agents/conversation/find-conversation.js";
-import { UseSum } from "../../agents/conversation/use-sum.js";
+import { UsageTotal } from "../../agents/conversation/use-sum.js";
 import { modelCostUsd } from "./model-prices.js";
 
 /** What an agent has used in its conversation. */
@@ -22,7 +22,7 @@ export interface FocusUsage {
 
 /** The running totals of one conversation. */
 class Tally {
-  private readonly sum = new UseSum();
+  private readonly sum = new UsageTotal();
   private readonly tail: ConversationTail;
   private hasTranscript = false;
   private hasCaughtUp = false;

@@ -1,4 +1,4 @@
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { readRegular } from "../files/read-file.js";
 import { resolveInWorkspace } from "../files/workspace-path.js";
 import { LIST_ALL_CAP, listAllFiles } from "../lists/all-files.js";
@@ -23,7 +23,7 @@ export async function searchByWalking(job: SearchJob, collector: SearchCollector
   try {
     for (let from = 0; from < paths.length && !collector.full; from += FILES_PER_STEP) {
       const step = paths.slice(from, from + FILES_PER_STEP);
-      const texts = await mapSideBySide(step, FILES_AT_ONCE, (path) => textOf(job.realRoot, path));
+      const texts = await mapInParallel(step, FILES_AT_ONCE, (path) => textOf(job.realRoot, path));
       for (const group of grouped(step, texts)) {
         const found = await worker.match(
           group.map(({ bytes }) => bytes),

@@ -1,6 +1,6 @@
 import { copyFile, stat, utimes } from "node:fs/promises";
 import { join } from "node:path";
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import type { GitPath } from "../git-path.js";
 import { CHECK_IGNORE, ignoreAnswer, ignoredPaths, ignoreQuestion } from "../watch/ask-git.js";
 import { type Change, parseChanges } from "./changes.js";
@@ -49,7 +49,7 @@ export async function ignoredAmong(git: StoreGit, changes: readonly Change[]): P
   const checkPath = createPathCheck(git.workdir);
   // A file that git reports as deleted may still exist, but be ignored now.
   const missing = changes.filter(({ status }) => status === "D").map(({ path }) => path);
-  const found = await mapSideBySide(missing, FILES_AT_ONCE, checkPath);
+  const found = await mapInParallel(missing, FILES_AT_ONCE, checkPath);
   const recorded = changes.filter(({ status }) => status !== "D").map(({ path }) => path);
   const paths = [...recorded, ...missing.filter((_, at) => found[at] === "file")];
   if (paths.length === 0) return new Set();

@@ -1,5 +1,5 @@
 import { lstat } from "node:fs/promises";
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { type GitPath, onDisk } from "../git-path.js";
 import type { Change } from "./changes.js";
 import { SnapshotStepError, type StoreGit } from "./store-git.js";
@@ -36,7 +36,7 @@ export async function olderFiles(
 ): Promise<Set<GitPath>> {
   if (paths.length === 0) return new Set();
   const recordedAt = await timeOf(git, ref);
-  const births = await mapSideBySide(paths, FILES_AT_ONCE, async (path) => {
+  const births = await mapInParallel(paths, FILES_AT_ONCE, async (path) => {
     const stats = await lstat(onDisk(git.workdir, path)).catch(() => null);
     return stats?.birthtimeMs ?? 0;
   });

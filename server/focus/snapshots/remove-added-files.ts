@@ -1,6 +1,6 @@
 import { rmdir, unlink } from "node:fs/promises";
 import { isMissing } from "../../lib/file-error.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { folderOf, type GitPath, onDisk } from "../git-path.js";
 import { createPathCheck } from "./look-at.js";
 
@@ -12,7 +12,7 @@ const NEVER_IN_A_SNAPSHOT = ["", ".", "..", ".git"];
  */
 export async function removeAddedFiles(root: string, paths: readonly GitPath[]): Promise<GitPath[]> {
   const checkPath = createPathCheck(root);
-  const isGone = await mapSideBySide(paths, FILES_AT_ONCE, async (path) => {
+  const isGone = await mapInParallel(paths, FILES_AT_ONCE, async (path) => {
     if (path.split("/").some((part) => NEVER_IN_A_SNAPSHOT.includes(part.toLowerCase()))) return false;
     const found = await checkPath(path);
     return found === "file" ? remove(onDisk(root, path)) : found === "nothing";

@@ -1,7 +1,7 @@
 import { link, mkdir, readdir, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { errorCode, isMissing } from "../../lib/file-error.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { storesOf } from "./stores.js";
 
 const PACKS = "objects/pack";
@@ -43,11 +43,11 @@ async function latestStore(
   const sessions = dirname(dirname(dir));
   const names = await readdir(sessions).catch(() => []);
   const first = basename(dir).replace(/-\d+$/, "");
-  const stores = await mapSideBySide(names, FILES_AT_ONCE, (name) =>
+  const stores = await mapInParallel(names, FILES_AT_ONCE, (name) =>
     storesOf(join(sessions, name, first)).catch(() => []),
   );
   const others = stores.flat().filter((store) => store !== dir);
-  const found = await mapSideBySide(others, FILES_AT_ONCE, async (store) => {
+  const found = await mapInParallel(others, FILES_AT_ONCE, async (store) => {
     const index = await stat(join(store, "index")).catch(() => null);
     return index && (await isSameFolder(store).catch(() => false)) ? { store, at: index.mtimeMs } : null;
   });
@@ -59,7 +59,7 @@ async function linkAll(from: string, to: string, folder: string, names: RegExp):
   const wanted = (await readdir(join(from, folder)).catch(() => [])).filter((name) => names.test(name));
   if (wanted.length === 0) return;
   await mkdir(join(to, folder), { recursive: true });
-  await mapSideBySide(wanted, FILES_AT_ONCE, async (name) => {
+  await mapInParallel(wanted, FILES_AT_ONCE, async (name) => {
     try {
       // A power cut may have emptied the file. Git would still treat the object as stored.
       if ((await stat(join(from, folder, name))).size === 0) return;

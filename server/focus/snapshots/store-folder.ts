@@ -5,7 +5,7 @@ import { HEAVY_FOLDER_NAMES } from "../../../common/focus/snapshots.js";
 import { isMissing } from "../../lib/file-error.js";
 import { isInside } from "../../lib/paths-inside.js";
 import { getDataDir } from "../../store/paths.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { isTooBroadToWatch, realPathOr } from "../watch/too-broad.js";
 import { shareObjects } from "./share-objects.js";
 import { INDEXES, type StoreGit } from "./store-git.js";
@@ -85,7 +85,7 @@ const LEFTOVER = /^(?:\.?tmp[-_].+|.+\.lock|gc\.pid)$/;
 export async function removeLeftovers({ dir }: StoreGit): Promise<void> {
   const files = await removeLeftoversIn(dir, { recursive: true });
   const objects = files.filter(({ name }) => OBJECT.test(name)).map(placeOf);
-  const areEmpty = await mapSideBySide(objects, FILES_AT_ONCE, async (path) => (await sizeOf(path)) === 0);
+  const areEmpty = await mapInParallel(objects, FILES_AT_ONCE, async (path) => (await sizeOf(path)) === 0);
   const empty = objects.filter((_, at) => areEmpty[at]);
   if (empty.length === 0) return;
   // A power cut can leave empty objects. Git would treat them as stored, and the indexes still refer to them, so delete

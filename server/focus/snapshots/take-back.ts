@@ -1,6 +1,6 @@
 import { chmod, lstat, mkdir, realpath, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { folderOf, type GitPath, onDisk, terminated, textOf } from "../git-path.js";
 import type { Change } from "./changes.js";
 import { ignoredAmong, isIgnoreFile } from "./compare.js";
@@ -73,7 +73,7 @@ async function undo(
   const left = await removeAddedFiles(root, added);
   const wanted = changes.filter(({ status }) => status !== "A");
   const checkPath = createPathCheck(root);
-  const found = await mapSideBySide(wanted, FILES_AT_ONCE, ({ path }) => checkPath(path));
+  const found = await mapInParallel(wanted, FILES_AT_ONCE, ({ path }) => checkPath(path));
   // A new file or folder at the path of a deleted file isn't in any snapshot, and git would overwrite it. The same goes
   // for a folder that has replaced a file.
   const isFree = ({ status }: Change, at: number) =>
@@ -109,10 +109,10 @@ async function writeFilesOf(git: StoreGit, ref: string, changes: readonly Change
       input: terminated(changes.map(({ path }) => path)),
     });
     const files = join(aside, "files");
-    await mapSideBySide(changes, FILES_AT_ONCE, async ({ path, status }) => {
+    await mapInParallel(changes, FILES_AT_ONCE, async ({ path, status }) => {
       if (status === "M") await givePermissions(onDisk(files, path), await modeOf(onDisk(workdir, path)));
     });
-    await mapSideBySide(changes, FILES_AT_ONCE, async ({ path }) => {
+    await mapInParallel(changes, FILES_AT_ONCE, async ({ path }) => {
       if (path.includes("/")) await mkdir(onDisk(workdir, folderOf(path)), { recursive: true });
       await rename(onDisk(files, path), onDisk(workdir, path));
     });

@@ -2,7 +2,7 @@ import { access, constants, lstat, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { isDiskFullMessage } from "../../lib/file-error.js";
 import type { ProcessResult } from "../../lib/process/run-process.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { type GitPath, onDisk, terminated } from "../git-path.js";
 import { isAllTakenIn, unexpectedErrors } from "./add-errors.js";
 import { INDEXES, type IndexName, SnapshotStepError, type StoreGit } from "./store-git.js";
@@ -55,7 +55,7 @@ async function takeInSingly(
   if (listing.code !== 0) return listing;
   // Git lists a nested repository without a commit with a "/" at the end.
   const found = listing.stdout.split("\0").filter((path) => path !== "" && !path.endsWith("/"));
-  const isReadable = await mapSideBySide(found, FILES_AT_ONCE, (path) => canRead(git.workdir, path));
+  const isReadable = await mapInParallel(found, FILES_AT_ONCE, (path) => canRead(git.workdir, path));
   const added = await git.run(["update-index", "-z", "--add", "--remove", "--replace", "--stdin"], {
     ...limits(),
     encoding: "latin1",

@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { gitPathOf } from "../git-path.js";
 import { walkFiles } from "./walk-files.js";
 import type { TreeChange } from "./watched-tree.js";
@@ -13,7 +13,7 @@ export type FileTimes = ReadonlyMap<string, number>;
 export async function readFileTimes(folder: string): Promise<FileTimes> {
   const { paths } = await walkFiles(folder, MAX_FILES);
   const times = new Map<string, number>();
-  await mapSideBySide(paths, FILES_AT_ONCE, async (path) => {
+  await mapInParallel(paths, FILES_AT_ONCE, async (path) => {
     const stats = await stat(join(folder, path)).catch(() => null);
     if (stats?.isFile()) times.set(path, stats.mtimeMs);
   });

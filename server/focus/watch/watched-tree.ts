@@ -3,7 +3,7 @@ import { lstat, readdir } from "node:fs/promises";
 import { sep } from "node:path";
 import type { FocusFileChange } from "../../../common/focus/live-events.js";
 import { errorCode } from "../../lib/file-error.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { folderOf, type GitPath, joined, nameOf, onDisk } from "../git-path.js";
 
 export interface TreeChange {
@@ -98,7 +98,7 @@ export class WatchedTree {
   /** Compares everything. Call this if events may have been lost. */
   async lookEverywhere(): Promise<void> {
     const folders = [...this.folders];
-    const paths = await mapSideBySide(folders, FILES_AT_ONCE, async ([folder, { entries }]) => {
+    const paths = await mapInParallel(folders, FILES_AT_ONCE, async ([folder, { entries }]) => {
       const now = new Map((await this.read(folder)).map((entry) => [entry.name, kindOf(entry)]));
       const names = new Set([...entries.keys(), ...now.keys()]);
       const mayDiffer = (name: string) => now.get(name) !== "file" || entries.get(name) !== "file";
@@ -110,7 +110,7 @@ export class WatchedTree {
   private async lookInto(folder: GitPath, names: readonly string[]): Promise<void> {
     const entries = this.folders.get(folder)?.entries;
     if (!entries) return;
-    const found = await mapSideBySide(names, FILES_AT_ONCE, (name) => this.statsOf(joined(folder, name)));
+    const found = await mapInParallel(names, FILES_AT_ONCE, (name) => this.statsOf(joined(folder, name)));
     for (const [at, name] of names.entries()) {
       const path = joined(folder, name);
       const stats = found[at] ?? null;
@@ -133,7 +133,7 @@ export class WatchedTree {
    */
   private async enter(path: GitPath): Promise<void> {
     for (let level = [path]; level.length > 0; ) {
-      const below = await mapSideBySide(level, FILES_AT_ONCE, (each) => this.enterOne(each));
+      const below = await mapInParallel(level, FILES_AT_ONCE, (each) => this.enterOne(each));
       level = below.flat();
     }
   }

@@ -2,7 +2,7 @@ import { ownValue } from "../../../common/json.js";
 import { outsideLine } from "../../../common/outside/words.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage, log, logFailure } from "../../lib/log.js";
-import { mapSideBySide } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/side-by-side.js";
 import { matchThreadToProject } from "../inbox/match-project.js";
 import { readTriage } from "../inbox/triage.js";
 import { answerRecipients } from "../mail/answer-recipients.js";
@@ -76,7 +76,7 @@ async function findProjects({ config, registry }: ProjectContext) {
 async function readMail(query: string, maxResults: number, isWhole: boolean): Promise<GmailMessage[]> {
   const { ids } = await listGmailMessages({ query, maxResults });
   if (isWhole) {
-    const mails = await mapSideBySide(ids, REQUESTS_AT_ONCE, (id) =>
+    const mails = await mapInParallel(ids, REQUESTS_AT_ONCE, (id) =>
       getGmailMessage(id).catch((error: unknown) => {
         // It was deleted after the list was read.
         if (error instanceof GmailApiError && [404, 410].includes(error.status)) return null;

@@ -3,7 +3,7 @@ import type { MarkReadResult } from "../../../common/mail/inbox.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { mapSideBySide } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/side-by-side.js";
 import { gmailAnswer, gmailAuthMessage } from "../gmail/gmail-errors.js";
 import type { GmailLabel } from "../gmail/gmail-labels.js";
 import { getMailProvider, type MailProvider } from "../mail/mail-provider.js";
@@ -63,7 +63,7 @@ export async function markThreadsRead(
 ): Promise<MarkReadResult> {
   const provider = getMailProvider(config);
   const hasNewer = await findNewerMail(provider, threadIds, seen);
-  const answers = await mapSideBySide(threadIds, CHANGES_AT_ONCE, async (threadId) => {
+  const answers = await mapInParallel(threadIds, CHANGES_AT_ONCE, async (threadId) => {
     if (hasNewer(threadId)) return [{ threadId, error: NEWER_MAIL }];
     const answer = await provider.setLabels(threadId, { remove: ["UNREAD"] });
     return answer.ok ? [] : [{ threadId, error: answer.error || "Failed to mark as read" }];

@@ -9,7 +9,7 @@ import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CardInput, ProjectBoard } from "../../store/board/board-store.js";
-import { mapSideBySide } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/side-by-side.js";
 import { type CardToEnhance, enhanceCards } from "./enhance-cards.js";
 import { importState, type LinkedCard, linkedCardsOf } from "./import-state.js";
 import { fetchTask, requireEnabled, requireSource, type TaskProvider } from "./task-source.js";
@@ -79,7 +79,7 @@ async function runImport(
   const { source, board, columnId } = target;
   const result: ImportedTasks = { created: [], skipped: 0, refreshed: 0, failed: [], enhancing: false };
   const ids = [...new Set(input.ids)];
-  const fetched = await mapSideBySide(ids, REQUESTS_AT_ONCE, (id) =>
+  const fetched = await mapInParallel(ids, REQUESTS_AT_ONCE, (id) =>
     fetchTask(ctx, provider, source, id).catch((error: unknown) => errorMessage(error)),
   );
   const linked = linkedCardsOf(await board.getCards(), provider);

@@ -2,7 +2,7 @@ import { isObject, parseJson, textOf } from "../../../common/json.js";
 import type { ListedEntry, Sending } from "../../../common/time/time-log.js";
 import { NoAnswerError, type ServiceAnswer } from "../../lib/ask-service.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
-import { refusalWords, withWayOn } from "../../lib/refusal-words.js";
+import { refusalWords, withAdvice } from "../../lib/refusal-words.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { untilAborted } from "../card-work.js";
 import { findOrFail, type LostAnswer } from "../time/lost-entry.js";
@@ -178,7 +178,7 @@ async function send(
     logWarning("teamwork", `logTime failed: ${status} body=${text.slice(0, 500)}`);
     const reason = `Failed to log time: ${status} ${refusalWords(text)}`.trim();
     if (status >= 500) return lookForIt(reason, { hasAnswered: true });
-    throw new RpcError("BAD_REQUEST", withWayOn(reason, "Teamwork", status));
+    throw new RpcError("BAD_REQUEST", withAdvice(reason, "Teamwork", status));
   }
   const body = parseJson(text);
   if (!isObject(body)) return lookForIt("Teamwork's answer could not be read");

@@ -2,7 +2,7 @@ import { isObject, parseJson } from "../../../common/json.js";
 import type { TeamworkPerson } from "../../agents/context.js";
 import { askService, NoAnswerError, type ServiceAnswer } from "../../lib/ask-service.js";
 import { isFresh } from "../../lib/fresh.js";
-import { refusalWords, withWayOn } from "../../lib/refusal-words.js";
+import { refusalWords, withAdvice } from "../../lib/refusal-words.js";
 import { wait } from "../../lib/wait.js";
 import { readJsonFile } from "../../store/json-file.js";
 import { getConfigPath } from "../../store/paths.js";
@@ -79,7 +79,7 @@ export async function readTeamwork(
   request: Omit<TeamworkRequest, "method" | "json"> = {},
 ): Promise<unknown> {
   const { ok, status, text } = await withoutSilence(askTeamwork(site, path, request));
-  if (!ok) throw new Error(withWayOn(`Teamwork API error: ${status}`, "Teamwork", status));
+  if (!ok) throw new Error(withAdvice(`Teamwork API error: ${status}`, "Teamwork", status));
   return readableAnswer(text);
 }
 
@@ -108,7 +108,7 @@ export async function postTeamwork(
   );
   if (!ok) {
     const refusal = `Teamwork POST ${path} failed: ${status} ${refusalWords(text)}`;
-    const message = withWayOn(refusal, "Teamwork", status);
+    const message = withAdvice(refusal, "Teamwork", status);
     throw status >= 500 ? new MayBeDoneError(message) : new Error(message);
   }
   const answer = parseJson(text);

@@ -3,7 +3,7 @@ import { outsideHtml } from "../../../common/outside/html.js";
 import { outsideLine } from "../../../common/outside/words.js";
 import { NoAnswerError } from "../../lib/ask-service.js";
 import { errorMessage } from "../../lib/log.js";
-import { refusalWords, withWayOn } from "../../lib/refusal-words.js";
+import { refusalWords, withAdvice } from "../../lib/refusal-words.js";
 import { appendSentence, RpcError } from "../../lib/rpc-error.js";
 import { type CreatedTask, createTeamworkTask, type NewTeamworkTask } from "./create-task.js";
 import type {
@@ -221,5 +221,5 @@ export async function postTaskComment({
   );
   if (ok) return { ok };
   const refusal = `Failed to post comment: ${status} ${refusalWords(text)}`;
-  throw new RpcError("BAD_REQUEST", withWayOn(refusal, "Teamwork", status));
+  throw new RpcError("BAD_REQUEST", withAdvice(refusal, "Teamwork", status));
 }

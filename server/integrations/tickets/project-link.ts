@@ -2,7 +2,7 @@ import { isObject } from "../../../common/json.js";
 import { errorMessage } from "../../lib/log.js";
 import { anObject } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
-import { isRefusal, nullIfMissing, orElse } from "../../store/cloud/cloud-error.js";
+import { isRefusal, nullIfMissing, reasonOr } from "../../store/cloud/cloud-error.js";
 import { type CloudSettings, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import { parseStatusMap, type TicketStatusMap } from "./status-map.js";
 
@@ -62,7 +62,7 @@ export async function writeProjectLink(
     method: "PUT",
     json: patch,
     silenceMs: LIMIT_MS,
-    tell: orElse((status) => `Voxbury did not save the Marrowby link (HTTP ${status}).`),
+    tell: reasonOr((status) => `Voxbury did not save the Marrowby link (HTTP ${status}).`),
     ...(fetchFn && { send: fetchFn }),
   });
   if (patch.statusMap !== undefined && !("statusMap" in answer)) {

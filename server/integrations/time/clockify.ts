@@ -3,7 +3,7 @@ import { parseJson } from "../../../common/json.js";
 import type { ListedEntry, Sending } from "../../../common/time/time-log.js";
 import { askService, NoAnswerError } from "../../lib/ask-service.js";
 import { ENDPOINTS } from "../../lib/endpoints.js";
-import { refusalWords, withWayOn } from "../../lib/refusal-words.js";
+import { refusalWords, withAdvice } from "../../lib/refusal-words.js";
 import { findOrFail } from "./lost-entry.js";
 
 const LIMIT_MS = 10_000;
@@ -78,7 +78,7 @@ async function ask<T>(
   if (!ok) {
     const reason = refusalWords(text);
     const refusal = `Clockify answered ${status}${reason && `: ${reason}`}`;
-    throw new ClockifyRefusal(withWayOn(refusal, "Clockify", status), status);
+    throw new ClockifyRefusal(withAdvice(refusal, "Clockify", status), status);
   }
   const answer = schema.safeParse(parseJson(text));
   if (!answer.success) throw new ClockifyRefusal("Clockify's answer could not be read", 0);

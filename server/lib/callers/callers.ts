@@ -28,7 +28,7 @@ const openSystemLists = once(() => ({ tcp: openList("tcp"), tcp6: openList("tcp6
  * Every account of a machine can reach its loopback address, and a caller gets a shell as the server's user. Commands
  * and tunnels send no secret, so we ask the system which account they belong to. If it can't tell, everybody may call.
  */
-export function knowCallers(
+export function identifyCallers(
   account = process.geteuid?.(),
   { tcp, tcp6 }: ConnectionLists = openSystemLists(),
 ): Callers {

@@ -14,21 +14,21 @@ export async function untilServerStops<T>(
   }
 }
 
-const loose = new Set<Promise<unknown>>();
+const pendingWork = new Set<Promise<unknown>>();
 
 /**
  * Registers work that continues after a response and has something to clean up or to report. A server that stops waits
  * a moment for it.
  */
 export function beforeServerStops<T>(work: Promise<T>): Promise<T> {
-  loose.add(work);
-  const forget = () => loose.delete(work);
+  pendingWork.add(work);
+  const forget = () => pendingWork.delete(work);
   work.then(forget, forget);
   return work;
 }
 
-export async function looseEnds(): Promise<void> {
-  await Promise.allSettled(loose);
+export async function finishPendingWork(): Promise<void> {
+  await Promise.allSettled(pendingWork);
 }
 
 export function stopBoundRuns(): void {

@@ -2,7 +2,7 @@ import type { AppConfig } from "../../../common/records/config.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { AnswerShape } from "../../store/cloud/answer-shapes.js";
 import { askCloud, type CloudRequest } from "../../store/cloud/ask-cloud.js";
-import { CloudError, orElse } from "../../store/cloud/cloud-error.js";
+import { CloudError, reasonOr } from "../../store/cloud/cloud-error.js";
 import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../store/context.js";
 
@@ -19,7 +19,7 @@ export const ownBrain: BrainOf = (config) => {
   return cloud;
 };
 
-export const TELL_BRAIN_REFUSAL = orElse((status) => `The brain answered ${status}.`);
+export const TELL_BRAIN_REFUSAL = reasonOr((status) => `The brain answered ${status}.`);
 
 export async function askBrain<T>(
   brain: CloudAccess,

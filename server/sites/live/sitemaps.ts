@@ -1,7 +1,7 @@
 import { decodeReferences } from "../../../common/html/references.js";
 import { scanHtml } from "../../../common/html/scan-html.js";
 import { threadSlices } from "../../agents/git/thread-time.js";
-import { mapSideBySide } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/side-by-side.js";
 import { describeFetch, FETCHES_AT_ONCE, type FetchResult, type LiveNet } from "./guarded-fetch.js";
 import { fetchOnSite, type SiteScope } from "./site-scope.js";
 
@@ -45,7 +45,7 @@ export async function readSitemaps(net: LiveNet, scope: SiteScope): Promise<Site
     };
     await take(await xmlLocs(answer.body, "sitemap"), children);
     if (children.size === 0) await take(await xmlLocs(answer.body, "url"), urls);
-    const pages = await mapSideBySide([...children].slice(0, MAX_CHILDREN), FETCHES_AT_ONCE, async (url) => {
+    const pages = await mapInParallel([...children].slice(0, MAX_CHILDREN), FETCHES_AT_ONCE, async (url) => {
       const child = await read(url);
       return child ? xmlLocs(child.body, "url") : [];
     });

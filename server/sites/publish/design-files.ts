@@ -11,7 +11,7 @@ import {
 } from "../../../common/designs/file-rules.js";
 import { isObject, parseJson } from "../../../common/json.js";
 import { entryExists } from "../../lib/file-there.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 
 export interface DesignFiles {
   /** Paths relative to the folder, with "/" as separator. */
@@ -45,7 +45,7 @@ async function walkDesignFolder(root: string, takes: (name: string) => boolean):
       else if (isRepoManifest(entry.name) || !takes(entry.name)) found.skippedFiles += 1;
       else files.push(path);
     }
-    const alone = await mapSideBySide(files, FILES_AT_ONCE, (path) => hasOneName(join(root, path)));
+    const alone = await mapInParallel(files, FILES_AT_ONCE, (path) => hasOneName(join(root, path)));
     found.files.push(...files.filter((_, index) => alone[index]));
     found.skippedFiles += alone.filter((isAlone) => !isAlone).length;
     for (const folder of folders) await walk(folder);

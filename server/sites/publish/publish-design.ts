@@ -5,7 +5,7 @@ import { designObjectKey, designVersionUrl } from "../../../common/designs/objec
 import { log, logWarning } from "../../lib/log.js";
 import { ORG_NOT_SET_UP_MESSAGE } from "../../store/cloud/feature-gates.js";
 import type { CloudAccess } from "../../store/context.js";
-import { mapSideBySide } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/side-by-side.js";
 import { listPublishableFiles, publishRefusal, repoRootRefusal } from "./design-files.js";
 import { putDesignObject, uploadFailure } from "./design-object.js";
 import { missingReferences } from "./missing-references.js";
@@ -100,7 +100,7 @@ export async function publishToR2({
   // Upload the index page first. As soon as the address answers, the version number counts as taken.
   if (!isReplaced) await upload(FIRST_PAGE);
   const others = files.filter((file) => file !== FIRST_PAGE);
-  await mapSideBySide(others, Math.max(1, concurrency), upload);
+  await mapInParallel(others, Math.max(1, concurrency), upload);
   if (isReplaced) await upload(FIRST_PAGE);
   return result;
 }

@@ -5,7 +5,7 @@ import { withoutMark } from "../../../common/designs/slugs.js";
 import type { DnaSyncCode } from "../../../common/designs/sync-failure.js";
 import { resolvesInside } from "../../agents/git/inside.js";
 import { entryExists } from "../../lib/file-there.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { listDesignRepoFiles, repoRootRefusal } from "../publish/design-files.js";
 import { withWorkshop } from "./clone-git.js";
 import { findDesignDnaFile } from "./dna-files.js";
@@ -80,7 +80,7 @@ export async function copyDesignIntoRepo(
 async function copyFiles(from: string, to: string, files: readonly string[]): Promise<void> {
   for (const folder of new Set(files.map((file) => dirname(file))))
     await mkdir(join(to, folder), { recursive: true });
-  await mapSideBySide(files, FILES_AT_ONCE, (file) => copyFile(join(from, file), join(to, file)));
+  await mapInParallel(files, FILES_AT_ONCE, (file) => copyFile(join(from, file), join(to, file)));
 }
 
 /** Replaces a symlink at the target instead of following it. */

@@ -2,7 +2,7 @@ import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { isObject, parseJson } from "../../../common/json.js";
 import { getDesignRepoDir } from "../../store/paths.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 
 /** Returns the path of this machine's clone of the shared design repository. */
 export const dnaRepoDir = getDesignRepoDir;
@@ -77,7 +77,7 @@ export async function listRepoDesigns(dir = getDesignRepoDir()): Promise<RepoDes
   const names = await foldersIn(clients).catch(() => null);
   if (!names) return { ...none, reason: "The design repo could not be read." };
   const paths = await designPathsOf(dir, names);
-  const designs = await mapSideBySide(paths, FILES_AT_ONCE, (path) => readDesignAt(dir, path));
+  const designs = await mapInParallel(paths, FILES_AT_ONCE, (path) => readDesignAt(dir, path));
   const stats = await stat(join(dir, ".git")).catch(() => null);
   return {
     designs: sortDesigns(designs.filter((design) => design !== null)),
@@ -88,7 +88,7 @@ export async function listRepoDesigns(dir = getDesignRepoDir()): Promise<RepoDes
 /** Returns the folders of all designs, sorted by client and name. */
 export async function designPathsOf(dir: string, clients?: readonly string[]): Promise<string[]> {
   const names = clients ?? (await foldersIn(join(dir, "clients")).catch(() => []));
-  const paths = await mapSideBySide(names, FILES_AT_ONCE, async (client) => {
+  const paths = await mapInParallel(names, FILES_AT_ONCE, async (client) => {
     const designs = await foldersIn(join(dir, "clients", client)).catch(() => []);
     return designs.map((design) => `clients/${client}/${design}`);
   });

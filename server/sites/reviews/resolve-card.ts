@@ -11,7 +11,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
-import { mapSideBySide } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/side-by-side.js";
 import { recordFeedback } from "./record-feedback.js";
 import { setCommentStatus } from "./review-cloud.js";
 
@@ -73,7 +73,7 @@ async function recordCardFeedback(board: ProjectBoard, card: Readonly<Card>): Pr
 async function resolveThreads(ctx: AgentsContext, card: Readonly<Card>): Promise<string | null> {
   const threads = cardRequest(card)?.threadIds ?? [];
   let silence: string | null = null;
-  const failures = await mapSideBySide(threads, REQUESTS_AT_ONCE, async (id) => {
+  const failures = await mapInParallel(threads, REQUESTS_AT_ONCE, async (id) => {
     if (silence !== null) return silence;
     try {
       await setCommentStatus(requireCloud(ctx), id, "resolved");

@@ -10,7 +10,7 @@ import { addressPart } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { aList, anObjectOrNothing, NOTHING } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
-import { mayHaveHappened, nullIfMissing, orElse } from "../../store/cloud/cloud-error.js";
+import { mayHaveHappened, nullIfMissing, reasonOr } from "../../store/cloud/cloud-error.js";
 import { orgReviewBaseUrl } from "../../store/cloud/feature-gates.js";
 import { makeOnce } from "../../store/cloud/make-once.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
@@ -24,7 +24,7 @@ type SiteRow = z.infer<typeof reviewSiteSchema>;
 
 /** Returns the live sites that clients review. Null if the team cloud doesn't offer such reviews. */
 export function listReviewSites(cloud: CloudAccess): Promise<SiteRow[] | null> {
-  const tell = orElse((status) => `Review sites endpoint failed: HTTP ${status}`);
+  const tell = reasonOr((status) => `Review sites endpoint failed: HTTP ${status}`);
   return nullIfMissing(askCloud(cloud, PATH, sitesSchema, { tell }));
 }
 

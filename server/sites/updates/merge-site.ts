@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { isLeftOutOfRepo } from "../../../common/designs/file-rules.js";
-import { VERSIONS_APART } from "../../agents/designs/design-gate.js";
+import { MERGE_UNFINISHED } from "../../agents/designs/design-gate.js";
 import { DESIGN_BASE_BRANCH } from "../../agents/git/refs.js";
 import { gitRunPastLock } from "../../agents/git/run-past-lock.js";
 import { unfinishedIn } from "../../agents/git/unfinished.js";
@@ -108,7 +108,7 @@ async function refuseUnfinished(checkout: string): Promise<void> {
   const commit = await commitAt(checkout, "MERGE_HEAD");
   const files = await unmergedFiles(checkout);
   const what = `${commit ? ` of ${commit}` : ""}${files ? ` (${files})` : ""}`;
-  throw new NeedsAgent(VERSIONS_APART, {
+  throw new NeedsAgent(MERGE_UNFINISHED, {
     wish: "go on with it",
     text: `A git ${command}${what} is not finished in your worktree. Settle it so that nothing is lost of either version, and commit. The user publishes it then.`,
     isBegun: true,

@@ -8,7 +8,7 @@ const KEPT_MS = 60_000;
 export const activeSessionCards = new TtlCache<Readonly<Card>[]>(KEPT_MS);
 
 /** Wraps a store so that each change drops the project's cached cards. Lists then show the change at once. */
-export function droppingListedCards(store: BoardStore): BoardStore {
+export function expireCardsOnChange(store: BoardStore): BoardStore {
   return new Proxy(store, {
     get(target, name) {
       const member: unknown = Reflect.get(target, name, target);

@@ -16,7 +16,7 @@ import {
 } from "./board-edits.js";
 import { boardFrom } from "./board-file.js";
 import type { BoardStore, CardInput, CardQuery, CardTexts } from "./board-store.js";
-import { drawCardId, drawerFor, findMade } from "./draw-card-id.js";
+import { cardIdDrawer, drawCardId, findCreatedCard } from "./draw-card-id.js";
 import { newCard } from "./new-card.js";
 
 type Edited = undefined | typeof UNCHANGED;
@@ -98,9 +98,9 @@ export class BoardManager implements BoardStore {
 
   async createCard(input: CardInput, dedupeKey?: string): Promise<Readonly<Card>> {
     const made =
-      dedupeKey === undefined ? undefined : findMade((await this.current()).cards, input, dedupeKey);
+      dedupeKey === undefined ? undefined : findCreatedCard((await this.current()).cards, input, dedupeKey);
     if (made) return made;
-    const card = newCard(await drawCardId(drawerFor(dedupeKey)), input);
+    const card = newCard(await drawCardId(cardIdDrawer(dedupeKey)), input);
     let isTaken = false;
     await this.change(({ cards }) => {
       isTaken = cards.some(({ id }) => id === card.id);

@@ -14,7 +14,7 @@ import { freeColumnId } from "./board-edits.js";
 import { type BoardStore, type CardInput, type CardQuery, type CardTexts, isMadeOf } from "./board-store.js";
 import { isFilled, laterFields } from "./card-fields.js";
 import { cardChangesBody, cardFromRow, columnFromRow, dependencyFromRow, newCardBody } from "./cloud-rows.js";
-import { drawCardId, drawerFor } from "./draw-card-id.js";
+import { cardIdDrawer, drawCardId } from "./draw-card-id.js";
 import { newCard } from "./new-card.js";
 import { retryTransient } from "./retry-transient.js";
 
@@ -114,7 +114,7 @@ export class CloudBoardClient implements BoardStore {
     input: CardInput,
     dedupeKey: string | undefined,
   ): Promise<{ card: Card; isNew: boolean }> {
-    const draw = drawerFor(dedupeKey);
+    const draw = cardIdDrawer(dedupeKey);
     for (let tries = 1; ; tries++) {
       const card = newCard(await drawCardId(draw), input);
       const request = { method: "POST", json: newCardBody(card) };
@@ -199,7 +199,7 @@ export class CloudBoardClient implements BoardStore {
       let written = await change(before);
       let result = await this.updateCard(cardId, written);
       const isIn = (card: Card) => hasTexts(card, written, before);
-      for (let attempts = 1; attempts < MAX_LOOKS && !isIn(result); attempts++) {
+      for (let attempts = 1; attempts < MAX_ATTEMPTS && !isIn(result); attempts++) {
         before = result;
         written = await change(before);
         result = await this.updateCard(cardId, written);
@@ -328,7 +328,7 @@ export class CloudBoardClient implements BoardStore {
   }
 
   private with(request: CloudRequest): CloudRequest {
-    return { ...request, silenceMs: this.times.silenceLimitMs, tell: TELL_REFUSAL };
+    return { ...request, silenceMs: this.times.silenceLimitMs, tell: DESCRIBE_REFUSAL };
   }
 }
 
@@ -338,9 +338,9 @@ const DRAWS = 5;
 const filledFields = (card: Card): Partial<Card> =>
   Object.fromEntries(Object.entries(card).filter(([, value]) => isFilled(value)));
 
-const TELL_REFUSAL: DescribeRefusal = (status, body) => formatApiError(body, status, "Cloud");
+const DESCRIBE_REFUSAL: DescribeRefusal = (status, body) => formatApiError(body, status, "Cloud");
 
-const MAX_LOOKS = 3;
+const MAX_ATTEMPTS = 3;
 
 /** Ignores differences in white space, because the cloud may remove some. */
 function hasTexts(card: Card, texts: CardTexts, before?: Card): boolean {

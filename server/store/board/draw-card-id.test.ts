@@ -1,7 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import { expect, it } from "vitest";
 import { getProjectSessionsPath } from "../paths.js";
-import { dedupeKeyDrawer, drawCardId, drawerFor } from "./draw-card-id.js";
+import { cardIdDrawer, dedupeKeyDrawer, drawCardId } from "./draw-card-id.js";
 import { makeProject } from "./project.fixture.js";
 
 it("draws a card id that isn't in any board or session file of this machine", async () => {
@@ -13,7 +13,7 @@ it("draws a card id that isn't in any board or session file of this machine", as
 
 it("draws dedupe keys whose card ids belong to no other key and no card", () => {
   const idsOf = (wish: string) => {
-    const draw = drawerFor(wish);
+    const draw = cardIdDrawer(wish);
     return [...new Set(Array.from({ length: 10 }, () => draw(new Set())))];
   };
   const waiting = "waits";

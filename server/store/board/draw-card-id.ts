@@ -19,14 +19,14 @@ export async function drawCardId(draw = generateUniqueCardId): Promise<string> {
   }
 }
 
-const WISHED_IDS = 10;
+const IDS_PER_KEY = 10;
 
 /**
  * Returns the ids that a card with this dedupe key can have. They are the same after a restart and on another machine.
  * So a card whose answer was lost is found instead of created again.
  */
 function idsForKey(dedupeKey: string): string[] {
-  return Array.from({ length: WISHED_IDS }, (_, count) =>
+  return Array.from({ length: IDS_PER_KEY }, (_, count) =>
     createHash("sha256").update(`${count} ${dedupeKey}`).digest("hex").slice(0, CARD_ID_LENGTH),
   );
 }
@@ -51,7 +51,7 @@ export function dedupeKeyDrawer(
 }
 
 /** Returns the card that an earlier attempt has created with the same dedupe key. */
-export function findMade(
+export function findCreatedCard(
   cards: readonly Readonly<Card>[],
   input: Pick<Card, "title" | "prompt"> & Partial<Pick<Card, "columnId">>,
   dedupeKey: string,
@@ -61,7 +61,7 @@ export function findMade(
 }
 
 /** Returns a function that draws the ids of the dedupe key in order, and random ones once all are taken. */
-export function drawerFor(dedupeKey: string | undefined): typeof generateUniqueCardId {
+export function cardIdDrawer(dedupeKey: string | undefined): typeof generateUniqueCardId {
   const ids = dedupeKey === undefined ? [] : idsForKey(dedupeKey);
   return (taken) => ids.shift() ?? generateUniqueCardId(taken);
 }

@@ -66,7 +66,7 @@ export const forgetUnlisted = (slug: string): boolean => unlisted.delete(slug);
  * Wraps a board in the team cloud. If the cloud no longer has the project, the board can still be read as it last was.
  * The project may be gone by mistake or because a colleague removed it, so the user here decides what happens next.
  */
-export function orLastBoard(store: BoardStore, workersUrl: string): BoardStore {
+export function withLastBoard(store: BoardStore, workersUrl: string): BoardStore {
   const { slug } = store;
   const last = async (error: unknown) => {
     const board = isGone(error) ? await readLastBoard(slug, workersUrl) : null;

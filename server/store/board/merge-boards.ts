@@ -23,7 +23,7 @@ export function mergeBoards(
     return row && isCloudRight && !card.awaitsCloud ? cardFromCloud(row, card) : card;
   });
   const columns = isCloudRight
-    ? mergeColumns(cloud.columns.map(withOwnKind(here.columns)), here.columns)
+    ? mergeColumns(cloud.columns.map(withCloudTitle(here.columns)), here.columns)
     : mergeColumns(here.columns, cloud.columns);
   return {
     ...here,
@@ -34,7 +34,7 @@ export function mergeBoards(
 }
 
 /** Keeps the local column with the cloud's title, because only titles and positions change in the cloud. */
-function withOwnKind(own: readonly Column[]): (column: Column) => Column {
+function withCloudTitle(own: readonly Column[]): (column: Column) => Column {
   return (column) => {
     const known = own.find(({ id }) => id === column.id);
     return known ? { ...known, title: column.title } : column;

@@ -7,7 +7,7 @@ import { isBoundToBrain } from "../projects/cloud-binding.js";
 import { BoardManager } from "./board-manager.js";
 import type { BoardStore } from "./board-store.js";
 import { CloudBoardClient } from "./cloud-board-client.js";
-import { orLastBoard } from "./last-board.js";
+import { withLastBoard } from "./last-board.js";
 import { bringBoardUpToDate } from "./shared-board-here.js";
 import { signedOutBoard } from "./signed-out-board.js";
 
@@ -23,5 +23,5 @@ export async function openBoardStore(slug: string, config: Pick<AppConfig, "clou
     return new BoardManager(slug);
   }
   if (!cloud.apiToken.trim()) return signedOutBoard(slug);
-  return orLastBoard(new CloudBoardClient(slug, cloud.workersUrl, cloud.apiToken), cloud.workersUrl);
+  return withLastBoard(new CloudBoardClient(slug, cloud.workersUrl, cloud.apiToken), cloud.workersUrl);
 }

@@ -4,7 +4,7 @@ import { isRefusal, isSilence } from "../cloud/cloud-error.js";
 import type { CloudAccess } from "../context.js";
 import { readStateFile } from "../json-file.js";
 import { getProjectBoardPath } from "../paths.js";
-import { mapSideBySide } from "../trust/side-by-side.js";
+import { mapInParallel } from "../trust/side-by-side.js";
 import { boardFrom } from "./board-file.js";
 import type { CardTexts } from "./board-store.js";
 import { changesSince, differencesOf } from "./card-differences.js";
@@ -86,7 +86,7 @@ export async function pushLocalBoard(
   for (const card of cards.filter(isNew)) await attempt(card.id, () => cloud.copyCard(card));
   // Only this list shows whether the cloud has a card, because some clouds refuse an existing card with status 500.
   const after = await cardsOf(cloud);
-  await mapSideBySide(cards, CARDS_AT_ONCE, async (card) => {
+  await mapInParallel(cards, CARDS_AT_ONCE, async (card) => {
     const { id } = card;
     const there = after.get(id);
     if (there) {

@@ -12,10 +12,10 @@ import { type CloudBoard, readLastBoardOf } from "./last-board.js";
 import { mergeBoards } from "./merge-boards.js";
 
 /** By project, the signature of the last copy that was merged into its local board. */
-const laid = new Map<string, string>();
+const mergedCopies = new Map<string, string>();
 
 /** By project, a copy that is still being made because the team cloud is being switched off. */
-const coming = new Map<string, Promise<unknown>>();
+const pendingCopies = new Map<string, Promise<unknown>>();
 
 /** How long to wait for a copy from a slow cloud. */
 const FRESH_COPY_MS = 5_000;
@@ -25,7 +25,7 @@ const FRESH_COPY_MS = 5_000;
  * merged into it.
  */
 export function waitForCopy(slug: string, copy: Promise<unknown>): void {
-  coming.set(slug, Promise.race([copy.catch(() => {}), wait(FRESH_COPY_MS, { unref: true })]));
+  pendingCopies.set(slug, Promise.race([copy.catch(() => {}), wait(FRESH_COPY_MS, { unref: true })]));
 }
 
 /**
@@ -34,21 +34,21 @@ export function waitForCopy(slug: string, copy: Promise<unknown>): void {
  * Otherwise the user would see the board from before the project was shared.
  */
 export async function bringBoardUpToDate(slug: string, project: ProjectMeta): Promise<void> {
-  await coming.get(slug);
+  await pendingCopies.get(slug);
   const copy = await signatureOf(getLastBoardPath(slug)).catch(() => null);
-  if (copy === null || laid.get(slug) === copy) return;
+  if (copy === null || mergedCopies.get(slug) === copy) return;
   const last = await readLastBoardOf(slug, project.cloudBrain);
   // An empty copy may be a mistake, so ignore it.
   if (last && last.cards.length > 0) {
     const path = getProjectBoardPath(slug);
     await updateJsonFile<Board>(path, (stored) =>
-      stored ? withTeams(boardFrom(stored, path), last) : UNCHANGED,
+      stored ? mergeTeamBoard(boardFrom(stored, path), last) : UNCHANGED,
     );
   }
-  laid.set(slug, copy);
+  mergedCopies.set(slug, copy);
 }
 
-function withTeams(here: Board, last: CloudBoard): Board {
+function mergeTeamBoard(here: Board, last: CloudBoard): Board {
   const rows = new Map(last.cards.map((row) => [row.id, row]));
   const cards = here.cards.map((card) => {
     const row = rows.get(card.id);

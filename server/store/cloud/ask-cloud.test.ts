@@ -5,7 +5,7 @@ import type { CloudAccess } from "../context.js";
 import { ANYTHING, anObject, anObjectOrNothing, FILE, NOTHING } from "./answer-shapes.js";
 import { formatApiError } from "./api-error.js";
 import { askCloud, type CloudRequest } from "./ask-cloud.js";
-import { orElse } from "./cloud-error.js";
+import { reasonOr } from "./cloud-error.js";
 import { requireCloud } from "./require-cloud.js";
 
 let cloud: TeamCloud;
@@ -48,7 +48,7 @@ describe("askCloud", () => {
     await expect(remove()).rejects.toMatchObject({ status: 404 });
   });
 
-  const tell = orElse((status) => `Usage endpoint failed: HTTP ${status}`);
+  const tell = reasonOr((status) => `Usage endpoint failed: HTTP ${status}`);
   const unreadable = "The team cloud's answer could not be read.";
   const silent = "The team cloud did not answer within 0 s.";
 

@@ -86,7 +86,7 @@ export function describeRefusal(status: number, body: unknown): string {
 }
 
 /** Uses the cloud's reason for a refusal, or this sentence if there is none. */
-export function orElse(sentence: (status: number) => string): DescribeRefusal {
+export function reasonOr(sentence: (status: number) => string): DescribeRefusal {
   return (status, body) => (isObject(body) && textOf(body.error)) || sentence(status);
 }
 

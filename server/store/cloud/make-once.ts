@@ -16,7 +16,7 @@ const CLOCKS_MS = 60_000;
 
 export const MAY_BE_DONE = "It may have worked anyway. Try again: nothing happens twice.";
 
-interface NewThing<T> {
+interface NewRecord<T> {
   /** Identifies the request by its kind, its target and its text. Requests with the same values count as one. */
   wish: readonly unknown[];
   make(): Promise<T>;
@@ -25,7 +25,7 @@ interface NewThing<T> {
 }
 
 /** When each request without an answer was first sent, by its hash. */
-type Asked = Record<string, number>;
+type UnansweredRequests = Record<string, number>;
 
 const making = new KeyedQueue();
 
@@ -33,7 +33,7 @@ const making = new KeyedQueue();
  * Lets the team cloud create something that must not exist twice, such as a reply to a client. Notes the request first.
  * After a lost answer or a killed server, the next attempt therefore checks whether the record already exists.
  */
-export function makeOnce<T>({ workersUrl }: CloudAccess, { wish, make, find }: NewThing<T>): Promise<T> {
+export function makeOnce<T>({ workersUrl }: CloudAccess, { wish, make, find }: NewRecord<T>): Promise<T> {
   const text = JSON.stringify([withoutTrailingSlashes(workersUrl), ...wish]);
   const key = digestOf(text);
   return making.run(key, async () => {
@@ -76,7 +76,7 @@ async function settled<T>(key: string, made: T): Promise<T> {
 }
 
 async function whenAsked(key: string): Promise<number | null> {
-  const state = await readStateFile<Asked>(getAskedToMakePath()).catch(() => null);
+  const state = await readStateFile<UnansweredRequests>(getAskedToMakePath()).catch(() => null);
   const asked = state?.value?.[key];
   return typeof asked === "number" && isFresh(asked, KEPT_MS) ? asked : null;
 }
@@ -87,7 +87,7 @@ async function whenAsked(key: string): Promise<number | null> {
  */
 async function note(key: string, since: number | null): Promise<void> {
   const isOpen = ([other, asked]: [string, number]) => other !== key && isFresh(asked, KEPT_MS);
-  await updateJsonFile<Asked>(getAskedToMakePath(), (stored) => ({
+  await updateJsonFile<UnansweredRequests>(getAskedToMakePath(), (stored) => ({
     ...Object.fromEntries(Object.entries(stored ?? {}).filter(isOpen)),
     ...(since !== null && { [key]: since }),
   })).catch((error: unknown) => logFailure("team-cloud", "could not note what was asked for", error));

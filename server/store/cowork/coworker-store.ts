@@ -23,7 +23,7 @@ interface NewItem extends Pick<CoworkerItem, "type" | "title" | "input" | "links
  */
 const given = new WeakMap<Readonly<CoworkerItem>, Readonly<CoworkItem>>();
 
-function give(stored: Readonly<CoworkerItem>): Readonly<CoworkItem> {
+function toItem(stored: Readonly<CoworkerItem>): Readonly<CoworkItem> {
   const known = given.get(stored);
   if (known) return known;
   const item = frozen(readItem(stored));
@@ -40,7 +40,7 @@ export class CoworkerStore {
   }
 
   async readAll(): Promise<readonly Readonly<CoworkItem>[]> {
-    return (await this.items.readAll()).map(give);
+    return (await this.items.readAll()).map(toItem);
   }
 
   async create({
@@ -71,11 +71,11 @@ export class CoworkerStore {
         if (request) await this.forgetRequest(id);
         throw error;
       });
-    return give(made);
+    return toItem(made);
   }
 
   async list({ includeArchived = false } = {}): Promise<Readonly<CoworkItem>[]> {
-    const items = (await this.items.newestFirst()).map(give);
+    const items = (await this.items.newestFirst()).map(toItem);
     return includeArchived ? items : items.filter((item) => !item.archived);
   }
 
@@ -92,7 +92,7 @@ export class CoworkerStore {
 
   async get(id: string): Promise<Readonly<CoworkItem> | null> {
     const item = await this.items.get(id);
-    return item && give(item);
+    return item && toItem(item);
   }
 
   /**
@@ -100,7 +100,7 @@ export class CoworkerStore {
    * stored item.
    */
   async update(id: string, patch: PatchOf<CoworkerItem>): Promise<Readonly<CoworkItem>> {
-    return give(await this.items.update(id, patch));
+    return toItem(await this.items.update(id, patch));
   }
 
   /**
@@ -131,7 +131,7 @@ export class CoworkerStore {
   async repair(findRepair: (item: Readonly<CoworkItem>) => Patch<CoworkerItem> | null): Promise<void> {
     await this.items.updateAll((items) =>
       items.flatMap((item) => {
-        const patch = findRepair(give(item));
+        const patch = findRepair(toItem(item));
         return patch ? [{ id: item.id, patch }] : [];
       }),
     );

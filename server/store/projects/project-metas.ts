@@ -20,7 +20,7 @@ export type ProjectWithSlug = ProjectMeta & { slug: string };
 export async function readProjects(): Promise<ProjectWithSlug[]> {
   const folders = await readdir(getProjectsDir(), { withFileTypes: true }).catch(emptyIfMissing);
   const projects = await Promise.all(
-    folders.filter(isProjectFolder).map(({ name }) => readProject(name).catch(passOverUnlessBusy)),
+    folders.filter(isProjectFolder).map(({ name }) => readProject(name).catch(skipUnlessBusy)),
   );
   return projects.filter((project) => project !== null);
 }
@@ -41,7 +41,7 @@ export async function damagedProjects(): Promise<DamagedProject[]> {
 }
 
 export async function findDamage(slug: string): Promise<DamagedProject | null> {
-  if (!(await hasMeta(slug)) || (await readProject(slug).catch(passOverUnlessBusy))) return null;
+  if (!(await hasMeta(slug)) || (await readProject(slug).catch(skipUnlessBusy))) return null;
   const sentence =
     `The project "${slug}" can't be shown: ${getProjectMetaPath(slug)} can't be read. ` +
     "Restore an earlier copy of that file. The project's cards are still there.";
@@ -130,7 +130,7 @@ function isMeta(value: unknown): value is ProjectMeta {
  * Skips a single project whose file can't be read. Throws if the system has too many open files, otherwise all projects
  * would seem to be gone.
  */
-function passOverUnlessBusy(error: unknown): null {
+function skipUnlessBusy(error: unknown): null {
   if (["EMFILE", "ENFILE"].includes(errorCode(error) ?? "")) throw error;
   return null;
 }

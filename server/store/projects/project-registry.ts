@@ -62,7 +62,7 @@ export class ProjectRegistry {
     parentFolderId: string | null = null,
     slug?: string,
   ): Promise<ProjectMeta> {
-    return exclusively(async () => {
+    return withProjectsLock(async () => {
       const projects = await readProjects();
       assertFreeRepoPath(repoPath, projects);
       const id = randomBytes(8).toString("hex");
@@ -118,7 +118,7 @@ export class ProjectRegistry {
 
   /** Deletes everything that Plenara stores about a project. The project's working folder stays. */
   remove(key: string): Promise<void> {
-    return exclusively(async () => {
+    return withProjectsLock(async () => {
       const slug = (await hasFolder(key)) ? key : (await findProject(key))?.slug;
       if (slug === undefined) throw projectNotFound(key);
       // Move the folder away first. Otherwise a killed server, or another process that is writing there, could leave a
@@ -155,7 +155,7 @@ export class ProjectRegistry {
   }
 
   setRepoPath(key: string, repoPath: string): Promise<ProjectMeta> {
-    return exclusively(async () => {
+    return withProjectsLock(async () => {
       const slug = await slugForChange(key);
       assertFreeRepoPath(repoPath, (await readProjects()).filter(isOtherThan(slug)));
       return changeMeta(slug, (meta) => {
@@ -166,7 +166,7 @@ export class ProjectRegistry {
 
   /** Moves a project into a folder, after its other projects or to the given position among them. */
   setParentFolder(key: string, folderId: string | null, position?: number): Promise<ProjectMeta> {
-    return exclusively(async () => {
+    return withProjectsLock(async () => {
       const slug = await slugForChange(key);
       const siblings = (await readProjects()).filter(isOtherThan(slug)).filter(isIn(folderId)).sort(inOrder);
       let moved = await changeMeta(slug, (meta) => {
@@ -187,7 +187,7 @@ export class ProjectRegistry {
   }
 
   reorderProjects(folderId: string | null, keys: readonly string[]): Promise<void> {
-    return exclusively(async () => {
+    return withProjectsLock(async () => {
       const projects = await readProjects();
       const updatedAt = new Date().toISOString();
       for (const [index, key] of keys.entries()) {
@@ -215,7 +215,7 @@ export class ProjectRegistry {
 
   /** When a folder is removed, moves its projects to where its folders went. */
   reparentByFolder(oldFolderId: string, newFolderId: string | null): Promise<void> {
-    return exclusively(async () => {
+    return withProjectsLock(async () => {
       for (const { slug } of (await readProjects()).filter(isIn(oldFolderId))) {
         await changeMeta(slug, (meta) => {
           meta.parentFolderId = newFolderId;
@@ -230,7 +230,7 @@ async function configuredWorkersUrl(): Promise<WorkersUrl> {
 }
 
 /** For changes that depend on more than one project. Nobody else can add, move or remove one in the meantime. */
-function exclusively<T>(task: () => Promise<T>): Promise<T> {
+function withProjectsLock<T>(task: () => Promise<T>): Promise<T> {
   return withNamedLock("projects", task);
 }
 

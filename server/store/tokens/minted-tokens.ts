@@ -7,7 +7,7 @@ export type MintedTokenKind = "brain" | "marrowby";
 
 const ITEMS: Record<MintedTokenKind, string> = { brain: "brain-token", marrowby: "marrowby-token" };
 
-const CONFIG_PLACES = new Map<string, ConfigLocation>([
+const CONFIG_LOCATIONS = new Map<string, ConfigLocation>([
   [
     ITEMS.brain,
     {
@@ -54,7 +54,7 @@ let store: SecretStore | null = null;
 
 /** Fails when the keychain can't be read, as when it is locked; the tokens then count as not initialised. */
 export async function initMintedTokens(options: SecretStoreOptions): Promise<void> {
-  store = new SecretStore(options, CONFIG_PLACES);
+  store = new SecretStore(options, CONFIG_LOCATIONS);
   const { clientOrganizations = {} } = await store.open();
   if (!store.hasKeychain) return;
   try {
@@ -70,7 +70,7 @@ export async function initMintedTokensForCommand(
   options: SecretStoreOptions,
 ): Promise<void> {
   if (ENVIRONMENT_TOKEN_COMMANDS.has(command) && fromEnvironment("VOXBURY_API_TOKEN")) {
-    store = new SecretStore(options, CONFIG_PLACES);
+    store = new SecretStore(options, CONFIG_LOCATIONS);
   } else await initMintedTokens(options);
 }
 

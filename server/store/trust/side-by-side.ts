@@ -2,7 +2,7 @@
  * Runs a task for several items in parallel, but never for more than `width` at once. Returns the results in the items'
  * order, because what a scan finds must not depend on which file was read first.
  */
-export async function mapSideBySide<Item, Result>(
+export async function mapInParallel<Item, Result>(
   items: readonly Item[],
   width: number,
   task: (item: Item, index: number) => Promise<Result>,

@@ -6,7 +6,7 @@ import { gitlinkLines, gitlinksDigest, LIST_INDEX } from "./git-scan/index-listi
 import { listFromIndex } from "./git-scan/read-index.js";
 import { MAX_INDEX_BYTES, runScanGit } from "./git-scan/run-scan-git.js";
 import { isRegular, openRegularFile, readRegularFile } from "./regular-file.js";
-import { FILES_AT_ONCE, mapSideBySide } from "./side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "./side-by-side.js";
 
 /** A path that a scan depended on, and its state at that time. */
 export type WatchedFile = ContentRecord | PresenceRecord | SignRecord | GitlinksRecord;
@@ -61,7 +61,7 @@ export async function watchContent(path: string, readSince = Date.now()): Promis
 }
 
 export function watchAll(paths: readonly string[], readSince = Date.now()): Promise<WatchedFile[]> {
-  return mapSideBySide(paths, FILES_AT_ONCE, (path) => watchContent(path, readSince));
+  return mapInParallel(paths, FILES_AT_ONCE, (path) => watchContent(path, readSince));
 }
 
 export async function watchPresence(path: string): Promise<WatchedFile> {
@@ -122,7 +122,7 @@ function presenceSig(stats: BigIntStats): string {
   return stats.isDirectory() ? "dir" : ["file", stats.size, stats.mtimeNs, stats.ino].join(":");
 }
 
-const LOOKS_AT_A_TIME = 500;
+const CHECKS_AT_A_TIME = 500;
 
 /**
  * Checks whether a new scan would read the same. This runs before every git command. It only checks about a dozen
@@ -131,12 +131,12 @@ const LOOKS_AT_A_TIME = 500;
 export async function areUnchanged(watched: readonly WatchedFile[]): Promise<boolean> {
   const changed: [record: WatchedFile, sig: string][] = [];
   for (const [index, record] of watched.entries()) {
-    if (index % LOOKS_AT_A_TIME === LOOKS_AT_A_TIME - 1) await nextTurn();
+    if (index % CHECKS_AT_A_TIME === CHECKS_AT_A_TIME - 1) await nextTurn();
     const sig = signatureNow(record);
     if (sig !== record.sig) changed.push([record, sig]);
   }
   let isSame = true;
-  await mapSideBySide(changed, FILES_AT_ONCE, async ([record, sig]) => {
+  await mapInParallel(changed, FILES_AT_ONCE, async ([record, sig]) => {
     if (isSame && !(await isSameInEffect(record, sig))) isSame = false;
   });
   return isSame;

@@ -1,5 +1,5 @@
 import { useRef } from "react";
-import { workElsewhere } from "../../../common/completion/outcome.js";
+import { describeWorkElsewhere } from "../../../common/completion/outcome.js";
 import { Button } from "../../kit/button.js";
 import { DropdownMenu } from "../../kit/dropdown-menu.js";
 import { Icon } from "../../kit/icon.js";
@@ -83,7 +83,7 @@ export function CardActionBar(props: CardActionBarProps) {
             open={open}
             controls={controls}
             leading={leadingButton(situation)}
-            completeObstacle={elsewhere && workElsewhere(elsewhere.owner)}
+            completeObstacle={elsewhere && describeWorkElsewhere(elsewhere.owner)}
             hasAnswers={hasAnswers}
             actions={actions}
           />

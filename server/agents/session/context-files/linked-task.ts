@@ -2,7 +2,7 @@ import { extname } from "node:path";
 import { quoteLine, quoteLines, quoteRule } from "../../../../common/outside/quote.js";
 import { outsideLine } from "../../../../common/outside/words.js";
 import type { ProjectMeta } from "../../../../common/records/project.js";
-import { mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../../store/trust/side-by-side.js";
 import type { SourceTask } from "../../context.js";
 import { SESSION_FILES } from "../session-files.js";
 import { cleanFileName, placeNewFiles, workspaceFolder } from "../workspace-files.js";
@@ -65,7 +65,7 @@ async function downloadImages(
   const folder = await workspaceFolder(workspace, ASSETS_FOLDER).catch(() => null);
   if (!folder) return [];
   // Download in parallel, because the agent is waiting and each image may take as long as the limit allows.
-  const downloads = await mapSideBySide(images, REQUESTS_AT_ONCE, ({ url }) => downloadImage(url, taskUrl));
+  const downloads = await mapInParallel(images, REQUESTS_AT_ONCE, ({ url }) => downloadImage(url, taskUrl));
   const taken = new Set<string>();
   return images.flatMap(({ url, filename }, index) => {
     const bytes = downloads[index];

@@ -9,7 +9,7 @@ import { FILE } from "../../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../../store/cloud/ask-cloud.js";
 import type { DescribeRefusal } from "../../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../../store/context.js";
-import { mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../../store/trust/side-by-side.js";
 import { SESSION_FILES } from "../session-files.js";
 import { cleanFileName, placeDownloads, placeNewFiles, workspaceFolder } from "../workspace-files.js";
 
@@ -119,7 +119,7 @@ async function copyReviewFiles(
   let copied = 0;
   // Download in parallel, because the agent is waiting and each file may take as long as the limit allows.
   const lines = await placeDownloads(workspace, files.map(reviewFileLocalName), (place) =>
-    mapSideBySide(files, REQUESTS_AT_ONCE, async (file) => {
+    mapInParallel(files, REQUESTS_AT_ONCE, async (file) => {
       const suffix = file.comment_id === file.thread_id ? "" : " (on a reply)";
       const path = reviewFileLocalName(file);
       try {

@@ -78,7 +78,7 @@ const SHORTEST_CUT = 6;
 function startDialogAt(rows: readonly string[], arrow: number): string | null {
   const [above, chosen, below] = [arrow - 1, arrow, arrow + 1].map((at) => answerLabel(rows[at] ?? ""));
   const found = START_DIALOGS.find(([, ...answers]) => {
-    const [first, second] = answers.map(squeezed);
+    const [first, second] = answers.map(comparableText);
     return [
       [above, chosen],
       [chosen, below],
@@ -92,7 +92,7 @@ function startDialogAt(rows: readonly string[], arrow: number): string | null {
 }
 
 function answerLabel(row: string): string {
-  return squeezed(row)
+  return comparableText(row)
     .replace(/^[❯↑↓]/, "")
     .replace(/^\d+\./, "")
     .replace(/✓$/, "");
@@ -108,7 +108,7 @@ function isAnswerLabel(label = "", answer = ""): boolean {
  * draw on their own, and all but the last picture of a combined one, such as a family. tmux draws the first picture
  * twice.
  */
-export function squeezed(text: string): string {
+export function comparableText(text: string): string {
   return text.replace(/[\s\p{Cf}\p{M}]+/gu, "").replace(SEVERAL_PICTURES, "");
 }
 

@@ -1,9 +1,9 @@
-import { squeezed } from "./agent-input.js";
+import { comparableText } from "./agent-input.js";
 
 /** How many characters must match for a text to count as the same. */
 const FITTING_CHARACTERS = 16;
 /** The box shows this instead of a long paste. */
-const PLACEHOLDER = squeezed("[Pasted text");
+const PLACEHOLDER = comparableText("[Pasted text");
 
 /** A prompt as the agent's input box may show it: whole, only its end, only its start, or as a placeholder. */
 export class PromptInBox {
@@ -11,7 +11,7 @@ export class PromptInBox {
   private readonly lineBreaks: number;
 
   constructor(prompt: string) {
-    this.prompt = squeezed(prompt);
+    this.prompt = comparableText(prompt);
     this.lineBreaks = prompt.split("\n").length - 1;
   }
 
@@ -19,13 +19,13 @@ export class PromptInBox {
    * Checks whether the whole prompt has arrived there, perhaps after other text. `text` can also be the newest output.
    */
   hasArrived(text: string): boolean {
-    const shown = squeezed(text);
+    const shown = comparableText(text);
     return shown.includes(this.prompt.slice(-FITTING_CHARACTERS)) || shown.includes(PLACEHOLDER);
   }
 
   /** Checks whether the box starts with a part of the prompt, which means that it wasn't sent. */
   isStillIn(box: string): boolean {
-    const shown = squeezed(box).replace(/…$/, "");
+    const shown = comparableText(box).replace(/…$/, "");
     if (shown.startsWith(PLACEHOLDER)) return true;
     // A word or two may also be the agent's own suggestion.
     if (shown.length < FITTING_CHARACTERS) {
@@ -38,7 +38,7 @@ export class PromptInBox {
   fills(box: string): boolean {
     const [placeholder, lines = 0] = /^\[Pasted text #\d+(?: \+(\d+) lines?)?\]$/.exec(box) ?? [];
     if (placeholder) return Number(lines) === this.lineBreaks;
-    const shown = squeezed(box);
+    const shown = comparableText(box);
     if (shown.endsWith("…"))
       return this.prompt.startsWith(shown.slice(0, -1)) && shown.length > FITTING_CHARACTERS;
     return shown === this.prompt || (shown.length >= FITTING_CHARACTERS && this.prompt.endsWith(shown));

@@ -3,9 +3,9 @@ import type { ServerContext } from "../../context.js";
 import { type ClaudeUpdatePrefs, readPrefs, writePrefs } from "./prefs.js";
 import {
   type ClaudeUpdateStatus,
+  ignoreCurrentCheck,
   installationInForce,
   installedVersion,
-  outdateRefresh,
   readCachedStatus,
   refreshStatus,
 } from "./status.js";
@@ -37,7 +37,7 @@ export async function updateStatus(): Promise<ClaudeUpdateView> {
 
 export async function setPrefs(changes: Partial<ClaudeUpdatePrefs>): Promise<ClaudeUpdatePrefs> {
   const prefs = await writePrefs(changes);
-  outdateRefresh();
+  ignoreCurrentCheck();
   return prefs;
 }
 
@@ -63,7 +63,7 @@ export async function upgradeClaude({ terminalManager }: Pick<ServerContext, "te
   if (run.exitCode !== 0) {
     throw new RpcError("INTERNAL_SERVER_ERROR", `Upgrade failed: ${describeUpgradeFailure(run)}`);
   }
-  outdateRefresh();
+  ignoreCurrentCheck();
   const status = await refreshStatus();
   if (status.updateAvailable && status.installedVersion === before) {
     throw new RpcError(

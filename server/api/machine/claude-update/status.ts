@@ -56,7 +56,7 @@ export function refreshStatus(): Promise<ClaudeUpdateStatus> {
  * Call this after a change. The next caller then starts a new check, instead of getting the result of one that started
  * before the change.
  */
-export function outdateRefresh(): void {
+export function ignoreCurrentCheck(): void {
   underWay = null;
 }
 

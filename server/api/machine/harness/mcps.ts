@@ -38,7 +38,7 @@ export interface McpEnsureResult {
   skipped: { name: string; reason: string }[];
 }
 
-interface McpDoor {
+interface McpAccess {
   /** Null if the agent didn't answer. */
   listInstalled(): Promise<string[] | null>;
   /** Registers a server. Replaces its older registration, if there is one. */
@@ -97,7 +97,7 @@ async function addMcp(entry: RequiredMcp): Promise<void> {
 export async function ensureHarnessMcps(
   entries: readonly RequiredMcp[] = REQUIRED_MCPS,
   env: NodeJS.ProcessEnv = process.env,
-  door: McpDoor = { listInstalled: installedMcpNames, addMcp, isOutdated },
+  door: McpAccess = { listInstalled: installedMcpNames, addMcp, isOutdated },
 ): Promise<McpEnsureResult> {
   const result: McpEnsureResult = { installed: [], alreadyPresent: [], failed: [], skipped: [] };
   const present = await door.listInstalled();

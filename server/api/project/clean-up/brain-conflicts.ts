@@ -5,7 +5,7 @@ import {
   isConflictCopyPath,
 } from "../../../agents/memory/conflict-copies.js";
 import { log } from "../../../lib/log.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
 import type { ServerContext } from "../../context.js";
 import { worktreeFolders } from "./worktree-folders.js";
 
@@ -55,7 +55,7 @@ async function allConflictCopies({ registry }: Context): Promise<ConflictCopy[]>
     ...projects.map(({ name, repoPath }) => ({ label: name, path: repoPath })),
     ...(await worktreeFolders()).map(({ name, path }) => ({ label: `worktree ${name}`, path })),
   ];
-  const copies = await mapSideBySide(places, FILES_AT_ONCE, ({ path, label }) =>
+  const copies = await mapInParallel(places, FILES_AT_ONCE, ({ path, label }) =>
     findConflictCopies(path, label),
   );
   return copies.flat();

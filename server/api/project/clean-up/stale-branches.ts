@@ -3,7 +3,7 @@ import { deleteSpareBranch } from "../../../agents/worktrees/loose-work.js";
 import { entryExists } from "../../../lib/file-there.js";
 import { log, logFailure } from "../../../lib/log.js";
 import { FolderNotTrustedError } from "../../../store/trust/folder-trust.js";
-import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
 import type { ServerContext } from "../../context.js";
 import { worktreeFolders } from "./worktree-folders.js";
 
@@ -31,7 +31,7 @@ export interface StaleGit {
 export async function scanStaleGit({ registry }: Context): Promise<StaleGit> {
   const projects = (await registry.list()).filter(({ repoPath }) => repoPath !== "");
   const unread: string[] = [];
-  const listed = await mapSideBySide(projects, GIT_CALLS_AT_ONCE, ({ name, repoPath }) =>
+  const listed = await mapInParallel(projects, GIT_CALLS_AT_ONCE, ({ name, repoPath }) =>
     listTaskBranches(repoPath).catch((error: unknown) => {
       noteUnread(unread, name, error);
       return [];

@@ -16,7 +16,7 @@ import type { CloudAccess } from "../../../store/context.js";
 import type { ServerContext } from "../../context.js";
 import { asBadRequest } from "../as-bad-request.js";
 import { writeInstructionsFile } from "../instructions-file.js";
-import { moveAlone, moveBoardToCloud } from "./move-board.js";
+import { moveBoardToCloud, withMoveLock } from "./move-board.js";
 import { reasonOf } from "./read-from-cloud.js";
 import { createCloudProject } from "./sync-project.js";
 
@@ -63,7 +63,7 @@ export async function addProject(
   const slug = (await registry.resolveSlug(added.id)) ?? wanted;
 
   const cloud = cloudSync ? ctx.getCloudConfig() : null;
-  const cloudError = cloud && (await moveAlone(slug, () => shareProject(ctx, cloud, slug, added)));
+  const cloudError = cloud && (await withMoveLock(slug, () => shareProject(ctx, cloud, slug, added)));
   const isSynced = (await registry.get(slug))?.cloudSynced === true;
   if (!isSynced) await registry.updateMeta(slug, { cloudSynced: false });
   const hasNone = folder !== "" && (await signatureOf(join(folder, INSTRUCTIONS_FILE))) === null;

@@ -11,9 +11,9 @@ import { nullIfMissing, unreadableAnswer } from "../../../store/cloud/cloud-erro
 import type { CloudAccess } from "../../../store/context.js";
 import { updateJsonFile } from "../../../store/json-file.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
-import { mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../../store/trust/side-by-side.js";
 import type { ServerContext } from "../../context.js";
-import { TELL_STATUS } from "./read-from-cloud.js";
+import { DESCRIBE_STATUS } from "./read-from-cloud.js";
 
 const CARDS_AT_ONCE = 8;
 
@@ -62,9 +62,9 @@ async function assertWhole(
   const listed = new Set(cards.map(({ id }) => id));
   const address = `/api/projects/${addressPart(slug)}/cards`;
   const missing = last.cards.filter(({ id }) => !listed.has(id));
-  await mapSideBySide(missing, CARDS_AT_ONCE, async ({ id }) => {
+  await mapInParallel(missing, CARDS_AT_ONCE, async ({ id }) => {
     const card = await nullIfMissing(
-      askCloud(cloud, `${address}/${addressPart(id)}`, anObject(), { tell: TELL_STATUS }),
+      askCloud(cloud, `${address}/${addressPart(id)}`, anObject(), { tell: DESCRIBE_STATUS }),
     );
     if (card) throw new Error("its list of cards lacks some that are there");
   });
@@ -77,14 +77,14 @@ export async function readCloudBoard(
   known: readonly CardRow[] = [],
 ): Promise<CloudBoard | null> {
   const address = `/api/projects/${addressPart(slug)}`;
-  const list = (what: string) => askCloud(cloud, `${address}/${what}`, aList(), { tell: TELL_STATUS });
+  const list = (what: string) => askCloud(cloud, `${address}/${what}`, aList(), { tell: DESCRIBE_STATUS });
   const listed = await nullIfMissing(list("cards"));
   if (!listed) return null;
   const rows = listed.map(asCardRow);
   const columns = (await list("columns")).map(columnFromRow);
   const dependencies = (await list("dependencies")).map(dependencyFromRow);
   const before = new Map(known.map((row) => [row.id, row]));
-  const cards = await mapSideBySide(rows, CARDS_AT_ONCE, async (row): Promise<CardRow> => {
+  const cards = await mapInParallel(rows, CARDS_AT_ONCE, async (row): Promise<CardRow> => {
     const same = before.get(row.id);
     const isSame = row.updated_at !== undefined && same?.updated_at === row.updated_at;
     return isSame ? { ...same, ...row } : withNotes(cloud, address, row);
@@ -95,7 +95,7 @@ export async function readCloudBoard(
 /** The list may leave out the notes, because they can be long. */
 async function withNotes(cloud: CloudAccess, address: string, row: CardRow): Promise<CardRow> {
   if (row.notes !== undefined) return row;
-  const request = { tell: TELL_STATUS };
+  const request = { tell: DESCRIBE_STATUS };
   const card = await nullIfMissing(
     askCloud(cloud, `${address}/cards/${addressPart(row.id)}`, anObject(), request),
   );

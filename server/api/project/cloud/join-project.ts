@@ -20,7 +20,7 @@ import { setCloudSynced } from "../../../store/projects/set-cloud-synced.js";
 import { FolderNotTrustedError } from "../../../store/trust/folder-trust.js";
 import type { ServerContext } from "../../context.js";
 import { asBadRequest } from "../as-bad-request.js";
-import { moveAlone, moveBoardToCloud } from "./move-board.js";
+import { moveBoardToCloud, withMoveLock } from "./move-board.js";
 import { assertOfThisCloud } from "./read-from-cloud.js";
 import { type CloudProject, listCloudProjects, SYNC_OFF } from "./team-projects.js";
 
@@ -55,7 +55,7 @@ export async function joinProject(ctx: Context, input: JoinInput): Promise<Joine
   const refusal = slugRefusal(shared);
   if (refusal) throw new RpcError("BAD_REQUEST", refusal);
   // After a second click, this waits for the first one's clone, and then finds that the project is already here.
-  return moveAlone(slug, () => join(ctx, cloud, shared, input));
+  return withMoveLock(slug, () => join(ctx, cloud, shared, input));
 }
 
 async function join(

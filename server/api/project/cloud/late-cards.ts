@@ -5,7 +5,7 @@ import { BoardManager } from "../../../store/board/board-manager.js";
 import type { CloudBoardTimes } from "../../../store/board/cloud-board-client.js";
 import { pushLocalBoard } from "../../../store/board/push-board.js";
 import type { CloudAccess } from "../../../store/context.js";
-import { earlierBoard, moveAlone } from "./move-board.js";
+import { earlierBoard, withMoveLock } from "./move-board.js";
 
 /** Projects that have nothing left to send. */
 const settled = new Set<string>();
@@ -28,7 +28,7 @@ export async function sendLateCards(
   cloud: CloudAccess,
   times?: CloudBoardTimes,
 ): Promise<void> {
-  await moveAlone(slug, async () => {
+  await withMoveLock(slug, async () => {
     try {
       const board = new BoardManager(slug);
       const marked = (await board.getCards()).filter(({ awaitsCloud }) => awaitsCloud);

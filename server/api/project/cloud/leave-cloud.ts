@@ -10,7 +10,7 @@ import type { CloudAccess } from "../../../store/context.js";
 import { setCloudSynced } from "../../../store/projects/set-cloud-synced.js";
 import type { ServerContext } from "../../context.js";
 import { backupCloudBoard } from "./backup-board.js";
-import { moveAlone } from "./move-board.js";
+import { withMoveLock } from "./move-board.js";
 import { isOtherProject } from "./other-project.js";
 import { assertOfThisCloud, reasonOf } from "./read-from-cloud.js";
 
@@ -32,7 +32,7 @@ export async function removeProjectFromVoxbury(
   }
   const slug = await slugOf(ctx, key);
   const address = `/api/projects/${addressPart(slug)}`;
-  return moveAlone(slug, async () => {
+  return withMoveLock(slug, async () => {
     const cardsBackedUp = await backup(ctx, cloud, slug, "Couldn't pull cards from Voxbury before delete");
     await deleteProject(cloud, address, cardsBackedUp);
     await leaveDeletedProject(ctx, slug);
@@ -68,7 +68,7 @@ export async function disconnectProjectFromVoxbury(
 ): Promise<{ ok: true; slug: string; cardsBackedUp: number }> {
   const slug = await slugOf(ctx, key);
   const cloud = ctx.getCloudConfig();
-  return moveAlone(slug, async () => {
+  return withMoveLock(slug, async () => {
     const cardsBackedUp = cloud
       ? await backup(ctx, cloud, slug, "Couldn't back up cards from Voxbury before disconnect")
       : 0;

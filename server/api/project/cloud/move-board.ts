@@ -28,7 +28,7 @@ export interface BoardMove {
 const moves = new KeyedQueue();
 
 /** Runs only one move of a project's board at a time. */
-export function moveAlone<T>(slug: string, move: () => Promise<T>): Promise<T> {
+export function withMoveLock<T>(slug: string, move: () => Promise<T>): Promise<T> {
   return moves.run(slug, move);
 }
 

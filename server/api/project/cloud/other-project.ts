@@ -10,7 +10,7 @@ import { readStateFile } from "../../../store/json-file.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
 import { normalizeWorkersUrl } from "../../../store/projects/cloud-binding.js";
 import { findProject } from "../../../store/projects/project-metas.js";
-import { fieldsOf, TELL_STATUS } from "./read-from-cloud.js";
+import { DESCRIBE_STATUS, fieldsOf } from "./read-from-cloud.js";
 import { listCloudProjects } from "./team-projects.js";
 
 /**
@@ -23,7 +23,9 @@ export async function isOtherProject(cloud: CloudAccess, slug: string): Promise<
   if (!project || project.cloudSynced || project.cloudBrain === normalizeWorkersUrl(cloud.workersUrl)) {
     return false;
   }
-  const listing = askCloud(cloud, `/api/projects/${addressPart(slug)}/cards`, aList(), { tell: TELL_STATUS });
+  const listing = askCloud(cloud, `/api/projects/${addressPart(slug)}/cards`, aList(), {
+    tell: DESCRIBE_STATUS,
+  });
   const rows = await nullIfMissing(listing);
   if (!rows) return false;
   const path = getProjectBoardPath(slug);

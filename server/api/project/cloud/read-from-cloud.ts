@@ -3,7 +3,7 @@ import type { ProjectMeta } from "../../../../common/records/project.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import type { AnswerShape } from "../../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../../store/cloud/ask-cloud.js";
-import { nullIfMissing, orElse } from "../../../store/cloud/cloud-error.js";
+import { nullIfMissing, reasonOr } from "../../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { foreignBrainMessage } from "../../../store/projects/cloud-binding.js";
 
@@ -28,7 +28,7 @@ export function assertOfThisCloud(project: ProjectMeta | null, { workersUrl }: C
 }
 
 /** For refusals that are part of a longer sentence. */
-export const TELL_STATUS = orElse((status) => `HTTP ${status}`);
+export const DESCRIBE_STATUS = reasonOr((status) => `HTTP ${status}`);
 
 /** Returns why a request failed, as a part of a sentence. */
 export function reasonOf(error: unknown): string {

@@ -13,9 +13,9 @@ import { getProjectBoardPath } from "../../../store/paths.js";
 import { findProject } from "../../../store/projects/project-metas.js";
 import type { ServerContext } from "../../context.js";
 import { backupCloudBoard } from "./backup-board.js";
-import { type BoardMove, moveAlone, moveBoardToCloud } from "./move-board.js";
+import { type BoardMove, moveBoardToCloud, withMoveLock } from "./move-board.js";
 import { isOtherProject } from "./other-project.js";
-import { assertOfThisCloud, reasonOf, TELL_STATUS } from "./read-from-cloud.js";
+import { assertOfThisCloud, DESCRIBE_STATUS, reasonOf } from "./read-from-cloud.js";
 import { listCloudProjects } from "./team-projects.js";
 
 type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "evictBoardManager">;
@@ -50,7 +50,7 @@ export async function syncToVoxbury(
   if ((await signatureOf(getProjectBoardPath(slug))) === null) {
     throw new RpcError("NOT_FOUND", `Local board.json missing for ${slug}.`);
   }
-  return moveAlone(slug, async () => {
+  return withMoveLock(slug, async () => {
     try {
       // The cloud has lost the project. Send the board as this machine last read it there, and not an older local one.
       if ((await ctx.registry.get(slug))?.cloudSynced) await backupCloudBoard(ctx, cloud, slug);
@@ -82,7 +82,7 @@ export async function createCloudProject(
   { name, repoPath }: Pick<ProjectMeta, "name" | "repoPath">,
 ): Promise<boolean> {
   const repoUrl = repoPath ? await sharedOrigin(repoPath) : null;
-  const request = { method: "POST", json: { slug, name, repoUrl }, tell: TELL_STATUS };
+  const request = { method: "POST", json: { slug, name, repoUrl }, tell: DESCRIBE_STATUS };
   try {
     await askCloud(cloud, "/api/projects", NOTHING, request);
     return true;

@@ -9,7 +9,7 @@ import { requireCloud } from "../../../store/cloud/require-cloud.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { isBoundToBrain } from "../../../store/projects/cloud-binding.js";
 import type { ServerContext } from "../../context.js";
-import { fieldsOf, readFromCloud, TELL_STATUS } from "./read-from-cloud.js";
+import { DESCRIBE_STATUS, fieldsOf, readFromCloud } from "./read-from-cloud.js";
 
 type Context = Pick<ServerContext, "registry" | "getCloudConfig">;
 
@@ -49,7 +49,7 @@ export function cloudProjects(ctx: Context): Promise<CloudProject[]> {
 }
 
 export async function listCloudProjects(cloud: CloudAccess, failure: string): Promise<CloudProject[]> {
-  const tell: DescribeRefusal = (status, body) => `${failure}: ${TELL_STATUS(status, body)}`;
+  const tell: DescribeRefusal = (status, body) => `${failure}: ${DESCRIBE_STATUS(status, body)}`;
   const projects = await askCloud(cloud, "/api/projects", aList(), { tell });
   return rowsWith<CloudProject>(projects, "slug", "name");
 }

@@ -1,6 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
 import { type DependencyFact, manifestFacts } from "./read-manifests.js";
 import { compareVersionNumbers } from "./version-numbers.js";
 
@@ -22,7 +22,7 @@ export async function collectDependencyFacts(root: string): Promise<DependencyFa
     .filter((entry) => entry.isDirectory() && !entry.name.startsWith(".") && entry.name !== "node_modules")
     .map((entry) => entry.name)
     .sort();
-  const facts = await mapSideBySide(["", ...names], FILES_AT_ONCE, (name) =>
+  const facts = await mapInParallel(["", ...names], FILES_AT_ONCE, (name) =>
     manifestFacts(root, join(root, name), name && `${name}/`),
   );
   for (const fact of facts.flat()) {

@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isObject, ownEntries } from "../../../../common/json.js";
 import { isPlainName } from "../../../../common/plain-name.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
 import { parsePyproject, parseRequirements } from "./python-manifests.js";
 import { highestVersionInSpec } from "./version-numbers.js";
 
@@ -33,7 +33,7 @@ async function npmDependencyFacts(root: string, folder: string, source: string):
   const manifest = await readJson(join(folder, "package.json"));
   const declared = declarations(manifest, "dependencies", "devDependencies");
   const libraries = declared.filter(({ name }) => !name.startsWith("@types/"));
-  return mapSideBySide(libraries, FILES_AT_ONCE, async ({ name, range, dev }) => {
+  return mapInParallel(libraries, FILES_AT_ONCE, async ({ name, range, dev }) => {
     const installed = (await installedNpmVersion(folder, name)) ?? (await installedNpmVersion(root, name));
     return { name, version: installed ?? highestVersionInSpec(range), dev, source };
   });

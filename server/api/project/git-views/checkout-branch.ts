@@ -8,7 +8,7 @@ import { RpcError } from "../../../lib/rpc-error.js";
 import { requireProject } from "../../../store/projects/require-project.js";
 import { FolderNotTrustedError } from "../../../store/trust/folder-trust.js";
 import type { ServerContext } from "../../context.js";
-import { orNothing } from "./or-nothing.js";
+import { readOptional } from "./or-nothing.js";
 
 interface CheckoutInput {
   slug: string;
@@ -31,7 +31,7 @@ export async function checkoutBranch(
     );
   }
   assertNoOption(wanted);
-  const branch = (await orNothing(null, () => findBase(repoPath, wanted)))?.name ?? wanted;
+  const branch = (await readOptional(null, () => findBase(repoPath, wanted)))?.name ?? wanted;
   assertNoOption(branch);
   // Cards are merged in the same folder, so take its lock.
   return withRepoLock(repoPath, async () => {
@@ -72,7 +72,7 @@ function checkoutArgs(target: string, branch: string): string[] {
 /** Returns the ignored files that block the checkout. Git calls them untracked, but a stash doesn't include them. */
 async function ignoredInTheWay(repoPath: string, target: string, error: unknown): Promise<string[]> {
   const isLikely = /untracked working tree files would be overwritten/i.test(errorMessage(error));
-  return isLikely ? orNothing([], () => ignoredFilesOf(repoPath, target)) : [];
+  return isLikely ? readOptional([], () => ignoredFilesOf(repoPath, target)) : [];
 }
 
 function assertNoOption(branch: string): void {
@@ -94,7 +94,7 @@ async function run(failure: string, repoPath: string, args: string[], note = "")
   } catch (error) {
     if (error instanceof FolderNotTrustedError) throw error;
     const reason = (error instanceof GitCommandError && error.stderr.trim()) || errorMessage(error);
-    throw refusal(failure, inNewerWords(reason) || "unknown error", note);
+    throw refusal(failure, rewriteOldMessage(reason) || "unknown error", note);
   }
 }
 
@@ -107,6 +107,6 @@ function refusal(failure: string, reason: string, note = ""): RpcError {
  * Rewrites a message of older git versions, because the page only recognises the newer one. It says which worktree uses
  * the branch.
  */
-function inNewerWords(reason: string): string {
+function rewriteOldMessage(reason: string): string {
   return reason.replace(/already checked out at (?=')/g, "already used by worktree at ");
 }

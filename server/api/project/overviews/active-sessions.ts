@@ -8,7 +8,7 @@ import { cardFromRow } from "../../../store/board/cloud-rows.js";
 import { readLastBoardOf } from "../../../store/board/last-board.js";
 import type { ProjectWithSlug } from "../../../store/projects/project-registry.js";
 import type { ServerContext } from "../../context.js";
-import { inTime, listedCards } from "./board-cards.js";
+import { listedCards, withTimeLimit } from "./board-cards.js";
 import { type DisplayState, sessionDisplayState, showsInActiveSessions } from "./display-state.js";
 import { runningFocusSessions } from "./focus-rows.js";
 
@@ -57,7 +57,7 @@ export async function activeSessions(ctx: ServerContext): Promise<ActiveSessionS
 /** Null if the user doesn't use Teamwork, or if Teamwork doesn't answer. */
 async function myTeamworkId(): Promise<string | null> {
   const silence = () => new Error("Teamwork did not answer.");
-  const me = await inTime(getMyTeamworkIdentityCached(), silence).catch(() => null);
+  const me = await withTimeLimit(getMyTeamworkIdentityCached(), silence).catch(() => null);
   return me && String(me.id);
 }
 

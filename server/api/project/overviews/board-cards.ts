@@ -56,7 +56,7 @@ const silent = new WeakSet<ProjectBoard>();
 export async function boardCards(board: ProjectBoard): Promise<Readonly<Card>[]> {
   if (silent.has(board)) throw silenceOf(board);
   const answer = board.getCards();
-  return inTime(answer, () => {
+  return withTimeLimit(answer, () => {
     silent.add(board);
     const hear = () => void silent.delete(board);
     answer.then(hear, hear);
@@ -69,7 +69,7 @@ function silenceOf({ slug }: ProjectBoard): Error {
 }
 
 /** Returns the answer, or throws the error from `giveUp` if it takes too long. */
-export async function inTime<T>(answer: Promise<T>, giveUp: () => Error): Promise<T> {
+export async function withTimeLimit<T>(answer: Promise<T>, giveUp: () => Error): Promise<T> {
   let timer: NodeJS.Timeout | undefined;
   const limit = new Promise<never>((_, reject) => {
     timer = setTimeout(() => reject(giveUp()), SILENCE_LIMIT_MS);

@@ -1,15 +1,15 @@
 import { latestReleaseTag } from "../../../agents/git/release-tag.js";
-import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
 import type { ServerContext } from "../../context.js";
-import { orNothing } from "../git-views/or-nothing.js";
+import { readOptional } from "../git-views/or-nothing.js";
 
 /** Returns each project's latest release, by the project's id. */
 export async function releaseVersions({
   registry,
 }: Pick<ServerContext, "registry">): Promise<Record<string, string | null>> {
   const projects = await registry.list();
-  const versions = await mapSideBySide(projects, GIT_CALLS_AT_ONCE, ({ repoPath }) =>
-    orNothing(null, async () => (repoPath ? latestReleaseTag(repoPath) : null)),
+  const versions = await mapInParallel(projects, GIT_CALLS_AT_ONCE, ({ repoPath }) =>
+    readOptional(null, async () => (repoPath ? latestReleaseTag(repoPath) : null)),
   );
   return Object.fromEntries(projects.map(({ id }, index) => [id, versions[index] ?? null]));
 }

@@ -3,7 +3,7 @@ import { resolveWorktreePath } from "../../../agents/worktrees/worktrees.js";
 import type { ServerContext } from "../../../api/context.js";
 import { hasNotice } from "../../../integrations/tickets/notices.js";
 import { getDefaultWorktreeDir } from "../../../store/paths.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
 import { isOutdated } from "./find-remedy.js";
 
 /**
@@ -16,7 +16,7 @@ export async function forgetSessions(
   cardIds: readonly string[],
   signal: AbortSignal,
 ): Promise<void> {
-  const isNeeded = await mapSideBySide(
+  const isNeeded = await mapInParallel(
     cardIds,
     FILES_AT_ONCE,
     // If the card has a notice about a comment, that comment is in the record.

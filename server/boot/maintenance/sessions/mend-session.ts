@@ -61,11 +61,11 @@ async function applyRemedy(
       // The next pass deletes this record together with all others.
       return;
     case "look-again":
-      if (await hasLivingAgent(ctx, place)) await takeOver(ctx, place, signal);
+      if (await hasLivingAgent(ctx, place)) await attachFoundAgent(ctx, place, signal);
       return;
     case "settle":
       // A command may have started the agent, so this server doesn't know it yet.
-      if (await hasLivingAgent(ctx, place)) await takeOver(ctx, place, signal);
+      if (await hasLivingAgent(ctx, place)) await attachFoundAgent(ctx, place, signal);
       else if (!signal.aborted) {
         // Leave the turn open, because nobody knows how far the agent got. When it is resumed, it continues its work.
         await sessions.setState(cardId, remedy.state);
@@ -118,7 +118,11 @@ async function notifyUser(
   await noteEndedAgent(slug, { cardId, title, workspacePath: record.workspacePath });
 }
 
-async function takeOver(ctx: ServerContext, place: SessionContext, signal: AbortSignal): Promise<void> {
+async function attachFoundAgent(
+  ctx: ServerContext,
+  place: SessionContext,
+  signal: AbortSignal,
+): Promise<void> {
   const { cardId, sessions, project } = place;
   const record = await sessions.get(cardId);
   const folders = [record?.workspacePath, project.repoPath];

@@ -3,7 +3,7 @@ import { join, relative } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { Board } from "../../../../common/records/board.js";
 import { agentEvent, agentLog, git, isAlive, steerAgent } from "../../../../test/bench/index.js";
-import { withCard } from "../../../agents/session/card-queue.js";
+import { withCardLock } from "../../../agents/session/card-queue.js";
 import { ingestHookEvent } from "../../../agents/session/hook-events.js";
 import { startSession } from "../../../agents/session/start-session.js";
 import { createTmuxSession, tmuxSocket } from "../../../agents/terminal/tmux.js";
@@ -114,7 +114,7 @@ it("deletes all records of cards that were completed long ago in one change, exc
     await removeEach(isToGo);
   });
   const changes = vi.spyOn(sessions, "withLock");
-  await withCard(working, () => site.tick());
+  await withCardLock(working, () => site.tick());
   expect(Object.keys(await sessions.list()).sort()).toEqual([again, working, withWork].sort());
   expect(changes).toHaveBeenCalledTimes(2);
 });
@@ -191,7 +191,7 @@ it("changes nothing about a card that is being started, or while the server clos
   const id = await site.addCard();
   await site.addSession(id, "running");
   const before = await site.record(id);
-  await withCard(id, () => site.tick());
+  await withCardLock(id, () => site.tick());
   await runMaintenanceTick(site.ctx, AbortSignal.abort());
   expect(await site.record(id)).toEqual(before);
   await site.tick();

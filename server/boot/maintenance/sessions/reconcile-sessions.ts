@@ -2,7 +2,7 @@ import type { Card } from "../../../../common/records/board.js";
 import { DONE_COLUMN } from "../../../../common/records/columns.js";
 import type { SessionRecord } from "../../../../common/records/session.js";
 import { findOwnerTask } from "../../../agents/cards/follow-owner.js";
-import { isCardLocked, withCard } from "../../../agents/session/card-queue.js";
+import { isCardLocked, withCardLock } from "../../../agents/session/card-queue.js";
 import { getSessionContext } from "../../../agents/session/card-session.js";
 import type { ProjectPass } from "../pass.js";
 import { ACTIVE_SESSION_STATES, findRemedy } from "./find-remedy.js";
@@ -56,7 +56,7 @@ export async function reconcileSessions(
     }
     const place = await getSessionContext(ctx, slug, project, taskId);
     // In the background, because completing a card takes minutes and an agent may take a while to end.
-    aside(taskId, () => withCard(taskId, () => repairSession(ctx, place, signal)));
+    aside(taskId, () => withCardLock(taskId, () => repairSession(ctx, place, signal)));
   }
   if (outdated.length > 0) aside(`outdated ${slug}`, () => forgetSessions(ctx, slug, outdated, signal));
 }

@@ -4,7 +4,7 @@ import type { SessionMap } from "../../../../common/records/session.js";
 import { isTrashedForGood } from "../../../../common/trashed-for-good.js";
 import { branchForWorktree } from "../../../../common/worktree-label.js";
 import { realPathOf } from "../../../agents/git/refs.js";
-import { isCardLocked, withCard } from "../../../agents/session/card-queue.js";
+import { isCardLocked, withCardLock } from "../../../agents/session/card-queue.js";
 import { deleteSpareBranch } from "../../../agents/worktrees/loose-work.js";
 import { findHold, removeCompletedWorktree } from "../../../agents/worktrees/remove-worktree.js";
 import type { ServerContext } from "../../../api/context.js";
@@ -66,7 +66,7 @@ async function tidy(
   const { cardId, kind, name } = stray;
   if (isCardLocked(cardId)) return;
   if (kind === "orphan" && (await isOnBoard(ctx, owners, cardId))) return;
-  await withCard(cardId, async () => {
+  await withCardLock(cardId, async () => {
     const path = pathOf(name);
     const isFirstTry = !retryAt.has(path);
     retryAt.set(path, Date.now() + RETRY_MS);

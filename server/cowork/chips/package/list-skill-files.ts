@@ -6,7 +6,7 @@ import {
   PACKAGE_MAX_FILES,
   PACKAGE_MAX_FOLDERS,
 } from "../../../../common/cowork/chip-package.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
 import { isStrictlyInside } from "../registry/capability.js";
 import { ChipPackageProblem, LINK_PROBLEM } from "./read-pinned-file.js";
 
@@ -27,7 +27,7 @@ export async function listSkillFiles(skill: string, manifestBytes: number): Prom
 
   async function walk(prefix: string): Promise<void> {
     const names = await firstNames(join(skill, prefix));
-    const entries = await mapSideBySide(names, FILES_AT_ONCE, async (name) => {
+    const entries = await mapInParallel(names, FILES_AT_ONCE, async (name) => {
       const path = `${prefix}${name}`;
       return { path, stats: await lstat(join(skill, path)) };
     });

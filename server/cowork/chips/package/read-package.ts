@@ -5,7 +5,7 @@ import { BUILD_YOUR_OWN, type DraftPackage } from "../../../../common/cowork/bui
 import { type ChipPackage, PACKAGE_MAX_BYTES, SKILL_FILE } from "../../../../common/cowork/chip-package.js";
 import { parseJson } from "../../../../common/json.js";
 import { errorCode } from "../../../lib/file-error.js";
-import { mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../../store/trust/side-by-side.js";
 import { listSkillFiles } from "./list-skill-files.js";
 import { parseChipManifest } from "./parse-manifest.js";
 import { CHANGED_PROBLEM, ChipPackageProblem, LINK_PROBLEM, readPinnedFile } from "./read-pinned-file.js";
@@ -70,7 +70,7 @@ async function readPackage(folder: string, place: string, missing: string): Prom
   if (!entries.some(({ path }) => path === SKILL_FILE)) {
     throw new ChipPackageProblem("The skill folder has no SKILL.md file.");
   }
-  const files = await mapSideBySide(entries, READS_AT_ONCE, async ({ path, stats }) => {
+  const files = await mapInParallel(entries, READS_AT_ONCE, async ({ path, stats }) => {
     const name = `"${path}"`;
     return { path, content: decode(await readPinnedFile(join(skill, path), stats, skillPlace, name), name) };
   });

@@ -15,7 +15,7 @@ import {
   describeRefusal,
   isRefusal,
   isSilence,
-  orElse,
+  reasonOr,
 } from "../../../store/cloud/cloud-error.js";
 import { makeOnce } from "../../../store/cloud/make-once.js";
 import type { CloudAccess } from "../../../store/context.js";
@@ -250,7 +250,7 @@ export class CapabilityClient {
 }
 
 /** The message for a refusal if the registry gives none. All screens use the same. */
-const TELL_REFUSAL = orElse((status) => describeRefusal(status, null));
+const TELL_REFUSAL = reasonOr((status) => describeRefusal(status, null));
 
 const chip = (id: string) => `/api/capabilities/${addressPart(id, "capability")}`;
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);

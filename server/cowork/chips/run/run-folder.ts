@@ -9,7 +9,7 @@ import { assertPlainName } from "../../../lib/plain-name.js";
 import { currentBrand } from "../../../store/brand/current-brand.js";
 import { ensureDir } from "../../../store/json-file.js";
 import { getChipRunsDir } from "../../../store/paths.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
 import { isStrictlyInside } from "../registry/capability.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
 import type { ChipSnapshot } from "./chip.js";
@@ -40,7 +40,7 @@ export async function materializeChipSkills(
   const wanted = [{ id, version }, ...dependsOn];
   const unsafe = wanted.find((entry) => !isPlainName(entry.id));
   if (unsafe) throw new Error(`unsafe capability id: ${unsafe.id}`);
-  const fetched = await mapSideBySide(wanted, FILES_AT_ONCE, async (entry) => {
+  const fetched = await mapInParallel(wanted, FILES_AT_ONCE, async (entry) => {
     const dir = join(runDir, "skills", entry.id);
     const files = await client.versionFiles(entry.id, entry.version);
     const outside = files.find(({ path }) => !isStrictlyInside(dir, path));

@@ -4,7 +4,7 @@ import type { ChipFile } from "../../../../common/cowork/chip-package.js";
 import { ownEntries, parseJson } from "../../../../common/json.js";
 import { isPlainName } from "../../../../common/plain-name.js";
 import { copyDirRecursive, copyLink } from "../../../agents/worktrees/copy-files.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
 import { isStrictlyInside } from "../registry/capability.js";
 import {
   capabilityFilesHash,
@@ -66,7 +66,7 @@ function checkPaths(folder: string, set: readonly SkillSource[]): void {
 export async function untouchedSkills(folder: string, asked: ReadonlySet<string>): Promise<Set<string>> {
   const marker = parseJson(await readFile(markerOf(folder), "utf8").catch(() => ""));
   const gone = ownEntries(marker).filter(([id]) => isPlainName(id) && !asked.has(id));
-  const checked = await mapSideBySide(gone, FILES_AT_ONCE, async ([id, hash]) => {
+  const checked = await mapInParallel(gone, FILES_AT_ONCE, async ([id, hash]) => {
     const skill = join(skillsIn(folder), id);
     const isFolder = await lstat(skill).then(
       (entry) => entry.isDirectory(),

@@ -6,7 +6,7 @@ import type { ChipFile } from "../../../../common/cowork/chip-package.js";
 import { errorCode } from "../../../lib/file-error.js";
 import { STATE_FILE_LOCK } from "../../../lib/file-lock.js";
 import { withNamedLock } from "../../../store/named-lock.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
 
 /** The folder in which an agent looks for its skills. */
 export const skillsIn = (folder: string) => join(folder, ".claude", "skills");
@@ -88,7 +88,7 @@ export async function readSkillFolder(folder: string): Promise<SkillContent> {
   const entries = await entriesBelow(folder);
   const files = entries.filter(({ entry }) => entry.isFile());
   return {
-    files: await mapSideBySide(files, FILES_AT_ONCE, async ({ path }) => ({
+    files: await mapInParallel(files, FILES_AT_ONCE, async ({ path }) => ({
       path,
       content: await readFile(join(folder, path), "utf8"),
     })),

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { z } from "zod";
 import { parseJson } from "../../../../common/json.js";
 import { errorMessage, logWarning } from "../../../lib/log.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
 import type { Capability } from "../registry/capability.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
 import { materializeCapabilities, untouchedSkills } from "./materialize.js";
@@ -71,7 +71,7 @@ async function syncFamily(family: string, folder: string, client: Registry): Pro
   const resolved = resolvedOf(family, capabilities, client.workersUrl);
   const isCurrent = isSame(await readResolved(folder), resolved) && (await skillNames(folder)).length > 0;
   if (isCurrent) return true;
-  const set = await mapSideBySide(capabilities, FILES_AT_ONCE, async (record) => ({
+  const set = await mapInParallel(capabilities, FILES_AT_ONCE, async (record) => ({
     record,
     files: await client.files(record.id),
   }));

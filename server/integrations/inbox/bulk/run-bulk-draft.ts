@@ -5,7 +5,7 @@ import {
 } from "../../../../common/mail/bulk-draft.js";
 import type { TriageEntry } from "../../../../common/mail/inbox.js";
 import { errorMessage } from "../../../lib/log.js";
-import { mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../../store/trust/side-by-side.js";
 import { stripQuotedText } from "../quoted-text.js";
 import { readTriageToChange } from "../triage.js";
 import { isAutomatedMessage } from "./automated-mail.js";
@@ -32,7 +32,7 @@ export async function runBulkDraft(
     throw new Error(`Too many threads: ${threadIds.length} selected, the limit is ${limit}`);
   }
   const triage = new Map(Object.entries(await readTriageToChange(run.provider.id)));
-  const items = await mapSideBySide(threadIds, THREADS_AT_ONCE, async (threadId) => {
+  const items = await mapInParallel(threadIds, THREADS_AT_ONCE, async (threadId) => {
     const item: BulkDraftItem = { threadId, subject: "" };
     await step(run, item, "failed", () => workThread(run, item, triage.get(threadId)));
     return item;

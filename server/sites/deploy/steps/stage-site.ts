@@ -1,7 +1,7 @@
 import { copyFile, mkdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { ScannedForm } from "../../../../common/deploy/forms.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
 import { listPublishableFiles, publishRefusal } from "../../publish/design-files.js";
 import { missingReferences } from "../../publish/missing-references.js";
 import { type ManifestEntry, sha256Of } from "./manifest.js";
@@ -43,7 +43,7 @@ export async function stageSite(source: string, staging: string, signal: AbortSi
     throw new Error(
       `${unreachable.path} has a backslash in its name, which addresses can't have. Rename it.`,
     );
-  const sizes = await mapSideBySide(
+  const sizes = await mapInParallel(
     named,
     FILES_AT_ONCE,
     async ({ file }) => (await stat(join(source, file))).size,
@@ -55,7 +55,7 @@ export async function stageSite(source: string, staging: string, signal: AbortSi
   await mkdir(staging, { recursive: true });
   const folders = new Set(named.map(({ path }) => dirname(path)));
   for (const folder of folders) await mkdir(join(staging, folder), { recursive: true });
-  const staged = await mapSideBySide(named, FILES_AT_ONCE, async ({ file, path }) => {
+  const staged = await mapInParallel(named, FILES_AT_ONCE, async ({ file, path }) => {
     signal.throwIfAborted();
     const target = join(staging, path);
     const forms = await stageFile(join(source, file), path, target);

@@ -4,7 +4,7 @@ import { errorMessage } from "../../../lib/log.js";
 import { NOTHING } from "../../../store/cloud/answer-shapes.js";
 import { askCloud, CLOUD_LONG_LIMIT_MS } from "../../../store/cloud/ask-cloud.js";
 import { isRefusal } from "../../../store/cloud/cloud-error.js";
-import { mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../../store/trust/side-by-side.js";
 import { sendFile } from "../../publish/send-file.js";
 import { TELL_BRAIN_REFUSAL } from "../brain-api.js";
 import { runPath } from "../cloud-runs.js";
@@ -72,7 +72,7 @@ class Upload {
     const { scratchDir, signal } = this.step;
     const left = this.manifest.filter(({ path }) => !this.sent.has(path));
     let isApproved = true;
-    await mapSideBySide(left, UPLOADS_AT_ONCE, async (entry) => {
+    await mapInParallel(left, UPLOADS_AT_ONCE, async (entry) => {
       if (!isApproved || this.isSealed || this.failures.length > 0) return;
       signal.throwIfAborted();
       const file = join(scratchDir, "staged", entry.path);

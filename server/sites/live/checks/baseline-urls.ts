@@ -1,5 +1,5 @@
 import { isObject } from "../../../../common/json.js";
-import { mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../../store/trust/side-by-side.js";
 import { describeFetch, FETCHES_AT_ONCE } from "../guarded-fetch.js";
 import { answerOf, fail, type LaunchCheck, type LaunchedSite, MAX_URLS, note, ok } from "./check-line.js";
 import { recordedList } from "./recorded-list.js";
@@ -17,7 +17,7 @@ export const checkBaseline: LaunchCheck = async (site) => {
   const offSite = recorded.filter(({ url }) => !scope.onSite(url));
   const own = recorded.filter(({ url }) => scope.onSite(url));
   const checked = own.slice(0, MAX_URLS);
-  const faults = await mapSideBySide(checked, FETCHES_AT_ONCE, (entry) => faultOf(site, entry));
+  const faults = await mapInParallel(checked, FETCHES_AT_ONCE, (entry) => faultOf(site, entry));
   const failures = [
     ...offSite.map(({ url }) => fail("baseline", `${url} is not on ${scope.domain}; it was not checked.`)),
     ...faults.flatMap((text) => (text === null ? [] : [fail("baseline", text)])),

@@ -1,4 +1,4 @@
-import { mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../../store/trust/side-by-side.js";
 import type { MachineStep, MachineStepRunner, StepResult } from "../../deploy/machine-step.js";
 import { FETCHES_AT_ONCE, type LiveNet, withLiveNet } from "../guarded-fetch.js";
 import { siteScope } from "../site-scope.js";
@@ -24,7 +24,7 @@ export async function recordBaseline(run: MachineStep["run"], net: LiveNet): Pro
     const nothing = "No sitemap with URLs on the site was found:";
     return { ok: false, output: [nothing, ...tried, ...offSiteLines, dnsLine].join("\n") };
   }
-  const recorded = await mapSideBySide(urls.slice(0, MAX_URLS), FETCHES_AT_ONCE, async (url) => ({
+  const recorded = await mapInParallel(urls.slice(0, MAX_URLS), FETCHES_AT_ONCE, async (url) => ({
     url,
     status: (await net.fetch(url)).status,
   }));

@@ -1,4 +1,4 @@
-import { mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../../store/trust/side-by-side.js";
 import { FETCHES_AT_ONCE } from "../guarded-fetch.js";
 import { fetchOnSite } from "../site-scope.js";
 import { readSitemaps } from "../sitemaps.js";
@@ -11,7 +11,7 @@ export const checkPages: LaunchCheck = async ({ net, scope }) => {
   const { urls, offSite, unreadChildren } = await readSitemaps(net, scope);
   const all = [...new Set([home, ...urls])];
   // Check each page as soon as it has loaded, because all of them together could fill the memory.
-  const pages = await mapSideBySide(all.slice(0, MAX_URLS), FETCHES_AT_ONCE, async (url) => {
+  const pages = await mapInParallel(all.slice(0, MAX_URLS), FETCHES_AT_ONCE, async (url) => {
     const answer = await fetchOnSite(net, scope, url, { body: true });
     const { insecure, noindex } = await judgePage(answer);
     const [first] = insecure;

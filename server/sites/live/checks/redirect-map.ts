@@ -1,5 +1,5 @@
 import { isObject } from "../../../../common/json.js";
-import { mapSideBySide } from "../../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../../store/trust/side-by-side.js";
 import { describeFetch, FETCHES_AT_ONCE } from "../guarded-fetch.js";
 import {
   answerOf,
@@ -27,7 +27,7 @@ export const checkRedirectMap: LaunchCheck = async (site) => {
     from: new URL(from, scope.origin).href,
     to: new URL(to, scope.origin).href,
   }));
-  const faults = await mapSideBySide(checked, FETCHES_AT_ONCE, (row) => faultOf(site, row));
+  const faults = await mapInParallel(checked, FETCHES_AT_ONCE, (row) => faultOf(site, row));
   const failures = faults.flatMap((text) => (text === null ? [] : [fail("redirects", text)]));
   const passed = ok("redirects", `${checked.length} rows are one 301 to their target.`);
   const outside = checked.filter(({ from, to }) => scope.onSite(from) && !scope.onSite(to)).length;

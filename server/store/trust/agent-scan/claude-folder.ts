@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { entryExists } from "../../../lib/file-there.js";
 import { errorMessage } from "../../../lib/log.js";
 import { trustEntry } from "../entry.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
 import { watchAll } from "../watched-file.js";
 import { AGENT_KEYS, SKILL_KEYS, WHEN_COMMAND_USED, WHEN_USED } from "./agent-rules.js";
@@ -67,7 +67,7 @@ async function readMarkdownFolder(
     if (item.kind === "folder") folders.push(item.path);
     else if (item.name.endsWith(".md")) files.push(item.path);
   }
-  const read = await mapSideBySide(files, FILES_AT_ONCE, (file) => readMarkdown(file, base, keys, when));
+  const read = await mapInParallel(files, FILES_AT_ONCE, (file) => readMarkdown(file, base, keys, when));
   return joinFindings([{ entries, watched: await watchAll(folders, readSince) }, ...read]);
 }
 
@@ -101,7 +101,7 @@ async function readSkills(folder: string, base: string, readPlugin: PluginReader
   };
   // Only the direct entries are skills. Everything inside them belongs to them.
   for await (const item of walkFolder(folder, { enters: () => false, onUnlisted })) skills.push(item.path);
-  const read = await mapSideBySide(skills, FILES_AT_ONCE, async (skill) => {
+  const read = await mapInParallel(skills, FILES_AT_ONCE, async (skill) => {
     const about = await readMarkdown(join(skill, "SKILL.md"), base, SKILL_KEYS, WHEN_USED);
     const isPlugin = await entryExists(pluginManifest(skill));
     return isPlugin ? joinFindings([about, await readPlugin(skill, base)]) : about;

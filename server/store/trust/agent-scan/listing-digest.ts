@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import { digestOf } from "../../../lib/digest.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../side-by-side.js";
 import { type WalkItem, walkFolder } from "./walk-folder.js";
 
 const MAX_NAMES = 20_000;
@@ -37,7 +37,7 @@ export async function digestListing(folder: string): Promise<ListingDigest> {
     }
     items.push(item);
   }
-  const lines = await mapSideBySide(items, FILES_AT_ONCE, describe);
+  const lines = await mapInParallel(items, FILES_AT_ONCE, describe);
   if (!isComplete) lines.push(uniqueMark());
   return { digest: digestOf(lines.join("\n")), isComplete };
 }

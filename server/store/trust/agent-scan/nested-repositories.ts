@@ -7,7 +7,7 @@ import { followGitEntry, type GitFolders, isSoundGitFolder, shownGitPath } from 
 import type { IndexLister, ListedIndex } from "../git-scan/list-index.js";
 import { scanOtherRepository } from "../git-scan/scan-git-settings.js";
 import { NOT_LISTED, pathsLeadingOut, unreadableIndex } from "../git-scan/walk-gitlinks.js";
-import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import { GIT_CALLS_AT_ONCE, mapInParallel } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
 import { type AgentFindings, shownPath } from "./findings.js";
 
@@ -29,7 +29,7 @@ export async function readNestedRepositories(
   { base, top, listIndex }: { base: string; top: string | null; listIndex: IndexLister },
 ): Promise<AgentFindings[]> {
   const deadline = Date.now() + LIMIT_MS;
-  return mapSideBySide(repositories, GIT_CALLS_AT_ONCE, async (repository) => {
+  return mapInParallel(repositories, GIT_CALLS_AT_ONCE, async (repository) => {
     const { folder, gitDir, commonDir, workTree } = repository;
     const shownIn = { commonDir, topLevel: folder };
     const workTrees = workTree ? [workTree, ...(top ? [top] : [])] : [];
@@ -80,7 +80,7 @@ export async function findPlainRepositories(
       const isAround = folder !== commonDir && isInside(folder, commonDir);
       return isAround ? gitDir === commonDir : isInside(gitDir, commonDir);
     });
-  const found = await mapSideBySide([...new Set(heads)], GIT_CALLS_AT_ONCE, async (head) => {
+  const found = await mapInParallel([...new Set(heads)], GIT_CALLS_AT_ONCE, async (head) => {
     const folder = dirname(head);
     const git = await followGitEntry(folder);
     const isNew = git && !isKnown(git.gitDir);

@@ -5,7 +5,7 @@ import { errorMessage } from "../../../lib/log.js";
 import { isInside } from "../../../lib/paths-inside.js";
 import { trustEntry } from "../entry.js";
 import { MAX_FILE_BYTES, readRegularFile, sizeAndChange } from "../regular-file.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../side-by-side.js";
 import { watchAll } from "../watched-file.js";
 import { type AgentFindings, shownPath, unreadable } from "./findings.js";
 import { CHANGING_NOTE, digestListing } from "./listing-digest.js";
@@ -101,7 +101,7 @@ async function findLinksOut(files: readonly WalkItem[], folder: string): Promise
  * and time instead.
  */
 async function digestFiles(files: readonly WalkItem[], links: Map<string, string>): Promise<string[]> {
-  const stats = await mapSideBySide(files, FILES_AT_ONCE, ({ path }) => stat(path).catch(() => null));
+  const stats = await mapInParallel(files, FILES_AT_ONCE, ({ path }) => stat(path).catch(() => null));
   let left = MAX_READ_BYTES;
   const tooMuch = stats.map((file) => {
     // A file that is too large by itself isn't read, so it doesn't count towards the limit.
@@ -111,7 +111,7 @@ async function digestFiles(files: readonly WalkItem[], links: Map<string, string
       ? null
       : `past the 64 MB the scan reads of one plugin, so it was not read (${sizeAndChange(file)})`;
   });
-  return mapSideBySide(files, FILES_AT_ONCE, async ({ path, relative }, index) => {
+  return mapInParallel(files, FILES_AT_ONCE, async ({ path, relative }, index) => {
     const content = tooMuch[index] ?? (await readRegularFile(path).catch(errorMessage));
     return `${links.get(path) ?? relative}\0${digestOf(content)}`;
   });

@@ -1,4 +1,4 @@
-import { renewedAppHook } from "../../../lib/self-invocation.js";
+import { renewAppHook } from "../../../lib/self-invocation.js";
 import { changeForeignJson } from "../../foreign-json.js";
 import type { FolderTrustScan } from "../types.js";
 import { isTracked } from "./user-answers.js";
@@ -25,4 +25,4 @@ export async function renewOwnHooks({ watched }: FolderTrustScan): Promise<boole
 }
 
 const renewedValue = (key: string, value: unknown) =>
-  (key === "command" && typeof value === "string" && renewedAppHook(value)) || value;
+  (key === "command" && typeof value === "string" && renewAppHook(value)) || value;

@@ -5,7 +5,7 @@ import { entryExists } from "../../../lib/file-there.js";
 import { isAppHookCommand } from "../../../lib/self-invocation.js";
 import { distinctEntries, trustEntry } from "../entry.js";
 import { createIndexLister, type IndexLister } from "../git-scan/list-index.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
 import { readMcpFile, readSettingsFile } from "./agent-settings.js";
 import { AGENT_FOLDERS, readAgentFolders } from "./claude-folder.js";
@@ -131,7 +131,7 @@ function readPlaces(
   base: string,
   read: (place: NestedLocation) => Promise<AgentFindings>,
 ): Promise<AgentFindings[]> {
-  return mapSideBySide(places.slice(0, MAX_PLACES), FILES_AT_ONCE, async (place) => {
+  return mapInParallel(places.slice(0, MAX_PLACES), FILES_AT_ONCE, async (place) => {
     const findings = await read(place);
     if (place.worktree === null) return findings;
     return withNote(findings, `read from the worktree ${shownPath(place.worktree, base)}`);

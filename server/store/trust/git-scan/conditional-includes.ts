@@ -1,5 +1,5 @@
 import { dirname, parse, resolve } from "node:path";
-import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapInParallel } from "../side-by-side.js";
 import { type GitSetting, INCLUDE_ROUNDS, includeTarget, parseSettings } from "./git-folders.js";
 import { isInclude, isTooLong } from "./git-rules.js";
 import { leadsThroughProcess } from "./process-places.js";
@@ -35,11 +35,11 @@ export async function readOtherIncludes(
   for (let round = 0; round < INCLUDE_ROUNDS && includes.length > 0; round++) {
     const named = includes.map(({ value, file }) => includeTarget(value, dirname(file)));
     found.files.push(...named);
-    const areMoving = await mapSideBySide(includes, FILES_AT_ONCE, isMoving);
+    const areMoving = await mapInParallel(includes, FILES_AT_ONCE, isMoving);
     found.moving.push(...includes.filter((_, index) => areMoving[index]).map(({ value }) => value));
     const files = [...new Map(named.map((file) => [resolve(file), file]))].filter(([key]) => !seen.has(key));
     for (const [key] of files) seen.add(key);
-    const read = await mapSideBySide(files, GIT_CALLS_AT_ONCE, async ([, file]) => {
+    const read = await mapInParallel(files, GIT_CALLS_AT_ONCE, async ([, file]) => {
       const settings = await readSettings(file, deadline);
       if (settings === null) found.unread.push(file);
       return settings ?? [];

@@ -44,7 +44,7 @@ async function searchModules(
     if ((await isRegular(join(path, "HEAD"))) || (await isRegular(join(path, "config")))) {
       const gitFolder = await realpath(path).catch(() => path);
       if (search.gitFolders.has(gitFolder)) continue;
-      if (!takeGitFolder(search, gitFolder)) return;
+      if (!addGitFolder(search, gitFolder)) return;
       await searchModules(join(path, "modules"), 0, search, deadline);
     } else if (depth < MAX_DEPTH) {
       await searchModules(path, depth + 1, search, deadline);
@@ -61,7 +61,7 @@ export function countFolder(search: SubmoduleSearch, path: string): boolean {
   return search.isComplete;
 }
 
-export function takeGitFolder(search: SubmoduleSearch, path: string): boolean {
+export function addGitFolder(search: SubmoduleSearch, path: string): boolean {
   if (search.gitFolders.size >= MAX_GIT_FOLDERS) search.isComplete = false;
   else search.gitFolders.add(path);
   return search.isComplete;

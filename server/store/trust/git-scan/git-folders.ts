@@ -4,7 +4,7 @@ import { dirname, isAbsolute, join, parse, relative, resolve, sep } from "node:p
 import { entryExists } from "../../../lib/file-there.js";
 import { foldersUpwards, isInside } from "../../../lib/paths-inside.js";
 import { isIrregular, NotRegularFileError, readRegularFile } from "../regular-file.js";
-import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import { GIT_CALLS_AT_ONCE, mapInParallel } from "../side-by-side.js";
 import { isInclude, isTooLong } from "./git-rules.js";
 import { runScanGit } from "./run-scan-git.js";
 
@@ -43,7 +43,7 @@ export async function followGitEntry(entry: string): Promise<GitFolders | null> 
 }
 
 /** Returns the topmost missing folder on the path to a linked worktree's repository. Null if none is missing. */
-export async function missingOnWay(workTree: string): Promise<string | null> {
+export async function findMissingFolder(workTree: string): Promise<string | null> {
   const gitDir = await readGitLink(join(workTree, ".git"), workTree).catch(() => null);
   let missing: string | null = null;
   for (const folder of gitDir ? foldersUpwards(gitDir) : []) {
@@ -97,7 +97,7 @@ async function findIrregularInclude(configFiles: string[], deadline?: number): P
   for (let count = 0; count < INCLUDE_ROUNDS && round.length > 0; count++) {
     const files = [...new Set(round)].filter((file) => !seen.has(file));
     for (const file of files) seen.add(file);
-    const targets = await mapSideBySide(files, GIT_CALLS_AT_ONCE, (file) => readIncludes(file, deadline));
+    const targets = await mapInParallel(files, GIT_CALLS_AT_ONCE, (file) => readIncludes(file, deadline));
     round = [];
     for (const target of targets.flat()) {
       if (await isIrregular(target)) return target;

@@ -5,7 +5,7 @@ import { errorMessage } from "../../../lib/log.js";
 import { isInside } from "../../../lib/paths-inside.js";
 import { trustEntry } from "../entry.js";
 import { readRegularFile } from "../regular-file.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
 import { type WatchedFile, watchAll } from "../watched-file.js";
 import { repositoryArgs, runScanGit } from "./run-scan-git.js";
@@ -38,10 +38,10 @@ export async function scanHooks(place: HooksFolder): Promise<HooksFound> {
   const candidates = paths.filter((path) => !path.endsWith(".sample"));
   const watched = await watchAll([place.folder, ...candidates]);
 
-  const runnable = await mapSideBySide(candidates, FILES_AT_ONCE, isRunnable);
+  const runnable = await mapInParallel(candidates, FILES_AT_ONCE, isRunnable);
   const hooks = candidates.filter((_, index) => runnable[index]);
   const { tracked, failed } = await findTracked(hooks, place);
-  const entries = await mapSideBySide(hooks, FILES_AT_ONCE, (path) =>
+  const entries = await mapInParallel(hooks, FILES_AT_ONCE, (path) =>
     Date.now() < place.deadline
       ? readHook(path, place.shown(path), tracked.has(path))
       : Promise.resolve(null),

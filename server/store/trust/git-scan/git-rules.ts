@@ -24,10 +24,10 @@ const PLAIN_COMMAND =
  * Matches `--exec`, `--file`, `--output`, `--receive-pack`, `--upload-pack` and `-F`, including the short forms that
  * git accepts.
  */
-const TELLING_OPTION = /\s-(?:-(?:ex(?![ct])|fi|ou|rece|upl)|[a-zA-Z]*F)/;
+const RISKY_OPTION = /\s-(?:-(?:ex(?![ct])|fi|ou|rece|upl)|[a-zA-Z]*F)/;
 const isRiskyAlias = (value: string) => {
   const words = value.replace(/["'\\]/g, "").trim();
-  return words !== "" && (!PLAIN_COMMAND.test(words) || TELLING_OPTION.test(words));
+  return words !== "" && (!PLAIN_COMMAND.test(words) || RISKY_OPTION.test(words));
 };
 /** Only these options are safe. With `-F`, for example, git commits the text of any file, and a push publishes it. */
 const PLAIN_MERGE_OPTION =
@@ -158,11 +158,11 @@ export function configHookOf(key: string): string | undefined {
 }
 
 /** No path or address is this long, and following it would only take time. */
-const MAX_PLACE_CHARACTERS = 4_096;
+const MAX_PATH_CHARACTERS = 4_096;
 
 /** Checks whether a setting has a path or address that is too long to lead anywhere. */
 export function isTooLong({ key, value }: { key: string; value: string }): boolean {
-  if (key.length + value.length <= MAX_PLACE_CHARACTERS) return false;
+  if (key.length + value.length <= MAX_PATH_CHARACTERS) return false;
   return isInclude(key) || /^(?:remote\.|url\.|core\.(?:hookspath|worktree)$)/.test(key);
 }
 

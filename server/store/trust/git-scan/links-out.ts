@@ -3,7 +3,7 @@ import { readdir, readlink, realpath } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { isInside } from "../../../lib/paths-inside.js";
 import { trustEntry } from "../entry.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
 import { type WatchedFile, watchLink } from "../watched-file.js";
 import type { GitFolders } from "./git-folders.js";
@@ -32,7 +32,7 @@ export async function findLinksOut(
     OFTEN_WRITTEN.map((name) => watchLink(join(root, name))),
   );
   const links = (await Promise.all(roots.map(linksIn))).flat().sort();
-  const targets = await mapSideBySide(links, FILES_AT_ONCE, targetOf);
+  const targets = await mapInParallel(links, FILES_AT_ONCE, targetOf);
   const entries = links.flatMap((link, index) => {
     const target = targets[index] ?? "";
     if (roots.some((root) => isInside(target, root))) return [];
@@ -53,7 +53,7 @@ async function linksIn(gitFolder: string): Promise<string[]> {
   // Read level by level, because there is a folder for each part of a branch's name.
   let folders = [gitFolder];
   while (folders.length > 0) {
-    const inside = await mapSideBySide(folders, FILES_AT_ONCE, async (folder) => {
+    const inside = await mapInParallel(folders, FILES_AT_ONCE, async (folder) => {
       const entries = await readdir(folder, { withFileTypes: true }).catch((): Dirent[] => []);
       const modules = join(gitFolder, MODULES);
       const isModules = folder !== modules && isInside(folder, modules);

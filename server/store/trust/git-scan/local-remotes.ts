@@ -4,7 +4,7 @@ import { isPlainName } from "../../../../common/plain-name.js";
 import { entryExists } from "../../../lib/file-there.js";
 import { trustEntry } from "../entry.js";
 import { readRegularFile } from "../regular-file.js";
-import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapInParallel } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
 import { type WatchedFile, watchAll, watchPresence } from "../watched-file.js";
 import {
@@ -46,7 +46,7 @@ export async function scanLocalRemotes(
     settings,
     place.workTrees,
   );
-  const read = await mapSideBySide(gitFolders, GIT_CALLS_AT_ONCE, async (folders) =>
+  const read = await mapInParallel(gitFolders, GIT_CALLS_AT_ONCE, async (folders) =>
     onlyWhatReceivingRuns(await scanConfig({ ...place, ...folders, workTree: null, isChecked: false })),
   );
   return joinFound([{ ...nothingFound(), ...found }, ...read]);
@@ -75,8 +75,8 @@ async function findLocalRemotes(
   );
   const places = [...new Set(paths)].map((path) => resolve(topLevel, path));
   const [found, pulled, watched] = await Promise.all([
-    mapSideBySide(places, FILES_AT_ONCE, gitFoldersAt),
-    mapSideBySide(places, FILES_AT_ONCE, (place) => findPulledRemote(place, workTrees)),
+    mapInParallel(places, FILES_AT_ONCE, gitFoldersAt),
+    mapInParallel(places, FILES_AT_ONCE, (place) => findPulledRemote(place, workTrees)),
     Promise.all(places.map(watchPresence)),
   ]);
   return {

@@ -7,9 +7,9 @@ import { identityOfConfig, READ_ON_EVERY_COMMAND } from "./git-config.js";
 import {
   configFilesOf,
   findIrregularFile,
+  findMissingFolder,
   findRepository,
   type GitFolders,
-  missingOnWay,
   resolveGitEntry,
 } from "./git-folders.js";
 import { runScanGit, type ScanGitResult } from "./run-scan-git.js";
@@ -44,7 +44,7 @@ export async function locateRepository(folder: string, deadline: number): Promis
   const fail = async (reason: string, silence?: string) => ({
     unreadable: { ...(await unreadableRepository(top, folders, reason)), ...(silence && { silence }) },
   });
-  const missing = folders ? null : await missingOnWay(top);
+  const missing = folders ? null : await findMissingFolder(top);
   if (missing) {
     // The repository's disk may not be connected. That says nothing about the worktree, and the answer is only valid
     // until the folder is back.

@@ -2,7 +2,7 @@ import { readdir, readlink, realpath } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import { isInside } from "../../../lib/paths-inside.js";
 import { trustEntry } from "../entry.js";
-import { FILES_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
 import { type GitFolders, includeTarget } from "./git-folders.js";
 
@@ -11,15 +11,15 @@ const MAX_LINKS = 40;
 
 /** Returns where a path leads, even if nothing is there yet, because a pull may create it. */
 export function resolveTarget(path: string): Promise<string> {
-  return followed(path, 0);
+  return followLinks(path, 0);
 }
 
-async function followed(path: string, links: number): Promise<string> {
+async function followLinks(path: string, links: number): Promise<string> {
   const found = await realpath(path).catch(() => null);
   if (found !== null || links > MAX_LINKS || dirname(path) === path) return found ?? path;
-  const folder = await followed(dirname(path), links);
+  const folder = await followLinks(dirname(path), links);
   const target = await readlink(path).catch(() => null);
-  return target === null ? join(folder, basename(path)) : followed(resolve(folder, target), links + 1);
+  return target === null ? join(folder, basename(path)) : followLinks(resolve(folder, target), links + 1);
 }
 
 /**
@@ -78,7 +78,7 @@ export async function findPulledPaths(
       .map(async (folder) => {
         const names = (await readdir(folder).catch(() => [])).sort();
         const paths = [folder, ...names.map((name) => join(folder, name))];
-        const places = await mapSideBySide(paths, FILES_AT_ONCE, resolveTarget);
+        const places = await mapInParallel(paths, FILES_AT_ONCE, resolveTarget);
         const links = paths.flatMap((path, index) => {
           const place = pulledPath(places[index] ?? path, workTrees);
           if (!place) return [];

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { digestOf } from "../../../lib/digest.js";
 import { distinctEntries, trustEntry } from "../entry.js";
-import { GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import { GIT_CALLS_AT_ONCE, mapInParallel } from "../side-by-side.js";
 import type { FolderTrustEntry, GitPart } from "../types.js";
 import { findModules, type SubmoduleSearch } from "./find-modules.js";
 import {
@@ -54,7 +54,7 @@ export async function scanRepository(
   const modules = [...search.gitFolders].map((gitDir) => ({ gitDir, commonDir: gitDir }));
   const [ofRemotes, ofModules, ofCheckouts] = await Promise.all([
     scanLocalRemotes(place, own),
-    mapSideBySide(modules, GIT_CALLS_AT_ONCE, (folders) => readOther(folders, null)),
+    mapInParallel(modules, GIT_CALLS_AT_ONCE, (folders) => readOther(folders, null)),
     hasWorkTree && search.isComplete
       ? walkGitlinks(repository, own.trackedHooks, search, deadline, listIndex, readOther)
       : Promise.resolve([]),

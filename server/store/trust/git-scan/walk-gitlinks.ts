@@ -2,10 +2,10 @@ import { realpath } from "node:fs/promises";
 import { join } from "node:path";
 import { shortReason, trustEntry } from "../entry.js";
 import { isIrregular } from "../regular-file.js";
-import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapSideBySide } from "../side-by-side.js";
+import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapInParallel } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
 import { watchGitlinks, watchPresence } from "../watched-file.js";
-import { countFolder, type SubmoduleSearch, takeGitFolder } from "./find-modules.js";
+import { addGitFolder, countFolder, type SubmoduleSearch } from "./find-modules.js";
 import { type GitFindings, nothingFound, READ_ON_EVERY_COMMAND } from "./git-config.js";
 import { type GitFolders, resolveGitEntry, shownGitPath } from "./git-folders.js";
 import { gitlinkPaths } from "./index-listing.js";
@@ -35,24 +35,24 @@ export async function walkGitlinks(
   const listed = new Set([topLevel]);
   let level: WorkTree[] = [{ folder: topLevel, gitDir, trackedHooks }];
   while (level.length > 0 && search.isComplete && Date.now() < deadline) {
-    const lists = await mapSideBySide(level, GIT_CALLS_AT_ONCE, (tree) =>
+    const lists = await mapInParallel(level, GIT_CALLS_AT_ONCE, (tree) =>
       listGitlinks(tree, shown, listIndex),
     );
     findings.push(...lists.map((list) => list.findings));
 
     const paths = lists.flatMap((list) => list.paths).filter((path) => countFolder(search, path));
-    const checkedOut = await mapSideBySide(paths, FILES_AT_ONCE, resolveCheckout);
+    const checkedOut = await mapInParallel(paths, FILES_AT_ONCE, resolveCheckout);
     findings.push({ ...nothingFound(), watched: checkedOut.map(({ presence }) => presence) });
     level = [];
     const toRead: { folders: GitFolders; folder: string }[] = [];
     for (const { folder, folders } of checkedOut) {
       if (!folders) continue;
       const isKnown = search.gitFolders.has(folders.gitDir);
-      if (!isKnown && takeGitFolder(search, folders.gitDir)) toRead.push({ folders, folder });
+      if (!isKnown && addGitFolder(search, folders.gitDir)) toRead.push({ folders, folder });
       if (!listed.has(folder)) level.push({ folder, gitDir: folders.gitDir, trackedHooks: [] });
       listed.add(folder);
     }
-    const read = mapSideBySide(toRead, GIT_CALLS_AT_ONCE, ({ folders, folder }) =>
+    const read = mapInParallel(toRead, GIT_CALLS_AT_ONCE, ({ folders, folder }) =>
       readGitFolder(folders, folder),
     );
     findings.push(...(await read));
