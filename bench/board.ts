@@ -1,6 +1,6 @@
 import { readFileSync, renameSync, writeFileSync } from "node:fs";
 import { startServer } from "../test/bench/server.js";
-import { type Measured, type Row, sideBySide } from "./measure.js";
+import { compareTimes, type Measured, type Row } from "./measure.js";
 import { apiOf, boardFile, fillBoard, run, withSite } from "./site.js";
 
 const CARDS = 2_000;
@@ -20,7 +20,7 @@ function question(path: string, ask: (api: Api) => Promise<unknown>): Row {
         await fillBoard(site, CARDS);
         const api = apiOf(await startServer(site.place));
         await ask(api);
-        return sideBySide(
+        return compareTimes(
           RUNS,
           () => run(process.execPath, ["-e", `JSON.parse(fs.readFileSync("${boardFile(site)}", "utf8"))`]),
           () => ask(api),
@@ -34,7 +34,7 @@ function changeOfCard(): Promise<Measured> {
     const [id = ""] = await fillBoard(site, CARDS);
     const path = boardFile(site);
     let count = 0;
-    return sideBySide(
+    return compareTimes(
       RUNS,
       async () => {
         const board = JSON.parse(readFileSync(path, "utf8"));
@@ -56,10 +56,10 @@ function dependencies(): Promise<Measured> {
       for (let at = 0; at < 20; at++) await api.board.getDependencies.query({ slug: "site" });
     };
     await ask();
-    const { ours: bare } = await sideBySide(RUNS, async () => {}, ask);
+    const { ours: bare } = await compareTimes(RUNS, async () => {}, ask);
     await fillBoard(site, CARDS);
     await ask();
-    const { ours } = await sideBySide(RUNS, async () => {}, ask);
+    const { ours } = await compareTimes(RUNS, async () => {}, ask);
     return { bare: bare / 20, ours: ours / 20 };
   });
 }

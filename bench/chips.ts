@@ -8,7 +8,7 @@ import { createServerContext } from "../server/boot/create-server-context.js";
 import { draftPackage } from "../server/cowork/chips/build/draft-state.js";
 import { readSessionText } from "../server/cowork/chips/build/read-session.js";
 import { loadConfig } from "../server/store/config.js";
-import { type Measured, median, type Row, sideBySide } from "./measure.js";
+import { compareTimes, type Measured, median, type Row } from "./measure.js";
 import { withSite } from "./site.js";
 
 const FILES = 199;
@@ -44,7 +44,7 @@ function draft(): Promise<Measured> {
       input: { chipId: BUILD_YOUR_OWN },
       links: { boardProjectSlug: "site", boardCardId: "1a2b3c" },
     });
-    return sideBySide(
+    return compareTimes(
       RUNS,
       async () => {
         for (const file of files) await readFile(file, "utf8");
@@ -80,7 +80,7 @@ function withSession(work: (path: string) => Promise<Measured>): Promise<Measure
 
 const session = () =>
   withSession((path) =>
-    sideBySide(
+    compareTimes(
       5,
       async () => {
         for await (const _line of createInterface({ input: createReadStream(path) }));

@@ -7,7 +7,7 @@ import { makeRepo, openDesignHost, openTeamCloud, type TeamCloud } from "../test
 import { runProgram } from "../test/bench/program.js";
 import type { Site } from "../test/flows/session-server.js";
 import { startWatchedServer } from "./loop-stops.js";
-import { type Measured, type Row, sideBySide } from "./measure.js";
+import { compareTimes, type Measured, type Row } from "./measure.js";
 import { apiOf, run, withSite } from "./site.js";
 
 const SITES = 400;
@@ -48,7 +48,7 @@ function listing(): Promise<Measured> {
     await api.sites.syncRiroraz.mutate();
     await api.coworker.listDeployedSites.query();
     const headers = { authorization: `Bearer ${cloud.token}` };
-    const measured = await sideBySide(
+    const measured = await compareTimes(
       READS,
       async () => (await fetch(`${cloud.url}/api/deployed-sites`, { headers })).json(),
       () => api.coworker.listDeployedSites.query(),
@@ -82,7 +82,7 @@ function starting(): Promise<Measured> {
     const repo = await makeLargeSite(site, await joinTeam(site));
     const { api } = await site.serve();
     let clones = 0;
-    return sideBySide(
+    return compareTimes(
       STARTS,
       () =>
         run("git", ["clone", "--quiet", "--depth", "1", repo, join(site.place.root, `clone-${clones++}`)]),

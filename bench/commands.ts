@@ -4,7 +4,7 @@ import { programFile } from "../server/lib/program.js";
 import { SessionManager } from "../server/store/sessions/session-manager.js";
 import { freePort, type Place } from "../test/bench/place.js";
 import { runProgram, startProgram } from "../test/bench/program.js";
-import { type Row, sideBySide } from "./measure.js";
+import { compareTimes, type Row } from "./measure.js";
 import { addProjects, withSite } from "./site.js";
 
 const PROJECTS = 50;
@@ -46,7 +46,7 @@ const command = (name: string): Row => ({
   measure: () =>
     withSite(async (site) => {
       await addProjects(site, PROJECTS);
-      return sideBySide(
+      return compareTimes(
         11,
         () => emptyNode(site.place),
         () => runNode(site.place, [programFile(), name]),
@@ -68,7 +68,7 @@ export const commandRows: Row[] = [
         await sessions.setState(card, "running");
         const words = ["hooks", "ingest", "--event", "PreToolUse", "--source", "site", "--task-id", card];
         const payload = JSON.stringify({ tool_name: "Read", tool_input: { file_path: "/a.txt" } });
-        return sideBySide(
+        return compareTimes(
           21,
           () => emptyNode(site.place),
           () => runNode(site.place, [programFile(), ...words], payload),
@@ -87,7 +87,7 @@ export const commandRows: Row[] = [
         await addProjects(site, PROJECTS);
         const port = await freePort();
         await runProgram(site.place, ["config", "set", "port", String(port)]);
-        return sideBySide(
+        return compareTimes(
           5,
           () => emptyNode(site.place),
           async () => {

@@ -5,7 +5,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { openPlace, placesOpen } from "../test/bench/place.js";
 import { type DesignTeam, openDesignTeam, slug } from "../test/flows/design-machine.fixture.js";
 import { startWatchedServer } from "./loop-stops.js";
-import { type Measured, type Row, sideBySide } from "./measure.js";
+import { compareTimes, type Measured, type Row } from "./measure.js";
 import { apiOf, run } from "./site.js";
 
 const DESIGNS = 300;
@@ -87,7 +87,7 @@ function publishing(): Promise<Measured> {
     const publish = () => api.board.publishPreview.mutate({ ...REQUEST, cardId });
     await publish();
     const source = join(machine.place.root, "source");
-    return sideBySide(
+    return compareTimes(
       RUNS,
       async () => {
         writeDesign(source);
@@ -127,7 +127,7 @@ function keptEdits(): Promise<Measured> {
     const pages = Array.from({ length: EDITS }, (_, at) => nameOf(at));
     const design = "clients/client-0/design-0/output";
     let count = 0;
-    return sideBySide(
+    return compareTimes(
       RUNS,
       async () => {
         const paths = pages.map((page) => `${design.replaceAll("0", "1")}/${page}`).join(" ");

@@ -1,7 +1,7 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { SnapshotStore } from "../server/focus/snapshots/snapshot-store.js";
-import { type Measured, type Row, sideBySide } from "./measure.js";
+import { compareTimes, type Measured, type Row } from "./measure.js";
 import { fillRepo, run, withSite } from "./site.js";
 
 const FILES = 50_000;
@@ -12,7 +12,7 @@ function firstSnapshot(): Promise<Measured> {
     await fillRepo(site, FILES);
     const bare = join(place.root, "bare.git");
     const openStore = () => new SnapshotStore(join(place.root, "snapshots"), repo);
-    return sideBySide(
+    return compareTimes(
       5,
       async () => {
         await rm(bare, { recursive: true, force: true });

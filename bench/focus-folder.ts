@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { FocusSessionStore } from "../server/focus/store/focus-session-store.js";
 import { startServer } from "../test/bench/server.js";
 import { startWatchedServer } from "./loop-stops.js";
-import { type Measured, middleOf, type Row, sideBySide } from "./measure.js";
+import { compareTimes, type Measured, middleOf, type Row } from "./measure.js";
 import { apiOf, fillRepo, run, withSite } from "./site.js";
 
 const FILES = 50_000;
@@ -34,7 +34,7 @@ function status(): Promise<Measured> {
       [...counts, "--cached", "-M"],
       counts,
     ];
-    return sideBySide(
+    return compareTimes(
       ROUNDS,
       () => Promise.all(commands.map((args) => run("git", args, { cwd: repo }))),
       () => focus.git.status.query({ sessionId }),
@@ -51,7 +51,7 @@ function search(): Promise<Measured> {
     const sessionId = await newSession(repo);
     const options = { query: "needle", regex: false, caseSensitive: false, wholeWord: false };
     const args = ["--json", "--hidden", "--ignore-case", "--fixed-strings", "-e", options.query, "--", "."];
-    return sideBySide(
+    return compareTimes(
       ROUNDS,
       () => run("rg", args, { cwd: repo, maxBuffer: 64 * 1024 * 1024 }),
       () => focus.files.search.query({ sessionId, ...options }),

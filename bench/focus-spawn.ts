@@ -3,7 +3,7 @@ import { mutate } from "../server/lib/loopback-rpc.js";
 import { startServer } from "../test/bench/server.js";
 import type { Site } from "../test/flows/session-server.js";
 import { type AgentLogEntry, agentEvent } from "../test/stand-ins/claude/control.js";
-import { type Measured, type Row, sideBySide } from "./measure.js";
+import { compareTimes, type Measured, type Row } from "./measure.js";
 import { fillRepo, run, withSite } from "./site.js";
 
 const FILES = 50_000;
@@ -32,7 +32,7 @@ function spawnInRecordedFolder(): Promise<Measured> {
     await spawn();
     await call("kill");
     let count = 0;
-    const measured = await sideBySide(
+    const measured = await compareTimes(
       5,
       () =>
         untilAgent(site, async () => {

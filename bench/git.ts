@@ -3,7 +3,7 @@ import { once } from "../server/lib/once.js";
 import type { Site } from "../test/flows/session-server.js";
 import { type AgentLogEntry, agentEvent } from "../test/stand-ins/claude/control.js";
 import { startWatchedServer } from "./loop-stops.js";
-import { type Measured, middleOf, type Row, sideBySide } from "./measure.js";
+import { compareTimes, type Measured, middleOf, type Row } from "./measure.js";
 import { mergeBackRow } from "./merge-back.js";
 import { apiOf, fillRepo, run, withSite } from "./site.js";
 
@@ -23,7 +23,7 @@ function startOfCard(): Promise<Measured> {
     await fillRepo(site, STARTED_FILES);
     const api = apiOf(await startWatchedServer(place));
     let count = 0;
-    return sideBySide(
+    return compareTimes(
       5,
       async () => {
         const name = `by-hand-${count++}`;

@@ -7,7 +7,7 @@ import { openLiveSites } from "../test/bench/live-sites.js";
 import { openPlace, placesOpen } from "../test/bench/place.js";
 import { type DesignTeam, openDesignTeam } from "../test/flows/design-machine.fixture.js";
 import { startWatchedServer } from "./loop-stops.js";
-import { type Measured, type Row, sideBySide } from "./measure.js";
+import { compareTimes, type Measured, type Row } from "./measure.js";
 import { apiOf, run } from "./site.js";
 
 const FILES = 800;
@@ -72,7 +72,7 @@ function staging(): Promise<Measured> {
       return time;
     };
     await stage();
-    return sideBySide(RUNS, () => run("sh", ["-c", STAGE_BY_HAND, "by-hand", clone, OUTPUT]), stage);
+    return compareTimes(RUNS, () => run("sh", ["-c", STAGE_BY_HAND, "by-hand", clone, OUTPUT]), stage);
   });
 }
 
@@ -86,7 +86,7 @@ function uploading(): Promise<Measured> {
     cloud.deploys.skipTo(runId, "fetch");
     for (let step = 0; step < 3; step += 1) await api.deploy.runNext.mutate({ runId });
     cloud.handle("PUT /by-hand/*", () => ({ json: {} }));
-    return sideBySide(
+    return compareTimes(
       RUNS,
       async () => {
         const names = readdirSync(output).values();
@@ -133,7 +133,7 @@ function checking(): Promise<Measured> {
     const config = urls.map((url) => `url = ${url}\noutput = /dev/null\n`).join("");
     const { places } = JSON.parse(sites.env.PLENARA_TEST_NETWORK ?? "");
     const to = ["--insecure", "--connect-to", `shop.example:443:127.0.0.1:${places["203.0.113.7:443"]}`];
-    return sideBySide(
+    return compareTimes(
       RUNS,
       () => feed("curl", ["--silent", "--parallel", "--parallel-max", "8", ...to, "--config", "-"], config),
       async () => {
@@ -182,7 +182,7 @@ function askingForAccess(): Promise<Measured> {
     const siteIds = rows.map(({ id }) => id);
     let user = 0;
     const { api } = await machine.serve();
-    return sideBySide(
+    return compareTimes(
       RUNS,
       () => run("sh", ["-c", ASK_BY_HAND, "by-hand", String(OWN_REPOS)], { env: machine.place.env }),
       async () => {

@@ -1,6 +1,6 @@
 import { openGoogleAccount } from "../test/bench/google.js";
 import { startServer } from "../test/bench/server.js";
-import { type Measured, type Row, sideBySide } from "./measure.js";
+import { compareTimes, type Measured, type Row } from "./measure.js";
 import { apiOf, withSite } from "./site.js";
 
 const THREADS = 20_000;
@@ -53,7 +53,7 @@ function firstPage(): Promise<Measured> {
         await answer.text();
       }
     };
-    return sideBySide(RUNS, askByHand, openInbox);
+    return compareTimes(RUNS, askByHand, openInbox);
   });
 }
 

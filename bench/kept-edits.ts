@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { openGitHub } from "../test/bench/github.js";
 import { runProgram } from "../test/bench/program.js";
 import { startServer } from "../test/bench/server.js";
-import { type Measured, type Row, sideBySide, timeOf } from "./measure.js";
+import { compareTimes, type Measured, type Row, timeOf } from "./measure.js";
 import { apiOf, run, withSite } from "./site.js";
 
 const DESIGNS = 300;
@@ -62,7 +62,7 @@ function keepEdits(): Promise<Measured> {
       }
       return files;
     };
-    return sideBySide(
+    return compareTimes(
       RUNS,
       () => {
         const files = edit(byHand).map((file) => `${design(7)}/output/${file}`);

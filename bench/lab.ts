@@ -12,7 +12,7 @@ import { startServer } from "../test/bench/server.js";
 import type { Site } from "../test/flows/session-server.js";
 import { agentEvent } from "../test/stand-ins/claude/control.js";
 import { startWatchedServer } from "./loop-stops.js";
-import { type Measured, median, type Row, sideBySide } from "./measure.js";
+import { compareTimes, type Measured, median, type Row } from "./measure.js";
 import { apiOf, fillRepo, withSite } from "./site.js";
 
 const LABS = 20;
@@ -73,7 +73,7 @@ function listing(): Promise<Measured> {
     const app = createAppCaller(createServerContext(await loadConfig()));
     const list = () => app.blueprint.list({ dir: site.repo });
     const paths = (await list()).map(({ id }) => getBlueprintPath(id));
-    return sideBySide(RUNS, () => Promise.all(paths.map((path) => stat(path))), list);
+    return compareTimes(RUNS, () => Promise.all(paths.map((path) => stat(path))), list);
   });
 }
 
@@ -83,7 +83,7 @@ function saving(): Promise<Measured> {
     const store = new BlueprintStore();
     const board = boards.root ?? boardOf([]);
     await store.saveBoard(id, "root", board);
-    return sideBySide(
+    return compareTimes(
       RUNS,
       () => updateJsonFile<object>(getBlueprintPath(id), (stored) => ({ ...stored })),
       () => store.saveBoard(id, "root", board),
@@ -108,7 +108,7 @@ function startOfCard(): Promise<Measured> {
       return Date.parse(at) - begin;
     };
     await start(repo);
-    return sideBySide(
+    return compareTimes(
       7,
       () => start(place.home),
       () => start(repo),

@@ -49,7 +49,7 @@ export async function timeOf(work: () => unknown): Promise<number> {
  * Runs both functions alternately, so that other load on the machine slows down both. A function that returns a number
  * has measured its time itself.
  */
-export async function sideBySide(
+export async function compareTimes(
   runs: number,
   bare: () => Promise<unknown>,
   ours: () => Promise<unknown>,

@@ -5,7 +5,7 @@ import { syncWorkspace } from "../server/cloud/brain/brain-sync.js";
 import { wait } from "../server/lib/wait.js";
 import { mapInParallel } from "../server/store/trust/side-by-side.js";
 import { openTeamCloud, type TeamCloud } from "../test/bench/team-cloud.js";
-import { type Measured, median, type Row, sideBySide, timeOf } from "./measure.js";
+import { compareTimes, type Measured, median, type Row, timeOf } from "./measure.js";
 import { fillRepo, run, withSite } from "./site.js";
 
 const FILES = 50_000;
@@ -52,7 +52,7 @@ function nothingNew(): Promise<Measured> {
     // A sync reads files again that have just been written. Do that before measuring.
     await wait(1_000);
     await sync(repo);
-    return sideBySide(
+    return compareTimes(
       RUNS,
       () => request(cloud, "site/_index"),
       () => sync(repo),
@@ -68,7 +68,7 @@ function firstSync(): Promise<Measured> {
       return undefined;
     });
     let round = 0;
-    return sideBySide(
+    return compareTimes(
       RUNS,
       () =>
         mapInParallel(texts, 8, (body, at) =>

@@ -4,7 +4,7 @@ import { appendFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { build, stop } from "esbuild";
 import type { Place } from "../test/bench/place.js";
-import { type Measured, type Row, sideBySide } from "./measure.js";
+import { compareTimes, type Measured, type Row } from "./measure.js";
 import type { MergeOrder } from "./merge-worker.js";
 import { fillRepo, run, withSite } from "./site.js";
 
@@ -68,7 +68,7 @@ function mergeBack(): Promise<Measured> {
       return { repo, folder, id };
     }
     await merge(await work());
-    return sideBySide(
+    return compareTimes(
       9,
       async () => {
         const { id, folder } = await work();

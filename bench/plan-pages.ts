@@ -8,7 +8,7 @@ import { SAMPLE_PLAN } from "../server/cowork/marketing/plan.fixture.js";
 import { writeJsonFile } from "../server/store/json-file.js";
 import { getDataDir } from "../server/store/paths.js";
 import { startServer } from "../test/bench/server.js";
-import { type Measured, quantile, type Row, sideBySide } from "./measure.js";
+import { compareTimes, type Measured, quantile, type Row } from "./measure.js";
 import { openPage } from "./page.js";
 import { withSite } from "./site.js";
 
@@ -79,7 +79,7 @@ const keyRow: Row = {
   aim: { more: 10 },
   measure: () =>
     withCowork([itemOf("a", "Long", proposalOf(ROWS)), itemOf("b", "Short", proposalOf(1))], (page) =>
-      sideBySide(
+      compareTimes(
         RUNS,
         () => timeOfKeys(page, "Short"),
         () => timeOfKeys(page, "Long"),
@@ -114,7 +114,7 @@ const deckRow: Row = {
       const tab = await openPage();
       await itemRow(page, "Plan").click();
       await page.getByRole("button", { name: "Build presentation" }).waitFor();
-      const times = await sideBySide(
+      const times = await compareTimes(
         RUNS,
         () => tab.setContent(html),
         async () => {

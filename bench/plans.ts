@@ -8,7 +8,7 @@ import { SAMPLE_PLAN } from "../server/cowork/marketing/plan.fixture.js";
 import { loadConfig } from "../server/store/config.js";
 import { updateJsonFile, writeJsonFile } from "../server/store/json-file.js";
 import { getDataDir, getPresentationLooksPath } from "../server/store/paths.js";
-import { type Measured, type Row, sideBySide } from "./measure.js";
+import { compareTimes, type Measured, type Row } from "./measure.js";
 import { withSite } from "./site.js";
 
 const ITEMS = 500;
@@ -48,7 +48,7 @@ function build(): Promise<Measured> {
     }
     const ctx = createServerContext(await loadConfig());
     const [item, look] = [items[0], looks[0]];
-    return sideBySide(
+    return compareTimes(
       RUNS,
       async () => {
         await updateJsonFile<unknown[]>(`${looksPath}.bare`, (all) => [...(all ?? []), look]);

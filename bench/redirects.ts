@@ -3,7 +3,7 @@ import { runRedirectScript } from "../server/cowork/seo/scripts/scripts.js";
 import { openClientSite } from "../test/bench/client-site.js";
 import { apiOf } from "../test/bench/index.js";
 import { startWatchedServer } from "./loop-stops.js";
-import { type Measured, middleOf, type Row, sideBySide } from "./measure.js";
+import { compareTimes, type Measured, middleOf, type Row } from "./measure.js";
 import { withSite } from "./site.js";
 
 const RULES = 50_000;
@@ -57,7 +57,7 @@ function destinations(): Promise<Measured> {
     const csv = ["source,destination,type", ...urls.map((url, index) => `/old/${index},${url},301`)].join(
       "\n",
     );
-    return sideBySide(
+    return compareTimes(
       3,
       () => run("curl", ["--silent", "--parallel", "--parallel-max", "6", "--config", "-"], config),
       async () => {

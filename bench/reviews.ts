@@ -5,7 +5,7 @@ import { openTeamCloud, type TeamCloud } from "../test/bench/index.js";
 import { runProgram } from "../test/bench/program.js";
 import type { Site } from "../test/flows/session-server.js";
 import { startWatchedServer } from "./loop-stops.js";
-import { type Measured, type Row, sideBySide } from "./measure.js";
+import { compareTimes, type Measured, type Row } from "./measure.js";
 import { apiOf, withSite } from "./site.js";
 
 const VIDEO_BYTES = 200_000_000;
@@ -65,7 +65,7 @@ function merging(): Promise<Measured> {
         await fetch(cloud.url + path, { method, headers, ...(body && { body: JSON.stringify(body) }) })
       ).text();
     let cards = 0;
-    return sideBySide(
+    return compareTimes(
       MERGES,
       async () => {
         await ask("/api/projects/site/cards");
@@ -101,7 +101,7 @@ function resolving(): Promise<Measured> {
     const id = cloud.reviews.write({ ...onDesign(1), body: "Blue" });
     const headers = { authorization: `Bearer ${cloud.token}`, "content-type": "application/json" };
     const body = JSON.stringify({ status: "resolved" });
-    return sideBySide(
+    return compareTimes(
       CLOSINGS,
       async () =>
         (await fetch(`${cloud.url}/api/review-comments/${id}`, { method: "PATCH", headers, body })).text(),

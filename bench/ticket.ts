@@ -2,7 +2,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { openMarrowby } from "../test/bench/marrowby.js";
 import { startServer } from "../test/bench/server.js";
-import { type Measured, type Row, sideBySide, timeOf } from "./measure.js";
+import { compareTimes, type Measured, type Row, timeOf } from "./measure.js";
 import { apiOf, fillBoard, withSite } from "./site.js";
 
 const CARDS = 500;
@@ -32,7 +32,7 @@ function moveOfCard(): Promise<Measured> {
       });
       return time / 2;
     };
-    return sideBySide(RUNS, move(plain), move(linked));
+    return compareTimes(RUNS, move(plain), move(linked));
   });
 }
 

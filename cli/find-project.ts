@@ -26,10 +26,10 @@ export async function findProject<Project extends ProjectWithFolder>(
   folders: ProjectFolders = projectFolders,
 ): Promise<Project> {
   const named = findByName(words, projects);
-  if (named.length > 0) return theOnly(named, words, projects);
+  if (named.length > 0) return requireSingle(named, words, projects);
   const damage = await findDamage(words);
   if (damage) throw new Error(damage.sentence);
-  return theOnly(await projectsOfFolder(resolve(words), projects, folders), words, projects);
+  return requireSingle(await projectsOfFolder(resolve(words), projects, folders), words, projects);
 }
 
 /** For commands that delete something. Doesn't accept a folder, because that is too easily a mistake. */
@@ -37,7 +37,7 @@ export function findNamedProject<Project extends NamedProject & { id?: string }>
   words: string,
   projects: readonly Project[],
 ): Project {
-  return theOnly(findByName(words, projects), words, projects);
+  return requireSingle(findByName(words, projects), words, projects);
 }
 
 /** Slugs are unique, so they count before names, which users choose freely. */
@@ -101,7 +101,7 @@ async function pathInMainCheckout(here: string, folders: ProjectFolders): Promis
   return top ? join(await folders.realPath(main), relative(checkout, here)) : folders.realPath(main);
 }
 
-function theOnly<Project extends NamedProject>(
+function requireSingle<Project extends NamedProject>(
   found: readonly Project[],
   words: string,
   projects: readonly Project[],

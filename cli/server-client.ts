@@ -33,7 +33,7 @@ export function serverRpcClient(port: number) {
 }
 
 /** An agent must not start the server in its own terminal, because the server would end with the agent's card. */
-function unreached(port: number, reason: string): string {
+function describeUnreachable(port: number, reason: string): string {
   const place = `plenara at 127.0.0.1:${port}`;
   return process.env[AGENT_CARD]
     ? `Could not reach ${place} (${reason}). Ask the user to start it.`
@@ -51,7 +51,7 @@ async function explainFailure<Output>(port: number, name: string, call: Promise<
       body === undefined
         ? `Server returned HTTP ${status} with a non-JSON body`
         : `${name} failed: HTTP ${status}`;
-    const sentence = status === null ? unreached(port, message) : answered;
+    const sentence = status === null ? describeUnreachable(port, message) : answered;
     throw new ServerRpcError(sentence, status, body, cause);
   }
 }

@@ -4,7 +4,7 @@ import { expressionsIn, isSlow } from "./expressions/slow-expressions.js";
 const LIMIT_MS = 1_200_000;
 
 /** Expressions whose time grows with the square of the text's length, but which never read a long text. */
-const LEFT: readonly [file: string, expression: RegExp, reads: string][] = [
+const ACCEPTED: readonly [file: string, expression: RegExp, reads: string][] = [
   [
     "common/cowork/chip-input-files.ts",
     /(?:[A-Za-z]:)?[\\/](?:[^\n"]*[\\/])?chip-runs[\\/][^\\/\s]+[\\/]input[\\/]/g,
@@ -86,7 +86,7 @@ it("recognises an expression that could block the server with a long text", () =
  */
 it("has no expression that a long text could make slow", { timeout: LIMIT_MS }, () => {
   const nameOf = (file: string, expression: RegExp) => `${file} ${expression}`;
-  const left = new Set(LEFT.map(([file, expression]) => nameOf(file, expression)));
+  const left = new Set(ACCEPTED.map(([file, expression]) => nameOf(file, expression)));
   const found = [...expressionsIn("common"), ...expressionsIn("server")].map(({ file, expression }) => ({
     name: nameOf(file, expression),
     expression,

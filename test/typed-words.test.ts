@@ -201,7 +201,7 @@ const keepers: Record<string, () => Promise<Keeper>> = {
 };
 
 /** Like the browser's storage: each stored item is a property. */
-class Shelf {
+class TabStorage {
   [key: string]: unknown;
   getItem(key: string) {
     return Object.hasOwn(this, key) ? this[key] : null;
@@ -220,7 +220,7 @@ interface Page {
   reload(): Promise<Page>;
 }
 
-async function openPage(make: () => Promise<Keeper>, tab = new Shelf()): Promise<Page> {
+async function openPage(make: () => Promise<Keeper>, tab = new TabStorage()): Promise<Page> {
   const page = new EventTarget();
   vi.stubGlobal("sessionStorage", tab);
   vi.stubGlobal("window", page);

@@ -57,14 +57,15 @@ export async function ensureServerRunning(deps: ServerDeps = realDeps): Promise<
     const owner = await deps.findOwner();
     const health = owner && (await deps.probe(owner.port));
     if (health) return { port: owner.port, version: health.version, isFreshlyBooted: !isFirstLook };
-    if ((hasFailed && !owner) || deps.now() >= deadline) throw await notReady(logPath, started?.logStart);
+    if ((hasFailed && !owner) || deps.now() >= deadline)
+      throw await notReadyError(logPath, started?.logStart);
     if (!owner) started ??= await deps.start(logPath);
     await deps.sleep(POLL_MS);
   }
 }
 
 /** Shows only this server's part of the log, because older lines would hide why it didn't start. */
-async function notReady(logPath: string, logStart = 0): Promise<ClaudeCommandError> {
+async function notReadyError(logPath: string, logStart = 0): Promise<ClaudeCommandError> {
   const log = await readFile(logPath).catch(() => Buffer.of());
   const lines = log.toString("utf8", logStart).trimEnd().split("\n").slice(-LOG_LINES_SHOWN);
   return new ClaudeCommandError(

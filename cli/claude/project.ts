@@ -78,7 +78,7 @@ export async function resolveClaudeProject(
   if (found) return chooseRepos(found, repos, top);
   const [named] = places;
   if (slug !== undefined && named) throw await wrongFolder(named, folders);
-  throw await explainStranger(top, places, folders);
+  throw await explainUnknownRepo(top, places, folders);
 }
 
 function asOneRepository(
@@ -142,7 +142,7 @@ async function wrongFolder(
 }
 
 /** Creates the error for a repository that no project uses. It may be another checkout or clone of one that is used. */
-async function explainStranger(
+async function explainUnknownRepo(
   top: string,
   places: readonly ProjectLocation[],
   folders: Folders,

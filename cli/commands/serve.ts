@@ -6,7 +6,7 @@ import { startUp } from "../start-up.js";
 /** Starts the server. Runs if the command line has no command. */
 export async function serve(options: { open: boolean }): Promise<void> {
   const card = process.env[AGENT_CARD];
-  if (card && (await isServedHere(card))) {
+  if (card && (await isCardInDataDir(card))) {
     return fail("Ask the user to start Plenara; here it would end with this card.");
   }
   await startServerCommand(await startUp(""), options);
@@ -16,7 +16,7 @@ export async function serve(options: { open: boolean }): Promise<void> {
  * Checks whether the card is in this data directory. For its work, an agent may start a server of its own with other
  * data.
  */
-async function isServedHere(cardId: string): Promise<boolean> {
+async function isCardInDataDir(cardId: string): Promise<boolean> {
   const [{ ProjectRegistry }, { SessionManager }] = await Promise.all([
     import("../../server/store/projects/project-registry.js"),
     import("../../server/store/sessions/session-manager.js"),

@@ -13,7 +13,7 @@ const LIMIT_MS = 2_000;
  * Subtracts the time since `since` from a card's hours, because its agent stood still or the computer slept. This is
  * only needed without a server: the next one would think that the agent had worked all the time.
  */
-export async function takeOffSilence(slug: string, cardId: string, since: number): Promise<void> {
+export async function subtractSilence(slug: string, cardId: string, since: number): Promise<void> {
   if (await findLiveOwner()) return;
   await startUp("hooks ingest");
   const { timeAutoLog } = await openContext();

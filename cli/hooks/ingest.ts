@@ -28,7 +28,7 @@ export async function ingestHook(options: IngestOptions): Promise<void> {
     const sessions = new SessionManager(source, { lockPatienceMs: HOOK_LOCK_PATIENCE_MS });
     const session = await sessions.get(taskId);
     const since = session && silentSince(session);
-    if (since) await takeOffSilence(source, taskId, since);
+    if (since) await subtractSilence(source, taskId, since);
     await ingestHookEvent(sessions, board, event, { beforeCommit });
   } catch {
     // The project may be gone, or a file may be damaged. The server tells the user, who can do something about it.
@@ -51,9 +51,9 @@ function hookEventOf(options: IngestOptions, taskId: string, payload: HookPayloa
   };
 }
 
-async function takeOffSilence(slug: string, cardId: string, since: number): Promise<void> {
+async function subtractSilence(slug: string, cardId: string, since: number): Promise<void> {
   try {
-    await (await import("./after-silence.js")).takeOffSilence(slug, cardId, since);
+    await (await import("./after-silence.js")).subtractSilence(slug, cardId, since);
   } catch {
     // The user can correct hours that are too many, but a missed event is lost.
   }

@@ -32,7 +32,7 @@ export function createPlatform(options: PlatformOptions): Platform {
   const { executable, profileDir, getPorts, place, updater, endProcess, log } = options;
   const windows = new Set<BrowserWindow>();
   /** The boxes, which close together with the application's window. */
-  const beside = new Set<BrowserWindow>();
+  const boxes = new Set<BrowserWindow>();
   /** A window that is still opening must be closed as well. */
   let opening: Promise<unknown> = Promise.resolve();
   let browser: Promise<Browser> | null = null;
@@ -67,13 +67,13 @@ export function createPlatform(options: PlatformOptions): Platform {
 
   async function openBeside(more: Omit<BrowserWindowOptions, "browser" | "log">): Promise<BrowserWindow> {
     const window = await open(more);
-    beside.add(window);
-    void window.closed.then(() => beside.delete(window));
+    boxes.add(window);
+    void window.closed.then(() => boxes.delete(window));
     return window;
   }
 
   async function closeBeside(): Promise<void> {
-    await Promise.all([...beside].map((window) => window.close({ isUnasked: true })));
+    await Promise.all([...boxes].map((window) => window.close({ isUnasked: true })));
   }
 
   async function hasClosed(window: BrowserWindow): Promise<void> {
@@ -112,7 +112,7 @@ export function createPlatform(options: PlatformOptions): Platform {
     },
 
     async bringToFront() {
-      for (const window of [...windows, ...beside]) await window.bringToFront().catch(() => undefined);
+      for (const window of [...windows, ...boxes]) await window.bringToFront().catch(() => undefined);
     },
 
     async closeWindows(how) {

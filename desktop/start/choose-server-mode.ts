@@ -6,7 +6,7 @@ import { findFreePort, probeOwnerHealth, probeServerHealth } from "./probes.js";
 
 /** How long the application waits until its own server has shut down. */
 export const EMBEDDED_SHUTDOWN_CAP_MS = CHECKPOINT_CAP_MS + KILL_GRACE_MS + 3_000;
-const LOOK_AGAIN_MS = 200;
+const RETRY_MS = 200;
 
 export interface ServerChoice {
   mode: "join" | "boot";
@@ -33,11 +33,11 @@ const realProbes: ServerProbes = {
 
 /** Returns whether this machine's server is already running, and the port to join it or to start it on. */
 export async function chooseServerMode(port: number, probes = realProbes): Promise<ServerChoice> {
-  for (let waitedMs = 0; ; waitedMs += LOOK_AGAIN_MS) {
+  for (let waitedMs = 0; ; waitedMs += RETRY_MS) {
     const choice = await checkOnce(port, probes);
     if (choice !== "closing") return choice;
     if (waitedMs >= OLD_SERVER_LIMIT_MS) throw portTaken(port);
-    await probes.wait(LOOK_AGAIN_MS);
+    await probes.wait(RETRY_MS);
   }
 }
 

@@ -17,12 +17,12 @@ import type { Shell } from "../shell.js";
 import { runSignInStep } from "../sign-in/sign-in-step.js";
 import { signOutFlow } from "../sign-in/sign-out.js";
 import { startUpdates } from "../update/start-updates.js";
-import { windowSeen } from "../update/window-seen.js";
+import { noteWindowSeen } from "../update/window-seen.js";
 import { chooseServerMode } from "./choose-server-mode.js";
 import { probeOwnerHealth } from "./probes.js";
 
 const MAIN_WINDOW = { width: 1440, height: 900 };
-const LOOK_AGAIN_MS = 200;
+const RETRY_MS = 200;
 
 /**
  * Starts the application, up to the board on the screen. Ends early if the user quits, or if they have to sign in: the
@@ -42,7 +42,7 @@ export async function startDesktop(shell: Shell): Promise<void> {
   if (shell.isQuitting) return;
   await window.load(url);
   if (shell.isQuitting) return;
-  windowSeen(shell, window);
+  noteWindowSeen(shell, window);
   installAppMenu(platform, signOutHandler(shell, config, window));
   startUpdates(shell, window);
   shell.startedAgain = serverFinder(shell, window, url);
@@ -86,7 +86,7 @@ function serverFinder(shell: Shell, window: DesktopWindow, firstUrl: string): ()
 /** Returns the address of this machine's server. If there is none, starts it in this process. */
 async function findServer(shell: Shell, config: AppConfig, path: Promise<void>): Promise<string> {
   const configured = config.port ?? defaultConfig().port;
-  for (let waitedMs = 0; ; waitedMs += LOOK_AGAIN_MS) {
+  for (let waitedMs = 0; ; waitedMs += RETRY_MS) {
     const { mode, port } = await chooseServerMode(configured);
     shell.serverMode = mode;
     if (mode === "join") {
@@ -103,7 +103,7 @@ async function findServer(shell: Shell, config: AppConfig, path: Promise<void>):
       // Another server is just starting. In a moment it will answer and can be joined.
       if (!(error instanceof ServerOwnershipError) || waitedMs >= OLD_SERVER_LIMIT_MS) throw error;
       shell.embeddedServer = null;
-      await wait(LOOK_AGAIN_MS);
+      await wait(RETRY_MS);
     }
   }
 }

@@ -11,7 +11,7 @@ import { endTrial, installationOf, noteFailed } from "./installation.js";
  * Notes that a window has loaded, so this version works here. If it replaced a newer one that didn't start, only now is
  * that one to blame, because without a browser both would fail.
  */
-export function windowSeen(shell: Shell, window: DesktopWindow): void {
+export function noteWindowSeen(shell: Shell, window: DesktopWindow): void {
   if (!isPackagedBuild()) return;
   const { failedUpdate } = shell;
   shell.failedUpdate = null;

@@ -60,13 +60,13 @@ async function listCards({ api, args, tellBeside }: Call): Promise<string> {
     owner: primaryAssigneeName ?? null,
     byClaude: tags?.includes(AGENT_TAG) ?? false,
   }));
-  const leftOut = isCut ? whatIsLeftOut(all, titleOf) : "";
+  const leftOut = isCut ? describeLeftOut(all, titleOf) : "";
   if (leftOut) tellBeside(leftOut);
   return asJson(summaries);
 }
 
 /** Says how many finished cards are left out. Empty if all cards are open. */
-function whatIsLeftOut(
+function describeLeftOut(
   cards: readonly { columnId: string }[],
   titleOf: (columnId: string) => string,
 ): string {

@@ -33,7 +33,7 @@ export async function handleStudioTool(
     case "studio_generate":
       return generate(api, session, args);
     case "studio_job":
-      return goOn(api, session, args);
+      return continueJob(api, session, args);
     default:
       throw new Error(`Unknown tool: ${name}`);
   }
@@ -64,7 +64,7 @@ async function generate(api: StudioServerApi, session: StudioSession, call: Args
   return waitAndSave(api, session, jobId, call);
 }
 
-async function goOn(api: StudioServerApi, session: StudioSession, call: Args): Promise<string> {
+async function continueJob(api: StudioServerApi, session: StudioSession, call: Args): Promise<string> {
   const { jobId } = call;
   await checkOutput(session.worktree, call.out, call.overwrite === true);
   if (typeof jobId !== "string" || !jobId) throw new Error("Give the jobId studio_generate returned.");

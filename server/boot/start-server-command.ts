@@ -1,6 +1,6 @@
 import type { AppConfig } from "../../common/records/config.js";
 import { claimCredentialsAtStart } from "../cloud/identity/claim-at-start.js";
-import { isUnderWay } from "../focus/manager/after-restart.js";
+import { hasOpenTimer } from "../focus/manager/after-restart.js";
 import { withLivingAgent } from "../focus/manager/reattach.js";
 import { errorMessage, logWarning } from "../lib/log.js";
 import { type BootedServer, bootServer } from "./boot-server.js";
@@ -49,7 +49,7 @@ async function purgeFocusSessions({ ctx }: BootedServer): Promise<void> {
   const [store, manager] = await Promise.all([ctx.getFocusStore(), ctx.getFocusManager()]);
   const unsaved = (await store.list()).filter(({ saved }) => !saved);
   // Interrupted sessions have been saved by now, unless that failed.
-  const running = unsaved.filter((session) => manager.isRunning(session) || isUnderWay(session));
+  const running = unsaved.filter((session) => manager.isRunning(session) || hasOpenTimer(session));
   // An agent that could not be attached is still running.
   const living = await withLivingAgent(unsaved);
   const keep = new Set([...running, ...living].map(({ id }) => id));

@@ -33,14 +33,14 @@ function registryOf({ config }: Config): CapabilityClient {
  * Returns the registry in which something is switched on or off. Features are switched in the organization that the
  * user has switched to.
  */
-function switchboardOf({ config }: Config, family: "feature" | undefined): CapabilityClient {
+function switchableRegistry({ config }: Config, family: "feature" | undefined): CapabilityClient {
   if (!family) return registryOf({ config });
   const client = getOrgCapabilityClient(config);
   if (client) return client;
   throw noCloud(config, NO_REGISTRY);
 }
 
-function organizationOf({ config }: Config): CapabilityClient {
+function orgRegistryOf({ config }: Config): CapabilityClient {
   const client = getOrgCapabilityClient(config);
   if (client) return client;
   const sentence = "This organization's brain is not connected, so its department chips cannot run.";
@@ -112,12 +112,12 @@ export const capabilitiesRouter = router({
   runDepartmentChip: procedure
     .input(z.object({ id: words, question }))
     .mutation(async ({ ctx, input }) =>
-      departmentAnswer.parse(await organizationOf(ctx).runChip(input.id, input.question)),
+      departmentAnswer.parse(await orgRegistryOf(ctx).runChip(input.id, input.question)),
     ),
   correctAnswer: procedure
     .input(z.object({ answerId: text.regex(/^[0-9a-f]{32}$/), correction: question }))
     .mutation(async ({ ctx, input }) => {
-      await organizationOf(ctx).correctAnswer(input.answerId, input.correction);
+      await orgRegistryOf(ctx).correctAnswer(input.answerId, input.correction);
       return OK;
     }),
   library: procedure.input(z.object({ family: z.enum(families) })).query(async ({ ctx, input }) => {
@@ -159,7 +159,7 @@ export const capabilitiesRouter = router({
       }),
     )
     .mutation(async ({ ctx, input }) => {
-      await switchboardOf(ctx, input.family).setEnabled(input.id, input.enabled, input.level);
+      await switchableRegistry(ctx, input.family).setEnabled(input.id, input.enabled, input.level);
       return OK;
     }),
   setReview: procedure

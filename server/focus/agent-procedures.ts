@@ -100,10 +100,10 @@ export async function liveEvents(
 ): Promise<AsyncGenerator<FocusLiveEvent>> {
   const session = await (await ctx.getFocusStore()).get(sessionId);
   if (!session) throw new RpcError("NOT_FOUND", "Session not found");
-  return eventsOf(ctx, session, signal);
+  return streamEvents(ctx, session, signal);
 }
 
-async function* eventsOf(
+async function* streamEvents(
   ctx: FocusContext,
   { id, workingProjectDir }: FocusSession,
   signal: AbortSignal,

@@ -61,13 +61,13 @@ export class SearchQueryError extends Error {
   override name = "SearchQueryError";
 }
 
-interface Answer {
+interface RpcDetails {
   code: RpcErrorCode;
   cause?: RpcCause;
 }
 
 /** Maps errors of Focus to responses. The first match counts. */
-const ANSWERS: ((error: unknown) => Answer | false)[] = [
+const RPC_DETAILS: ((error: unknown) => RpcDetails | false)[] = [
   (error) =>
     error instanceof IndexConflictError && {
       code: "CONFLICT",
@@ -100,7 +100,7 @@ const FILE_OP_CODES: Partial<Record<FileOpError["code"], RpcErrorCode>> = {
 export function toFocusRpcError(error: unknown): RpcError {
   if (error instanceof RpcError) return error;
   const message = error instanceof Error ? errorMessage(error) : "File operation failed";
-  for (const answerTo of ANSWERS) {
+  for (const answerTo of RPC_DETAILS) {
     const answer = answerTo(error);
     if (answer) return new RpcError(answer.code, message, answer.cause);
   }

@@ -17,8 +17,9 @@ export async function focusSessionProject(
   projects: readonly Project[],
 ): Promise<FocusProject> {
   const folder = workingProjectDir ? resolve(workingProjectDir) : null;
-  const checkout = folder && !projectAround(folder, projects) ? await mainCheckoutOf(folder) : folder;
-  const project = linkedProject(cardLink, projects) ?? (checkout && projectAround(checkout, projects));
+  const checkout = folder && !findContainingProject(folder, projects) ? await mainCheckoutOf(folder) : folder;
+  const project =
+    linkedProject(cardLink, projects) ?? (checkout && findContainingProject(checkout, projects));
   if (project) return { projectSlug: project.id, projectName: project.name };
   return { projectSlug: "", projectName: folder ? basename(folder) : "Focus" };
 }
@@ -32,7 +33,10 @@ export function linkedProject<T extends Project>(
 }
 
 /** Returns the innermost project that contains the folder. */
-export function projectAround<T extends Project>(folder: string, projects: readonly T[]): T | undefined {
+export function findContainingProject<T extends Project>(
+  folder: string,
+  projects: readonly T[],
+): T | undefined {
   return projects
     .filter(({ repoPath }) => repoPath && `${folder}${sep}`.startsWith(join(resolve(repoPath), sep)))
     .sort((a, b) => resolve(b.repoPath).length - resolve(a.repoPath).length)[0];

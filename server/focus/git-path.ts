@@ -24,7 +24,7 @@ export function nameOf(path: GitPath): string {
   return path.slice(path.lastIndexOf("/") + 1);
 }
 
-export function joined(folder: GitPath, name: string): GitPath {
+export function joinPath(folder: GitPath, name: string): GitPath {
   return folder ? `${folder}/${name}` : name;
 }
 
@@ -35,6 +35,6 @@ export function onDisk(folder: string, path: GitPath): string | Buffer {
 }
 
 /** Joins paths for git's `--stdin`. */
-export function terminated(paths: readonly GitPath[]): string {
+export function nulSeparated(paths: readonly GitPath[]): string {
   return paths.length > 0 ? `${paths.join("\0")}\0` : "";
 }

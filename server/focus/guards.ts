@@ -85,7 +85,7 @@ export async function edited(
 }
 
 /** Changes entries of the time sheet. If one is just being sent to a time tracker, waits for the result first. */
-export function editedHours(
+export function changeSessionHours(
   ctx: FocusContext,
   sessionId: string,
   change: (store: FocusSessionStore) => Promise<FocusSession>,

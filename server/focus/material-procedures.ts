@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { focusColorSchema, MAX_CLIP_CHARS } from "../../common/records/focus-session.js";
 import { beganSchema } from "../lib/edits/began.js";
-import { edited, editedHours } from "./guards.js";
+import { changeSessionHours, edited } from "./guards.js";
 import { onSession } from "./input.js";
 
 const MIN_ENTRY_MS = 60_000;
@@ -136,10 +136,10 @@ export const materialProcedures = {
   updateTimeEntry: onEntry
     .input(z.object({ overrideMs: duration }))
     .mutation(({ ctx, input: { sessionId, entryId, overrideMs } }) =>
-      editedHours(ctx, sessionId, (store) => store.updateTimeEntry(sessionId, entryId, overrideMs)),
+      changeSessionHours(ctx, sessionId, (store) => store.updateTimeEntry(sessionId, entryId, overrideMs)),
     ),
   deleteTimeEntry: onEntry.mutation(({ ctx, input: { sessionId, entryId } }) =>
-    editedHours(ctx, sessionId, (store) => store.deleteTimeEntry(sessionId, entryId)),
+    changeSessionHours(ctx, sessionId, (store) => store.deleteTimeEntry(sessionId, entryId)),
   ),
   markEntriesLogged: onSession
     .input(z.object({ entryIds: z.array(id).min(1) }))

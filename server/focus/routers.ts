@@ -16,7 +16,7 @@ import {
 } from "./agent-procedures.js";
 import { deleteAttachedFile, listAttachedFiles } from "./attached-files.js";
 import { bookmarkLines } from "./bookmark-lines.js";
-import { cardWasLetGo } from "./cards/let-card-go.js";
+import { releaseUnmovedCard } from "./cards/let-card-go.js";
 import { cardProcedures } from "./cards/procedures.js";
 import { assertCardIsFree } from "./cards/tracked-card-ops.js";
 import { probeLocalLlm } from "./chats/local-model.js";
@@ -27,7 +27,7 @@ import { asRefusal, assertServerStays, edited, focusWorkdir, managed } from "./g
 import { onSession, procedure, router, sessionId } from "./input.js";
 import { searchTranscript, transcriptEntry } from "./lists/transcript-procedures.js";
 import type { FocusManager } from "./manager/focus-manager.js";
-import { withFoundFolder } from "./manager/working-folder.js";
+import { checkWorkingFolder } from "./manager/working-folder.js";
 import { materialProcedures } from "./material-procedures.js";
 import { reviewRouter } from "./review/router.js";
 import { cardStates, listSessionSummaries, sessionState } from "./session-procedures.js";
@@ -42,7 +42,7 @@ const shell = z.number().int().min(1).max(MAX_SHELLS);
 const child = onSession.input(z.object({ childId: z.string() }));
 
 /** Creates a query about a session's running processes. */
-const asks = <T>(question: (manager: FocusManager, id: string) => T | Promise<T>) =>
+const managerQuery = <T>(question: (manager: FocusManager, id: string) => T | Promise<T>) =>
   onSession.query(async ({ ctx, input }) => {
     const manager = await ctx.getFocusManager();
     assertServerStays(ctx);
@@ -75,7 +75,7 @@ export const focusRouter = router({
   updateSetup: onSession
     .input(z.object({ patch: focusSetupPatchSchema, began: focusSetupPatchSchema.optional() }))
     .mutation(({ ctx, input: { sessionId, patch, began } }) =>
-      edited(ctx, async (store) => store.updateSetup(sessionId, await withFoundFolder(patch), began)),
+      edited(ctx, async (store) => store.updateSetup(sessionId, await checkWorkingFolder(patch), began)),
     ),
   save: onSession.mutation(({ ctx, input }) => edited(ctx, (store) => store.setSaved(input.sessionId))),
   saveAsTemplate: onSession.mutation(({ ctx, input }) =>
@@ -84,7 +84,7 @@ export const focusRouter = router({
   discard: onSession.mutation(async ({ ctx, input }) => {
     const session = await (await ctx.getFocusStore()).get(input.sessionId);
     await (await ctx.getFocusManager()).discard(input.sessionId);
-    await cardWasLetGo(ctx, session?.cardLink);
+    await releaseUnmovedCard(ctx, session?.cardLink);
     return { ok: true } as const;
   }),
 
@@ -104,7 +104,7 @@ export const focusRouter = router({
     // The client caches the result by its input, so a changed session needs another `asOf`.
     .input(z.object({ asOf: z.string() }))
     .query(async ({ ctx, input }) => (await ctx.getFocusManager()).setUpTexts(input.sessionId)),
-  conversations: asks((manager, id) => manager.conversations(id)),
+  conversations: managerQuery((manager, id) => manager.conversations(id)),
   kill: onSession.mutation(async ({ ctx, input }) => {
     await (await ctx.getFocusManager()).kill(input.sessionId);
     return { ok: true } as const;
@@ -117,10 +117,10 @@ export const focusRouter = router({
     await (await ctx.getFocusManager()).closeShell(input.sessionId, input.n);
     return { ok: true } as const;
   }),
-  liveShells: asks((manager, id) => manager.liveShells(id)),
-  busyShells: asks((manager, id) => manager.busyShells(id)),
-  previews: asks((manager, id) => manager.previews(id)),
-  prompt: asks((manager, id) => manager.currentPrompt(id)),
+  liveShells: managerQuery((manager, id) => manager.liveShells(id)),
+  busyShells: managerQuery((manager, id) => manager.busyShells(id)),
+  previews: managerQuery((manager, id) => manager.previews(id)),
+  prompt: managerQuery((manager, id) => manager.currentPrompt(id)),
   answerPrompt: onSession
     .input(z.object({ menuId: z.string().regex(/^[0-9a-f]{16}$/), index: z.number().int().min(0).max(50) }))
     .mutation(({ ctx, input }) => answerPrompt(ctx, input)),

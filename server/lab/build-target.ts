@@ -40,8 +40,8 @@ export async function findBuildTarget(ctx: LabContext, input: { blueprintId: str
   const blueprint = await withBlueprint(ctx, input, (store, { id }) => store.ensureSyncSlug(id));
   const { name, stack, syncSlug } = blueprint;
   const folder = await realPathOf(blueprint.linkedDir);
-  const owner = await findOwner(await ctx.registry.list(), folder);
-  if (!owner) return { kind: "none", repoRoot: await repositoryAround(folder) };
+  const owner = await findContainingProject(await ctx.registry.list(), folder);
+  if (!owner) return { kind: "none", repoRoot: await findRepositoryRoot(folder) };
   const project = { slug: owner.project.id, name: owner.project.name };
   if ((await repoShape(owner.path)).kind === "multi") return { kind: "multiRepo", project };
 
@@ -61,7 +61,7 @@ export async function findBuildTarget(ctx: LabContext, input: { blueprintId: str
 }
 
 /** Returns the innermost project that contains a folder. */
-async function findOwner(projects: readonly ProjectMeta[], folder: string) {
+async function findContainingProject(projects: readonly ProjectMeta[], folder: string) {
   const places = await Promise.all(
     projects
       .filter(({ repoPath }) => repoPath)
@@ -70,7 +70,7 @@ async function findOwner(projects: readonly ProjectMeta[], folder: string) {
   return places.filter(({ path }) => isInside(folder, path)).sort((a, b) => b.path.length - a.path.length)[0];
 }
 
-async function repositoryAround(folder: string): Promise<string | null> {
+async function findRepositoryRoot(folder: string): Promise<string | null> {
   try {
     const args = ["rev-parse", "--show-toplevel"];
     const { code, stdout } = await gitRead(folder, args, { timeoutMs: LOOK_UP_MS });

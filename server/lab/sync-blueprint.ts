@@ -29,7 +29,7 @@ export function syncBlueprint(
     const blueprint = await withBlueprint(ctx, input, (store, { id }) => store.ensureSyncSlug(id));
     try {
       const checked = await asRequestError(() => checkSyncImages(blueprint, images));
-      return await inFolder(blueprint.linkedDir, () => syncBlueprintFiles(blueprint, checked));
+      return await withFolderQueue(blueprint.linkedDir, () => syncBlueprintFiles(blueprint, checked));
     } finally {
       await removeUploads(blueprintId, images).catch(() => undefined);
     }
@@ -55,10 +55,10 @@ async function removeUploads(blueprintId: string, images: readonly BoardImage[])
 export async function convertLegacy(ctx: LabContext, input: { dir: string }): Promise<ConversionResult> {
   const dir = await existingFolder(input.dir);
   const store = await ctx.getBlueprintStore();
-  return inFolder(dir, () => convertLegacyBlueprints(dir, store));
+  return withFolderQueue(dir, () => convertLegacyBlueprints(dir, store));
 }
 
-async function inFolder<T>(folder: string, task: () => Promise<T>): Promise<T> {
+async function withFolderQueue<T>(folder: string, task: () => Promise<T>): Promise<T> {
   return queue.run(await realPathOf(folder), task);
 }
 

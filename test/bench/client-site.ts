@@ -37,7 +37,7 @@ export async function openClientSite(pages: Record<string, Page> = {}): Promise<
 }
 
 /** Sends a byte now and then, and never ends the response. */
-export function dripping(response: ServerResponse): void {
+export function sendSlowly(response: ServerResponse): void {
   response.writeHead(200);
   const timer = setInterval(() => response.write("x"), 200);
   response.on("close", () => clearInterval(timer));

@@ -14,7 +14,7 @@ const run = promisify(execFile);
 
 export const DESKTOP = resolve(import.meta.dirname, "../../dist/desktop.js");
 const HANGS_MS = 2_000;
-const LOOK = { timeout: 60_000 };
+const WAIT = { timeout: 60_000 };
 
 /** A virtual screen with a window manager, and functions that act like its user. */
 export interface Screen {
@@ -63,7 +63,7 @@ export async function openScreen(place: Place, size = "1600x1000"): Promise<Scre
     if (manager.exitCode !== null) manager = startManager();
     return tool("wmctrl", "-m").catch(() => "");
   };
-  await expect.poll(managerName, LOOK).toContain("Openbox");
+  await expect.poll(managerName, WAIT).toContain("Openbox");
   return {
     display,
     windows,
@@ -72,7 +72,7 @@ export async function openScreen(place: Place, size = "1600x1000"): Promise<Scre
     type: async (text) => void (await tool("xdotool", "type", "--delay", "20", text)),
     async closeWindow(title) {
       // The page is open before it has its title.
-      await expect.poll(windows, LOOK).toContain(title);
+      await expect.poll(windows, WAIT).toContain(title);
       await tool("wmctrl", "-F", "-c", title);
     },
     processOf: async (title) =>
@@ -162,7 +162,7 @@ export async function startDesktop(
     port,
     log,
     async page(title) {
-      const deadline = Date.now() + LOOK.timeout;
+      const deadline = Date.now() + WAIT.timeout;
       for (;;) {
         const page = await find(title);
         if (page) return page;

@@ -16,7 +16,7 @@ export type Question = readonly [name: string, ask: () => Promise<unknown>];
  * Asks each question again and again, while a different call of git fails each time. Returns the answers that were
  * wrong without reporting an error. The place must be opened with `apply`.
  */
-export async function liesOfFailingGit(
+export async function findUnreportedGitFailures(
   place: Place,
   questions: readonly Question[],
   /** Returns undefined if the answer itself reports the failure. */

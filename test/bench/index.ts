@@ -29,7 +29,13 @@ export {
 } from "../stand-ins/claude/control.js";
 export { type Api, apiOf } from "./api.js";
 export { expectPageError, openBrowser, openPage, type PageOptions } from "./browser.js";
-export { type ClientSite, dripping, openClientSite, packed, redirectTo } from "./client-site.js";
+export {
+  type ClientSite,
+  openClientSite,
+  packed,
+  redirectTo,
+  sendSlowly as dripping,
+} from "./client-site.js";
 export { type ClockifyService, openClockify } from "./clockify.js";
 export type { CloudProject, CloudRow } from "./cloud-board.js";
 export type { CloudBrains, CloudLoadRun } from "./cloud-brain.js";
@@ -48,7 +54,7 @@ export { type DesignHost, openDesignHost } from "./design-host.js";
 export { SHIPPED_SKILLS } from "./design-skill.js";
 export { DESKTOP, type Desktop, openScreen, type Screen, startDesktop } from "./desktop.js";
 export { makeDocx, makePdf, makeXlsx } from "./documents.js";
-export { liesOfFailingGit, type Question } from "./failing-git.js";
+export { findUnreportedGitFailures as liesOfFailingGit, type Question } from "./failing-git.js";
 export { type FennickService, openFennick } from "./fennick.js";
 export { type GitHub, openGitHub } from "./github.js";
 export { GOOGLE_DOCUMENT, type GoogleAccount, openGoogleAccount } from "./google.js";

@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { type AgentSettings, agentEvent, agentLog, steerAgent } from "../bench/index.js";
-import { hideTmux, openSite, reaches, type SessionServer, type Site } from "./session-server.js";
+import { hideTmux, openSite, type SessionServer, type Site, waitForColumn } from "./session-server.js";
 
 /*
  * However an agent was stopped and started again, it keeps its conversation, gets any prompt that it hasn't received
@@ -12,7 +12,7 @@ const slug = "site";
 
 type Work = "at work" | "finished" | "not told yet";
 type Stop = "pause" | "backlog" | "trash" | "complete";
-type Door = "start" | "start all" | "resume";
+type StartMethod = "start" | "start all" | "resume";
 
 const PROMPTS: Record<Work, string> = {
   "at work": "write: new.txt a\nuntil: never",
@@ -67,7 +67,7 @@ async function stopIt({ api }: SessionServer, cardId: string, stop: Stop): Promi
   }
 }
 
-async function bringBack({ api }: SessionServer, cardId: string, door: Door): Promise<void> {
+async function bringBack({ api }: SessionServer, cardId: string, door: StartMethod): Promise<void> {
   if (door === "start") await api.session.start.mutate({ slug, cardId });
   else if (door === "resume") await api.session.resume.mutate({ slug, taskId: cardId });
   else expect((await api.session.startAll.mutate({ slug })).started).toContain(cardId);
@@ -78,7 +78,7 @@ type After = [told: string[], columnId: string, state: string];
 const goesOn: After = [[CONTINUE], "in-progress", "running"];
 
 describe("an agent", () => {
-  it.each<[Work, [Stop, Door, After][]]>([
+  it.each<[Work, [Stop, StartMethod, After][]]>([
     [
       "at work",
       [
@@ -155,7 +155,7 @@ describe("an agent", () => {
     const asked = await begin(site, first, "at work");
     await stopIt(first, asked, "complete");
     const finished = await begin(site, first, "finished");
-    await reaches(site, finished, "review");
+    await waitForColumn(site, finished, "review");
     await first.crash();
     await site.serve();
     for (const cardId of [working, asked]) {
@@ -178,7 +178,7 @@ it("sends a changed prompt to the same conversation, or to a new one if the user
   await bringBack(server, cardId, "start");
   await eventually(() => promptsSentTo(site, cardId).slice(1)).toEqual(["reply: Blue."]);
   expect(conversationsOf(site, cardId).size).toBe(1);
-  await reaches(site, cardId, "review");
+  await waitForColumn(site, cardId, "review");
 
   await server.api.session.stop.mutate({ slug, taskId: cardId });
   await server.api.session.start.mutate({ slug, cardId, afresh: true });

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { expectPageError, git, releaseAgent, startServer } from "../bench/index.js";
 import { cardOf, columnOf, openBoard, titlesIn } from "./board-page.js";
-import { openSite, reaches } from "./session-server.js";
+import { openSite, waitForColumn } from "./session-server.js";
 
 // Waits longer than usual, because each test starts a server, agents and a browser.
 const soon = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
@@ -50,7 +50,7 @@ describe("a card", () => {
     const page = await openBoard(server.url);
     await cardOf(page, "Say two").click({ button: "right" });
     await page.getByRole("menuitem", { name: "Start Task" }).click();
-    await reaches(site, id, "review");
+    await waitForColumn(site, id, "review");
     await rename(worktreeDir, `${worktreeDir}.disk`);
     const complete = columnOf(page, "Review").getByRole("button", { name: "Complete" });
     await complete.click();
@@ -74,7 +74,7 @@ describe("a card", () => {
     const page = await openBoard(server.url);
     await cardOf(page, "Say two").click({ button: "right" });
     await page.getByRole("menuitem", { name: "Start Task" }).click();
-    await reaches(site, id, "review");
+    await waitForColumn(site, id, "review");
 
     const complete = columnOf(page, "Review").getByRole("button", { name: "Complete" });
     await git(repo, "-c", "sequence.editor=echo break >", "rebase", "--quiet", "--interactive", "HEAD");
@@ -103,7 +103,7 @@ describe("a card", () => {
     const page = await openBoard(server.url);
     await cardOf(page, "Add a file").focus();
     for (const key of ["Shift+F10", "Enter"]) await page.keyboard.press(key);
-    await reaches(site, id, "review");
+    await waitForColumn(site, id, "review");
     await columnOf(page, "Review").getByRole("button", { name: "Complete" }).waitFor();
 
     await cardOf(page, "Add a file").focus();
@@ -128,18 +128,18 @@ describe("a card", () => {
     await press("Space", "ArrowRight", "Space");
     await page.getByText("Moved. No agent works on it yet.").waitFor();
     await page.getByRole("button", { name: "Start Task" }).click();
-    await reaches(site, id, "review");
+    await waitForColumn(site, id, "review");
     await columnOf(page, "Review").getByRole("button", { name: "Complete" }).waitFor();
 
     await press("Shift+F10");
     await page.getByRole("menuitem", { name: "Move to Trash" }).click();
     await page.getByText("Moved to the trash.").waitFor();
-    await reaches(site, id, "trash");
+    await waitForColumn(site, id, "trash");
     await page.getByRole("button", { name: "Undo" }).click();
-    await reaches(site, id, "review");
+    await waitForColumn(site, id, "review");
 
     await press("Space", "ArrowLeft", "ArrowLeft", "Space");
-    await reaches(site, id, "backlog");
+    await waitForColumn(site, id, "backlog");
     expect(await site.record(id)).toMatchObject({ state: "paused" });
     await press("Enter");
     await page.getByRole("button", { name: "Start Task" }).waitFor();

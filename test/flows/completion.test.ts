@@ -18,7 +18,7 @@ async function commitIn(folder: string, files: Record<string, string>): Promise<
 }
 
 /** Starts the server and a card, and waits until its agent has carried out the orders. */
-async function afterWork(site: Site, orders: string[], input: Partial<CardInput> = {}) {
+async function runOrders(site: Site, orders: string[], input: Partial<CardInput> = {}) {
   const id = await site.addCard({ prompt: orders.join("\n"), ...input });
   const { api } = await site.serve();
   await api.session.start.mutate({ slug: "site", cardId: id });
@@ -47,7 +47,7 @@ describe("completing a card", () => {
     const mcpServers = { "chrome-devtools": { command: "npx" } };
     await writeFile(join(place.home, ".claude.json"), JSON.stringify({ mcpServers }));
     const orders = ["append: a.txt two", "commit: Say two", "append: a.txt three"];
-    const { id, api, approve, workspace } = await afterWork(site, orders);
+    const { id, api, approve, workspace } = await runOrders(site, orders);
     const colleague = await colleagueOf(place, repo);
     await commitIn(colleague, { "b.txt": "theirs\n" });
     await git(colleague, "push", "--quiet");
@@ -88,7 +88,7 @@ describe("completing a card", () => {
       const lines = "1\n2\n3\n4\n5\n";
       await commitIn(repo, { "a.txt": "one\n", "b.txt": lines });
       const orders = ["append: a.txt mine", "append: b.txt 6", "commit: Mine", "write: new.txt new"];
-      const { api, approve, workspace } = await afterWork(site, orders);
+      const { api, approve, workspace } = await runOrders(site, orders);
       expect(await approve()).toMatchObject({ blocked: "untrackedFiles", files: ["new.txt"] });
 
       await commitIn(repo, { "a.txt": "one\ntheirs\n" });
@@ -134,7 +134,7 @@ describe("completing a card", () => {
     for (const repo of [api, page]) await commitIn(repo, { "a.txt": "one\n", "b.txt": "one\n" });
     const changes = ["append: api/a.txt mine", "append: api/b.txt mine", "append: page/a.txt mine"];
     const orders = [...changes, "write: page/new.txt new"];
-    const { id, approve, workspace } = await afterWork(site, orders, { repos });
+    const { id, approve, workspace } = await runOrders(site, orders, { repos });
     // The work belongs to the branch where it started, whatever the user has checked out meanwhile.
     await git(page, "checkout", "--quiet", "-b", "elsewhere");
     expect(await approve()).toMatchObject({ blocked: "untrackedFiles", files: ["page/new.txt"] });

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { fillCowork, openPage, openPlace, type PageOptions, startServer } from "../bench/index.js";
-import { drawnWhile } from "./drawn-changes.js";
+import { recordRedraws } from "./drawn-changes.js";
 import { serveFrame } from "./frame-page.js";
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
@@ -143,7 +143,7 @@ it("redraws nothing while nothing changes, with 500 items", async () => {
   const page = await openCowork(url);
   await button(page, "All 500").click();
   const polls = () => calls.filter(({ procedure }) => procedure === "coworker.listItems").length;
-  const drawn = await drawnWhile(page, () => {
+  const drawn = await recordRedraws(page, () => {
     const before = polls();
     return expect.poll(polls).toBeGreaterThan(before);
   });

@@ -29,7 +29,7 @@ import {
   type Screen,
   startDesktop,
 } from "../bench/index.js";
-import { openSite, reaches } from "./session-server.js";
+import { openSite, waitForColumn } from "./session-server.js";
 
 const TITLE = "Plenara";
 const LOOK = { timeout: 30_000 };
@@ -161,7 +161,7 @@ it("installs an update at the next start, while an agent keeps working", async (
   }
 
   releaseAgent(site.place.agentDir, "go");
-  await reaches(site, cardId, "review");
+  await waitForColumn(site, cardId, "review");
   const oldNames = readdirSync(home).filter((name) => /^plenara-/.test(name));
   expect(oldNames.sort()).toEqual(["plenara-1.0.0", "plenara-10.0.0"]);
   // This process is the older version. It has started the new one, and passes the signal on to it.
@@ -198,7 +198,7 @@ it("restarts at once if the user chooses that, while an agent keeps working", as
   await expect.poll(() => version(desktop.port).catch(() => ""), LOOK).toBe("9.9.7");
   await desktop.page(TITLE);
   releaseAgent(place.agentDir, "go");
-  await reaches(site, cardId, "review");
+  await waitForColumn(site, cardId, "review");
   const { pid } = JSON.parse(readFileSync(join(place.dataDir, "owner.json"), "utf8"));
   await screen.closeWindow(TITLE);
   await expect.poll(() => isAlive(pid), LOOK).toBe(false);

@@ -25,7 +25,7 @@ import {
   toolCalls,
 } from "../bench/index.js";
 import { cardOf } from "./board-page.js";
-import { openSite, reaches } from "./session-server.js";
+import { openSite, waitForColumn } from "./session-server.js";
 import { typedTo } from "./terminal-agent.js";
 
 const TITLE = "Plenara";
@@ -292,7 +292,7 @@ it("signs in through the browser, and signs out by keyboard alone", async () => 
   await browse(4);
   await expect.poll(() => desktop.log().split("auto-update disabled"), LOOK).toHaveLength(3);
   releaseAgent(place.agentDir, "go");
-  await reaches(site, cardId, "review");
+  await waitForColumn(site, cardId, "review");
   await screen.closeWindow(TITLE);
   expect(await desktop.ended).toMatchObject({ code: 0 });
 });

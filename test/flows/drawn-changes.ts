@@ -3,7 +3,7 @@ import type { Page } from "playwright-core";
 const AT_REST_MS = 2_000;
 
 /** Waits until the page stops changing, then runs `happens`, and returns what the page redrew meanwhile. */
-export async function drawnWhile(page: Page, happens: () => Promise<unknown>): Promise<string[]> {
+export async function recordRedraws(page: Page, happens: () => Promise<unknown>): Promise<string[]> {
   const seen = await page.evaluateHandle(async (atRestMs) => {
     const seen: string[] = [];
     let latest = performance.now();

@@ -5,7 +5,7 @@ import { describe, expect, it } from "vitest";
 import { expectPageError, makeRepo, openPage, openPlace, runProgram, startServer } from "../bench/index.js";
 import { listedCard, serveBoard } from "./board-page.js";
 import { cardAnswers, servedCard } from "./card-page.js";
-import { drawnWhile } from "./drawn-changes.js";
+import { recordRedraws } from "./drawn-changes.js";
 import { frameProjects, serveFrame } from "./frame-page.js";
 
 const heading = (page: Page, name: string) => page.getByRole("heading", { name, exact: true });
@@ -74,7 +74,7 @@ describe("the page", () => {
     await heading(page, "Homepage").waitFor();
     await page.keyboard.press("Escape");
     await backlog(page).waitFor();
-    const drawn = await drawnWhile(page, () => {
+    const drawn = await recordRedraws(page, () => {
       const asked = site.calls.length;
       return expect.poll(() => site.calls.length).toBeGreaterThan(asked + 10);
     });

@@ -13,7 +13,7 @@ import {
   steerAgent,
 } from "../bench/index.js";
 import { rowOf, showInbox } from "./inbox-page.js";
-import { openSite, reaches, startsOf } from "./session-server.js";
+import { openSite, startsOf, waitForColumn } from "./session-server.js";
 
 const ANN = "Ann Lee <ann@client.example>";
 const PICTURE = Buffer.from(
@@ -126,7 +126,7 @@ it("connects Gmail, saves a corrected draft, and creates a card whose agent star
     dangerouslySkipPermissions: false,
     sourceEmail: { threadId: "Opening-hours" },
   });
-  await reaches(site, card.id, "review");
+  await waitForColumn(site, card.id, "review");
   expect(JSON.stringify(startsOf(place))).not.toContain("skip-permissions");
 
   await showInbox(page);

@@ -1,7 +1,7 @@
 import type { BrowserContext } from "playwright-core";
 
 /** The elements in which the page informs the user by itself. What an agent is doing right now doesn't count. */
-const NEWS = [
+const NOTICES = [
   "[role=status]:not([aria-live=off])",
   "[role=alert]",
   "[aria-live=polite] > *",
@@ -13,7 +13,7 @@ const DIALOGS = "[role=dialog], [role=alertdialog]";
  * Collects every notice, banner and question that the pages of a context show, however briefly. For a dialog, it
  * collects the title. Call this before loading a page.
  */
-export async function collectNews(context: BrowserContext): Promise<ReadonlySet<string>> {
+export async function collectNotices(context: BrowserContext): Promise<ReadonlySet<string>> {
   const told = new Set<string>();
   await context.exposeFunction("collect", (text: string) => void told.add(text));
   await context.addInitScript(
@@ -39,7 +39,7 @@ export async function collectNews(context: BrowserContext): Promise<ReadonlySet<
       };
       new MutationObserver(look).observe(document, { childList: true, characterData: true, subtree: true });
     },
-    [NEWS, DIALOGS] as const,
+    [NOTICES, DIALOGS] as const,
   );
   return told;
 }

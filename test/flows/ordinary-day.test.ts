@@ -13,14 +13,14 @@ import {
   type TeamCloud,
 } from "../bench/index.js";
 import { cardOf, columnOf } from "./board-page.js";
-import { collectNews } from "./news.js";
+import { collectNotices } from "./news.js";
 import { LOST_SERVER, openReadable, terminalText } from "./terminal-page.js";
 
 /**
  * Everything that appears by itself on an ordinary day. Each entry takes every user's attention every day, so it needs
  * a reason here.
  */
-const BELONGS = [
+const EXPECTED = [
   // The user has opened these dialogs.
   /^Dialog: (Add a project|New Task)$/,
   // The open card shows whether the agent waits for the user.
@@ -64,7 +64,7 @@ async function openMachine(cloud: TeamCloud, apiToken: string) {
   writeFileSync(join(place.dataDir, "config.json"), JSON.stringify(settings));
   const server = await startServer(place);
   const page = await openReadable("about:blank", { expectErrors: LOST_SERVER });
-  const told = await collectNews(page.context());
+  const told = await collectNotices(page.context());
   await page.goto(server.url);
   return { place, server, page, told };
 }
@@ -130,7 +130,7 @@ it("shows and asks only what belongs to an ordinary day", async () => {
   expect(await git(shop, "log", "--format=%s", "origin/main")).toContain("Look");
   await ben.page.getByText("Ann has begun this card").waitFor({ state: "detached" });
 
-  const others = () => [...ann.told, ...ben.told].filter((text) => !BELONGS.some((one) => one.test(text)));
+  const others = () => [...ann.told, ...ben.told].filter((text) => !EXPECTED.some((one) => one.test(text)));
   expect(others()).toEqual([]);
   // This is no ordinary event, so it must be shown: a colleague has removed the project from the team.
   await ben.page.close();

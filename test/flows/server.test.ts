@@ -19,7 +19,7 @@ import {
   startServer,
   toolCalls,
 } from "../bench/index.js";
-import { openSite, promptsOf, reaches, type Site, startsOf } from "./session-server.js";
+import { openSite, promptsOf, type Site, startsOf, waitForColumn } from "./session-server.js";
 
 const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
 
@@ -129,7 +129,7 @@ describe("when the server stops while an agent works", () => {
       alive: true,
     });
     releaseAgent(site.place.agentDir, "go");
-    await reaches(site, id, "review");
+    await waitForColumn(site, id, "review");
     expect(agentsOf(site)).toHaveLength(1);
     expect(promptsOf(site.place)).toHaveLength(1);
   });

@@ -102,6 +102,6 @@ export function hideTmux(place: Place): void {
 }
 
 /** Waits until a card is in a column. The hooks of its agent move it there. */
-export async function reaches(site: Site, cardId: string, columnId: string): Promise<void> {
+export async function waitForColumn(site: Site, cardId: string, columnId: string): Promise<void> {
   await expect.poll(async () => (await site.card(cardId))?.columnId, { timeout: 30_000 }).toBe(columnId);
 }

@@ -6,7 +6,7 @@ import { tmuxSocket } from "../../server/agents/terminal/tmux.js";
 import { runProcess } from "../../server/lib/process/run-process.js";
 import { getProjectSessionsPath } from "../../server/store/paths.js";
 import { agentEvent, agentLog, bytesReceived, git, releaseAgent, steerAgent } from "../bench/index.js";
-import { hideTmux, openSite, promptsOf, reaches, type Site, startsOf } from "./session-server.js";
+import { hideTmux, openSite, promptsOf, type Site, startsOf, waitForColumn } from "./session-server.js";
 
 const count = (text: string, part: string) => text.split(part).length - 1;
 
@@ -52,7 +52,7 @@ describe("starting a card", () => {
     expect(list[id]).toMatchObject({ alive: true, needsInput: false, memoryFault: null });
 
     releaseAgent(site.place.agentDir, "go");
-    await reaches(site, id, "review");
+    await waitForColumn(site, id, "review");
     await eventually(() => site.record(id)).toMatchObject({ state: "review" });
     expect(await git(worktree, "status", "--porcelain")).toBe("");
   });
@@ -66,7 +66,7 @@ describe("starting a card", () => {
     await writeFile(join(site.repo, "CLAUDE.md"), "Be brief.");
     const { api } = await site.serve();
     await api.session.start.mutate({ slug: "site", cardId: id });
-    await reaches(site, id, "review");
+    await waitForColumn(site, id, "review");
     const folder = join(site.place.worktreeDir, id);
     expect(await readFile(join(folder, "CLAUDE.md"), "utf8")).toBe("Be brief.");
     for (const repo of ["api", "page"]) {
@@ -109,7 +109,7 @@ describe("starting a card", () => {
     await agentEvent(site.place.agentDir, "turn");
     await start();
     releaseAgent(site.place.agentDir, "go");
-    await reaches(site, id, "review");
+    await waitForColumn(site, id, "review");
     expect(startsOf(site.place)).toHaveLength(1);
     expect(promptsOf(site.place)).toEqual(["until: go"]);
   });
@@ -149,7 +149,7 @@ describe("after a crash of the server", () => {
     // Starting the card uses the running agent as well.
     await api.session.start.mutate({ slug: "site", cardId: id });
     releaseAgent(site.place.agentDir, "end");
-    await reaches(site, id, "review");
+    await waitForColumn(site, id, "review");
     expect(startsOf(site.place)).toHaveLength(1);
     expect(promptsOf(site.place)).toHaveLength(1);
   });
@@ -191,7 +191,7 @@ describe("after a power cut", () => {
     await eventually(() => promptsOf(site.place)).toEqual(told);
     if (!hasBegun) expect(await site.card(id)).toMatchObject({ columnId: "in-progress" });
     releaseAgent(site.place.agentDir, "go");
-    await reaches(site, id, "done");
+    await waitForColumn(site, id, "done");
   });
 });
 
@@ -301,7 +301,7 @@ it("starts as many cards of the backlog as it may, and explains why it skips the
     ],
     notAllowedFolder: join(site.place.worktreeDir, changed),
   });
-  await Promise.all([reaches(site, first, "review"), reaches(site, second, "review")]);
+  await Promise.all([waitForColumn(site, first, "review"), waitForColumn(site, second, "review")]);
   expect(startsOf(site.place)).toHaveLength(2);
 });
 
@@ -318,9 +318,9 @@ it("starts the cards that only waited for the completed one", async () => {
   }
   const { api } = await site.serve();
   await api.session.start.mutate({ slug: "site", cardId: id });
-  await reaches(site, id, "review");
+  await waitForColumn(site, id, "review");
   expect(await api.session.approve.mutate({ slug: "site", taskId: id })).toMatchObject({ ok: true });
   expect(await site.card(id)).toMatchObject({ columnId: "done" });
-  await reaches(site, next, "review");
+  await waitForColumn(site, next, "review");
   expect(await site.card(later)).toMatchObject({ columnId: "backlog" });
 });

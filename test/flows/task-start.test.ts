@@ -4,7 +4,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { describe, expect, it } from "vitest";
 import { tmuxHasSession, tmuxSocket } from "../../server/agents/terminal/tmux.js";
 import { agentEvent, git, isAlive, releaseAgent, runProgram, startProgram } from "../bench/index.js";
-import { openSite, reaches, type Site, startsOf } from "./session-server.js";
+import { openSite, type Site, startsOf, waitForColumn } from "./session-server.js";
 
 /** Long enough for the server's maintenance to run twice. */
 const UPKEEP_MS = 11_000;
@@ -29,7 +29,7 @@ describe("task --start with a running server", () => {
     expect(await site.card(id)).toMatchObject({ columnId: "in-progress" });
     expect(await site.record(id)).toMatchObject({ state: "running" });
     releaseAgent(site.place.agentDir, "go");
-    await reaches(site, id, "review");
+    await waitForColumn(site, id, "review");
   });
 
   it.each([

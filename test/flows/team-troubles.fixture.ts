@@ -3,7 +3,7 @@ import type { CloudRequest, CloudTrouble, Route, TeamCloud } from "../bench/inde
 import { type MachineTeam, openMachineTeam, type TeamMachine } from "./team-machines.fixture.js";
 
 /** One attempt at something that users do. They press again until it has worked. */
-export interface Try {
+export interface Attempt {
   press(machine: TeamMachine): Promise<unknown>;
   /** Counts what exists afterwards, on both machines and in the cloud. */
   count(pressed: readonly TeamMachine[]): Promise<unknown>;
@@ -12,10 +12,10 @@ export interface Try {
   both?: unknown;
 }
 
-export interface Deed {
+export interface UserAction {
   /** The requests by which the cloud learns about it. Each of them is tested with each trouble. */
   steps: (Route | { route: Route; when: CloudTrouble["when"] })[];
-  begin(team: MachineTeam, name: string): Promise<Try>;
+  begin(team: MachineTeam, name: string): Promise<Attempt>;
 }
 
 interface Step {
@@ -23,10 +23,10 @@ interface Step {
   when: (request: CloudRequest) => boolean;
 }
 
-type Trouble = (team: MachineTeam, step: Step, press: Try["press"]) => Promise<readonly TeamMachine[]>;
+type Trouble = (team: MachineTeam, step: Step, press: Attempt["press"]) => Promise<readonly TeamMachine[]>;
 
 /** Presses again after an error, like a user. */
-const pressUntilDone = async (press: Try["press"], machine: TeamMachine) => {
+const pressUntilDone = async (press: Attempt["press"], machine: TeamMachine) => {
   const isDone = await press(machine).then(
     () => true,
     () => false,
@@ -95,7 +95,7 @@ export async function atOnce(
 }
 
 /** Tests each step of an action with each trouble, and checks what exists afterwards. */
-export async function goThroughTroubles(deed: Deed): Promise<void> {
+export async function goThroughTroubles(deed: UserAction): Promise<void> {
   const team = await openMachineTeam();
   let count = 0;
   for (const [trouble, happen] of Object.entries(troubles)) {

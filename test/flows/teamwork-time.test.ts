@@ -12,7 +12,7 @@ import {
   type TeamworkService,
 } from "../bench/index.js";
 import { cardOf, openBoard } from "./board-page.js";
-import { openSite, reaches, type Site } from "./session-server.js";
+import { openSite, type Site, waitForColumn } from "./session-server.js";
 
 async function serve(site: Site, config: object, env: Record<string, string> = {}) {
   const path = join(site.place.dataDir, "config.json");
@@ -52,7 +52,7 @@ it("mirrors cards as Teamwork tasks, and logs a card's time on only one task, ho
 
   const other = await site.addCard({ title: "Basket", prompt: "reply: Done.", autoReview: true });
   await api.session.start.mutate({ slug: "site", cardId: other });
-  await reaches(site, other, "review");
+  await waitForColumn(site, other, "review");
   teamwork.replace("POST /projects/api/v3/tasks/*/time.json", {
     status: 500,
     text: "Out of order",
@@ -71,7 +71,7 @@ it("mirrors cards as Teamwork tasks, and logs a card's time on only one task, ho
     .getByText(/^Time logging failed, so the card was not completed: Failed to log time: 500/)
     .waitFor();
   await complete("Logging against existing task #701.");
-  await reaches(site, other, "done");
+  await waitForColumn(site, other, "done");
   expect([...teamwork.tasks.values()].map(({ title }) => title)).toEqual(["Homepage", "Basket"]);
   expect(teamwork.entries).toMatchObject([{ taskId: 701, minutes: 15, userId: 1 }]);
   await expect.poll(() => teamwork.tasks.get(701)).toMatchObject({ isComplete: true, stageId: 33 });
@@ -117,7 +117,7 @@ it("lets the user choose between two time trackers, and can log a card's time af
 
   const id = await site.addCard({ title: "Basket", prompt: "reply: Done.", autoReview: true });
   await api.session.start.mutate({ slug: "site", cardId: id });
-  await reaches(site, id, "review");
+  await waitForColumn(site, id, "review");
   // The page must show the card before it is done, because it polls Done less often.
   await cardOf(page, "Basket").waitFor();
   await site.board.updateCard(id, { totalTimeMs: 10 * 60_000 });

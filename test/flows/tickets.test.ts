@@ -14,7 +14,7 @@ import {
   startServer,
 } from "../bench/index.js";
 import { cardOf, openBoard } from "./board-page.js";
-import { openSite, reaches, type Site } from "./session-server.js";
+import { openSite, type Site, waitForColumn } from "./session-server.js";
 
 const REMOTE = "https://git.example.test/acme/shop.git";
 
@@ -168,14 +168,14 @@ it("logs time by itself, even if the app quits right afterwards, and reports wha
     });
     await site.board.updateCard(id, { marrowbyIssueKey: "SHOP-7" });
     await api.session.start.mutate({ slug: "site", cardId: id });
-    await reaches(site, id, "review");
+    await waitForColumn(site, id, "review");
     await turnClockBack(site, id);
     return id;
   };
   const first = await add("Homepage");
   const message = "Time was not logged to SHOP-7: the session left no tags. Log it from the card.";
   await cardOf(page, "Homepage").getByRole("button", { name: "Complete" }).click();
-  await reaches(site, first, "done");
+  await waitForColumn(site, first, "done");
   await expect
     .poll(async () => (await api.marrowby.ticketSyncNotices.query({ slug: "site" }))[first]?.message)
     .toBe(message);

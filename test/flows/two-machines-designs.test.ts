@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { expect, it } from "vitest";
 import { type CloudRequest, git } from "../bench/index.js";
 import { openMachineTeam, type TeamMachine } from "./team-machines.fixture.js";
-import { atOnce, type Deed, goThroughTroubles } from "./team-troubles.fixture.js";
+import { atOnce, goThroughTroubles, type UserAction } from "./team-troubles.fixture.js";
 
 /** The request that stores the list of all published designs. */
 const gallery = {
@@ -10,7 +10,7 @@ const gallery = {
   when: ({ path }: CloudRequest) => path.endsWith("history.json"),
 } as const;
 
-const publishing: Deed = {
+const publishing: UserAction = {
   steps: ["PUT /api/design-files/designs/**", "POST /api/deployed-sites", gallery],
   async begin({ ann, bob, host, designs }, title) {
     const cards = new Map<TeamMachine, string>();

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, it } from "vitest";
 import { agentLog, git, makeRepo } from "../bench/index.js";
 import type { MachineTeam, TeamMachine } from "./team-machines.fixture.js";
-import { type Deed, goThroughTroubles } from "./team-troubles.fixture.js";
+import { goThroughTroubles, type UserAction } from "./team-troubles.fixture.js";
 
 const shop = "shop";
 const card = (title: string) =>
@@ -16,7 +16,7 @@ async function countCards({ cloud, ann, bob }: MachineTeam, slug: string, title:
   return lists.map((cards) => cards.filter((one) => one.title === title).length);
 }
 
-const deeds: Record<string, Deed> = {
+const actions: Record<string, UserAction> = {
   "a card is made": {
     steps: ["POST /api/projects/*/cards"],
     async begin(team, title) {
@@ -153,6 +153,6 @@ const deeds: Record<string, Deed> = {
   },
 };
 
-it.each(Object.entries(deeds))("loses nothing and duplicates nothing when %s", (_, deed) =>
+it.each(Object.entries(actions))("loses nothing and duplicates nothing when %s", (_, deed) =>
   goThroughTroubles(deed),
 );

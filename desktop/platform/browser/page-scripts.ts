@@ -63,14 +63,14 @@ export const OWN_KEYS = `(() => {
   for (const name of ["pointerdown", "wheel", "blur"]) addEventListener(name, other, true);
 })();`;
 
-export const PLACE_CALL = "tellPlace";
+export const POSITION_CALL = "tellPlace";
 
 /** Reports when the window has another size, and its position when the page ends. */
-export const WATCH_PLACE = `(() => {
+export const WATCH_POSITION = `(() => {
   if (window !== top) return;
-  addEventListener("resize", () => ${PLACE_CALL}(""));
+  addEventListener("resize", () => ${POSITION_CALL}(""));
   addEventListener("pagehide", () => {
-    ${PLACE_CALL}(JSON.stringify({ left: screenX, top: screenY, width: outerWidth, height: outerHeight }));
+    ${POSITION_CALL}(JSON.stringify({ left: screenX, top: screenY, width: outerWidth, height: outerHeight }));
   });
 })();`;
 

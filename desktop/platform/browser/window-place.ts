@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { isObject, parseJson } from "../../../common/json.js";
 import type { Tab } from "./browser.js";
-import { OWN_WORLD, PLACE_CALL, WATCH_PLACE } from "./page-scripts.js";
+import { OWN_WORLD, POSITION_CALL, WATCH_POSITION } from "./page-scripts.js";
 
 export interface Bounds {
   left: number;
@@ -136,14 +136,14 @@ export async function keepPosition(tab: Tab, file: PositionFile, size: Size): Pr
     place = { ...(state === "normal" ? boundsIn(now) : place), isMaximized: now.isMaximized };
   };
   tab.listen(({ method, params }) => {
-    if (method !== "Runtime.bindingCalled" || params.name !== PLACE_CALL) return;
+    if (method !== "Runtime.bindingCalled" || params.name !== POSITION_CALL) return;
     // A closing window no longer answers, but its page still knows the position.
     const left = parsePosition(parseJson(String(params.payload)));
     if (!left) void look().catch(() => undefined);
     else file.write({ ...place, ...(state === "normal" && boundsIn(left)) });
   });
-  await tab.send("Runtime.addBinding", { name: PLACE_CALL, executionContextName: OWN_WORLD });
-  await tab.send("Page.addScriptToEvaluateOnNewDocument", { source: WATCH_PLACE, worldName: OWN_WORLD });
+  await tab.send("Runtime.addBinding", { name: POSITION_CALL, executionContextName: OWN_WORLD });
+  await tab.send("Page.addScriptToEvaluateOnNewDocument", { source: WATCH_POSITION, worldName: OWN_WORLD });
 }
 
 const boundsIn = ({ left, top, width, height }: Bounds): Bounds => ({ left, top, width, height });

@@ -39,7 +39,7 @@ export interface GatherOptions {
   readsMail: boolean;
 }
 
-export const MOST_ATTEMPTS = 3;
+export const MAX_ATTEMPTS = 3;
 const CHECK_RETRY_MS = 5_000;
 const CHECK_SIZE = 500;
 const GROUP_SIZE = 20;
@@ -57,7 +57,7 @@ export class CheckFailedError extends Error {
 /** Checks whether an item has failed too often in this version. It is then skipped until it changes. */
 export function isGivenUp(retries: Retries, key: string, version: string | undefined): boolean {
   const record = ownValue(retries, key);
-  if (!record || record.attempts < MOST_ATTEMPTS) return false;
+  if (!record || record.attempts < MAX_ATTEMPTS) return false;
   return record.version === undefined || version === undefined || record.version === version;
 }
 
@@ -78,7 +78,7 @@ export async function gatherItems(
   const check = checkOf(profile, services);
 
   /** Returns the items that still have to be processed. Adds the others to `skipped`. */
-  async function sieve(items: readonly BrainLoadItem[]): Promise<BrainLoadItem[]> {
+  async function filterItems(items: readonly BrainLoadItem[]): Promise<BrainLoadItem[]> {
     const skip = (item: BrainLoadItem, reason: SkipReason) => void result.skipped.push({ item, reason });
     const kept = items.filter((item) => {
       const reason =
@@ -105,7 +105,7 @@ export async function gatherItems(
       result.skipped.push({ item, reason: "failed-permanent" });
     } else waiting.push(item);
   }
-  waiting.push(...(await sieve(found.filter((item) => !isDocument(item)))));
+  waiting.push(...(await filterItems(found.filter((item) => !isDocument(item)))));
   const queue = inOrder(waiting, retries);
 
   const looked = new Map<string, BrainLoadItem | null>();
@@ -127,7 +127,7 @@ export async function gatherItems(
       if ("error" in answer) fail(answer);
       else read.push(answer);
     });
-    for (const item of await sieve(read)) looked.set(item.key, item);
+    for (const item of await filterItems(read)) looked.set(item.key, item);
   }
 
   const blockedCheck: BlockedCheck = async (keys) =>

@@ -5,7 +5,7 @@ import type {
   BrainLoadProfile,
 } from "../../../common/records/brain-load.js";
 import type { IngestResult } from "./brain-load-client.js";
-import { type Gathered, isGivenUp, MOST_ATTEMPTS } from "./gather.js";
+import { type Gathered, isGivenUp, MAX_ATTEMPTS } from "./gather.js";
 import type { IngestedItem } from "./ingest-batch.js";
 import type { BrainLoadItem, SourceFailure } from "./item.js";
 import {
@@ -123,7 +123,7 @@ export class RunRecord {
     const isNewVersion = before?.version !== undefined && version !== undefined && before.version !== version;
     const attempts = isNewVersion ? 1 : (before?.attempts ?? 0) + 1;
     this.retries[key] = { attempts, reason: error, version: version ?? before?.version };
-    const isPermanent = attempts >= MOST_ATTEMPTS;
+    const isPermanent = attempts >= MAX_ATTEMPTS;
     if (isPermanent) this.settle(key, true);
     this.counts.failed.push({ item: key, reason: isPermanent ? `failed-permanent:${reason}` : reason });
     return this.line(key, isPermanent ? "failed-permanent" : `failed:${reason}`, error);

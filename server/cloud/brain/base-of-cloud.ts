@@ -11,7 +11,7 @@ const looks = new KeyedQueue();
  * Forgets what a project's workspaces had in common with another organization's cloud. Otherwise this cloud's texts
  * would look newer than the local ones, and replace them without a copy.
  */
-export function keepBaseOfCloud(slug: string, workersUrl: string): Promise<void> {
+export function forgetOtherCloudsBase(slug: string, workersUrl: string): Promise<void> {
   return looks.run(slug, async () => {
     const path = getBrainBaseCloudPath(slug);
     const address = normalizeWorkersUrl(workersUrl);

@@ -6,7 +6,7 @@ import type { Mark } from "./mark.js";
 import { inLocalForm, mergeTexts } from "./merge-texts.js";
 import type { OpenFile, OpenSync } from "./sync-job.js";
 import { noteSyncedBugRows } from "./synced-bug-rows.js";
-import { layAside, writeSyncedFile } from "./workspace-files.js";
+import { saveConflictCopy, writeSyncedFile } from "./workspace-files.js";
 
 const TRIES = 3;
 
@@ -17,7 +17,7 @@ export async function syncBrainFile(sync: OpenSync, file: OpenFile): Promise<Dec
   for (let tries = 1; tries <= TRIES; tries++) {
     const decision = await decideFile(sync, file, entry);
     sync.signal.throwIfAborted();
-    if (decision.aside !== undefined) await layAside(file, decision.aside);
+    if (decision.aside !== undefined) await saveConflictCopy(file, decision.aside);
     if (decision.there === undefined) return carryOut(sync, file, decision, entry);
     await sync.cache.announce([{ key, text: decision.there }]);
     // A teammate may have sent another text since we read the index, and ours would replace it. So check this last,

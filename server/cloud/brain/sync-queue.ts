@@ -2,7 +2,7 @@ import { resolve } from "node:path";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 
 export const BRAIN_SYNC_HEARTBEAT_MS = 300_000;
-const LONGEST_TURN_MS = 3 * BRAIN_SYNC_HEARTBEAT_MS;
+const MAX_JOB_MS = 3 * BRAIN_SYNC_HEARTBEAT_MS;
 
 const workspaces = new KeyedQueue();
 
@@ -22,7 +22,7 @@ export function enqueueBrainSync<T>(job: () => Promise<T>): Promise<T> {
 
 function waitForJob(result: Promise<unknown>): Promise<void> {
   return new Promise((resolve) => {
-    const timer = setTimeout(resolve, LONGEST_TURN_MS);
+    const timer = setTimeout(resolve, MAX_JOB_MS);
     timer.unref();
     const end = () => {
       clearTimeout(timer);

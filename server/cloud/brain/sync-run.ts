@@ -7,14 +7,14 @@ import { errorMessage, logWarning } from "../../lib/log.js";
 import { isRefusal } from "../../store/cloud/cloud-error.js";
 import { mapInParallel } from "../../store/trust/side-by-side.js";
 import { BaseCache } from "./base-cache.js";
-import { keepBaseOfCloud } from "./base-of-cloud.js";
+import { forgetOtherCloudsBase } from "./base-of-cloud.js";
 import { GitSide } from "./git-side.js";
 import {
   deferUnfinished,
   locateFiles,
   reportFailure,
+  skipNestedRepositories,
   skipPlacedFiles,
-  withoutOtherRepositories,
 } from "./locate-files.js";
 import { openUnsettled } from "./open-files.js";
 import { pushHarness } from "./push-harness.js";
@@ -45,7 +45,7 @@ export async function runSync(job: SyncJob): Promise<string | null> {
   const keys = new Set([...CORE_BRAIN_FILES, ...found, ...listedKeys(sync)]);
   const synced = [...keys].filter((key) => isSyncedBrainPath(key, syncExtra));
   const located = await skipPlacedFiles(sync, await locateFiles(job, synced));
-  const files = await withoutOtherRepositories(sync, located);
+  const files = await skipNestedRepositories(sync, located);
   const { unfinished, others } = await deferUnfinished(sync, files);
   const open = await openUnsettled(sync, others);
   await mapInParallel(open, FILES_IN_FLIGHT, (file) => settle(sync, file));
@@ -55,7 +55,7 @@ export async function runSync(job: SyncJob): Promise<string | null> {
 
 /** Null if the cloud didn't answer, or if something else answered in its place. The sync must then end. */
 export async function openSync(job: SyncJob): Promise<OpenSync | null> {
-  const cache = keepBaseOfCloud(job.slug, job.cloud.workersUrl).then(() =>
+  const cache = forgetOtherCloudsBase(job.slug, job.cloud.workersUrl).then(() =>
     BaseCache.open(job.slug, job.workspace),
   );
   // Awaited below, unless the function returns before that.

@@ -69,7 +69,7 @@ async function makeFolders(workspace: string, folder: string): Promise<void> {
 }
 
 /** Saves the losing text in a copy next to its file. An existing copy is enough, because a failed sync is repeated. */
-export async function layAside(
+export async function saveConflictCopy(
   { workspace, key }: Pick<SyncedFile, "workspace" | "key">,
   text: string,
 ): Promise<void> {

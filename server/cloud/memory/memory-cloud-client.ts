@@ -151,7 +151,7 @@ export class MemoryCloudClient {
 
   /** If an earlier attempt got no answer, a 404 means that it succeeded. */
   private async decide(verb: "archive" | "approve" | "reject", id: string, silenceMs?: number): Promise<Ok> {
-    const request = { method: "POST", silenceMs, doneBy: [404], tell: TELL_REFUSAL };
+    const request = { method: "POST", silenceMs, doneBy: [404], tell: DESCRIBE_REFUSAL };
     return (await askCloud(this.access, `${entryOf(id)}/${verb}`, anObjectOrNothing<Ok>(), request)) ?? DONE;
   }
 
@@ -164,12 +164,12 @@ export class MemoryCloudClient {
     path: string,
     { body, signal, silenceMs }: { body?: unknown; signal?: AbortSignal; silenceMs?: number } = {},
   ): Promise<T> {
-    const request = { method, json: body, signal, silenceMs, tell: TELL_REFUSAL };
+    const request = { method, json: body, signal, silenceMs, tell: DESCRIBE_REFUSAL };
     return askCloud(this.access, path, anObject<T>(), request);
   }
 }
 
-const TELL_REFUSAL: DescribeRefusal = (status, body) =>
+const DESCRIBE_REFUSAL: DescribeRefusal = (status, body) =>
   body === null ? `Memory API error: ${status}` : formatApiError(body, status, "");
 
 /** Retries a change while the team cloud's database is overloaded. */

@@ -48,7 +48,7 @@ export async function editMemory(
   ctx: Context,
   edit: EntryEdit,
 ): Promise<{ memory: MemoryEntry | null; syncState: MemorySyncState }> {
-  const changed = await changing(ctx, (memory, cloud) =>
+  const changed = await changeMemory(ctx, (memory, cloud) =>
     editEntry({ memory, log: new BrainLogClient(cloud) }, edit),
   );
   return changed
@@ -57,18 +57,18 @@ export async function editMemory(
 }
 
 export async function archiveMemory(ctx: Context, { id }: { id: string }): Promise<Done> {
-  return doneOf(await changing(ctx, (client) => client.archive(id)));
+  return doneOf(await changeMemory(ctx, (client) => client.archive(id)));
 }
 
 export async function moveMemory(ctx: Context, { id, to }: { id: string; to: string }): Promise<Done> {
-  return doneOf(await changing(ctx, (client) => client.move(id, to)));
+  return doneOf(await changeMemory(ctx, (client) => client.move(id, to)));
 }
 
 function doneOf(changed: { ok: boolean } | null): Done {
   return changed ? { ok: changed.ok, syncState: "ok" } : { ok: false, syncState: "cloud-disabled" };
 }
 
-async function changing<T>(
+async function changeMemory<T>(
   { config }: Context,
   change: (client: MemoryCloudClient, cloud: CloudAccess) => Promise<T>,
 ): Promise<T | null> {

@@ -40,7 +40,7 @@ export class ScopeClient {
   }
 
   get(signal?: AbortSignal): Promise<ScopeState> {
-    return askCloud(this.access, this.path, scopeStateSchema, { signal, tell: TELL_REFUSAL });
+    return askCloud(this.access, this.path, scopeStateSchema, { signal, tell: DESCRIBE_REFUSAL });
   }
 
   /** After a lost answer, a second request would be refused, because the first one has created a new version. */
@@ -86,15 +86,15 @@ export class ScopeClient {
       json: work,
       signal,
       silenceMs: CLOUD_LONG_LIMIT_MS,
-      tell: TELL_REFUSAL,
+      tell: DESCRIBE_REFUSAL,
     };
     return askCloud(this.access, `${this.path}/match`, scopeMatchSchema, request);
   }
 
   private change(method: string, path: string, request: CloudRequest = {}): Promise<unknown> {
-    const more = { ...request, method, tell: TELL_REFUSAL };
+    const more = { ...request, method, tell: DESCRIBE_REFUSAL };
     return askCloud(this.access, this.path + path, anObjectOrNothing(), more);
   }
 }
 
-const TELL_REFUSAL = reasonOr((status) => `Voxbury refused the request (HTTP ${status}).`);
+const DESCRIBE_REFUSAL = reasonOr((status) => `Voxbury refused the request (HTTP ${status}).`);

@@ -47,7 +47,7 @@ async function requireScopeProject(ctx: Context, place: ProjectRef): Promise<Sco
 
 export async function getScope(ctx: Context, place: ProjectRef): Promise<ScopeState> {
   const { slug, cloud } = await requireScopeProject(ctx, place);
-  return translated(new ScopeClient(cloud, slug).get());
+  return translateErrors(new ScopeClient(cloud, slug).get());
 }
 
 /** Returns a draft for the user to review, and the text that it is based on. Stores nothing. */
@@ -100,7 +100,7 @@ export async function change(
   afterwards?: (project: ScopeProject) => Promise<void>,
 ): Promise<unknown> {
   const project = await requireScopeProject(ctx, place);
-  const answer = await translated(changeScope(project.cloud, project.slug, request));
+  const answer = await translateErrors(changeScope(project.cloud, project.slug, request));
   await afterwards?.(project);
   return answer;
 }
@@ -180,7 +180,7 @@ async function badges<T>(
   if (!project) return none;
   const { slug, cloud } = project;
   return read(
-    ...(await Promise.all([translated(recentScopeState(cloud, slug)), readScopeSuggestions(slug)])),
+    ...(await Promise.all([translateErrors(recentScopeState(cloud, slug)), readScopeSuggestions(slug)])),
   );
 }
 
@@ -190,7 +190,7 @@ const REFUSALS: Partial<Record<number, RpcErrorCode>> = {
   409: "CONFLICT",
 };
 
-async function translated<T>(answer: Promise<T>): Promise<T> {
+async function translateErrors<T>(answer: Promise<T>): Promise<T> {
   try {
     return await answer;
   } catch (error) {

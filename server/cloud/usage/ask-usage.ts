@@ -3,11 +3,11 @@ import { askCloud } from "../../store/cloud/ask-cloud.js";
 import { reasonOr } from "../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../store/context.js";
 
-export const TELL_USAGE = reasonOr((status) => `Usage endpoint failed: HTTP ${status}`);
+export const DESCRIBE_USAGE_REFUSAL = reasonOr((status) => `Usage endpoint failed: HTTP ${status}`);
 
 /** Accepts any object or list, because only the page's charts know the exact form. */
 export function askUsage<T extends object>(cloud: CloudAccess, path: string): Promise<T> {
-  return askCloud(cloud, path, figures<T>(), { tell: TELL_USAGE });
+  return askCloud(cloud, path, figures<T>(), { tell: DESCRIBE_USAGE_REFUSAL });
 }
 
 function figures<T extends object>(): AnswerShape<T> {

@@ -21,7 +21,7 @@ import { askCloud } from "../../store/cloud/ask-cloud.js";
 import { reasonOr } from "../../store/cloud/cloud-error.js";
 import { isMadeSince, isSameText, makeOnce } from "../../store/cloud/make-once.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
-import { askUsage, TELL_USAGE } from "./ask-usage.js";
+import { askUsage, DESCRIBE_USAGE_REFUSAL } from "./ask-usage.js";
 import { projectStats } from "./project-stats.js";
 
 const { router, procedure } = createProcedureKit<AgentsContext>();
@@ -107,7 +107,7 @@ export const usageRouter = router({
       askCloud(requireCloud(ctx), "/usage/settings", anObjectOrNothing<UsageSettings>(), {
         method: "PUT",
         json: input,
-        tell: TELL_USAGE,
+        tell: DESCRIBE_USAGE_REFUSAL,
       }),
     ),
 });

@@ -1,10 +1,10 @@
 import { expect, it } from "vitest";
 import { stopBoundRuns } from "../../lib/process/until-server-stops.js";
 import { wait } from "../../lib/wait.js";
-import { type BrowserUse, jobInLine, withBrowserLock } from "./browser-line.js";
+import { type BrowserUse, browserJob, withBrowserLock } from "./browser-line.js";
 
 const job = (what: string, report: (line: string) => void = () => undefined) =>
-  jobInLine(what, `${what} begins`, report);
+  browserJob(what, `${what} begins`, report);
 const look = (what: string): BrowserUse => ({ what, isJob: false });
 
 /** Work that continues until the test ends it. */

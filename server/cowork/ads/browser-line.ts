@@ -30,7 +30,7 @@ export class BrowserBusyError extends Error {
 }
 
 /** Describes long work that reports to the user when it waits and when it begins. */
-export function jobInLine(what: string, begins: string, report: (line: string) => void): BrowserUse {
+export function browserJob(what: string, begins: string, report: (line: string) => void): BrowserUse {
   return {
     what,
     isJob: true,

@@ -46,7 +46,7 @@ export function pageHead(html: string, { documentFont = "", primaryColor = "" }:
 }
 
 /** Returns a page as users see it in the app. Its PDF looks the same. */
-export function dressedPage(html: string): string {
+export function styledPage(html: string): string {
   return withHead(html, pageHead(html, currentBrand()));
 }
 

@@ -22,7 +22,7 @@ import { printHtmlToPdf } from "./print-pdf.js";
 
 const MAX_TEXT_BYTES = 1_000_000;
 
-function joined<T>(running: Map<string, Promise<T>>, key: string, start: () => Promise<T>): Promise<T> {
+function joinRunning<T>(running: Map<string, Promise<T>>, key: string, start: () => Promise<T>): Promise<T> {
   const known = running.get(key);
   if (known) return known;
   const work = beforeServerStops(start().finally(() => running.delete(key)));
@@ -49,7 +49,7 @@ export async function deliverRunResult(
   if (!choice) throw new RpcError("BAD_REQUEST", "This run has no result to deliver.");
   const file = join(session.workspacePath, resultFilePath(choice.format));
   const content = await signatureOf(file).catch(() => null);
-  return joined(deliveries, `${itemId} ${content}`, () => deliver(ctx, item, session, choice));
+  return joinRunning(deliveries, `${itemId} ${content}`, () => deliver(ctx, item, session, choice));
 }
 
 /** Returns the name for recipients. Older runs only have a title, which their user may have changed. */
@@ -111,7 +111,7 @@ export async function exportGoogleDoc(
   const key = `${id} ${createHash("sha256").update(JSON.stringify(document)).digest("hex")}`;
   if (exportsUnderWay.has(key)) return { started: true };
   await extendLinks(ctx, id, () => ({ exportingGdoc: true, noGdocReason: undefined }));
-  void joined(exportsUnderWay, key, () => exportBehind(ctx, id, document));
+  void joinRunning(exportsUnderWay, key, () => exportBehind(ctx, id, document));
   return { started: true };
 }
 
@@ -151,7 +151,7 @@ export async function saveRunFileToDocs(
   const document = { title: title || headingOf(body) || basename(file, extname(file)), body };
   const content = createHash("sha256").update(text).digest("hex");
   const lacksPictures = PICTURE[extension].test(text);
-  return joined(savedFiles, `${itemId} ${file} ${content}`, async () => {
+  return joinRunning(savedFiles, `${itemId} ${file} ${content}`, async () => {
     const made = await exportToGoogleDoc(document, workspacePath);
     await noteWentOut(ctx, itemId, { made: recordOf(made) });
     if (made.status === "exported") return { url: made.docUrl, lacksPictures };

@@ -3,7 +3,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { truncateText } from "../../../common/truncate-text.js";
 import { isOfEarlierServer } from "../../lib/fresh.js";
 import type { CoworkContext } from "../context.js";
-import { carryOut, startTrackedRun } from "../items/tracked-run.js";
+import { runForItem, startTrackedRun } from "../items/tracked-run.js";
 import { requireStudio } from "../marketing/media/media-services.js";
 
 type Context = Pick<CoworkContext, "getCoworkerStore" | "isClosing" | "planMedia">;
@@ -67,14 +67,14 @@ export async function resumeAssets(ctx: Context, serverStart: Date): Promise<voi
     const jobId = randomUUID();
     await items.update(id, { input: { ...input, jobId } });
     const work = async (report: (line: string) => void) => {
-      await studioIsThere(ctx);
+      await waitForStudio(ctx);
       return follow(ctx, { jobId: studioJobId, cartridgeId }, report);
     };
-    void carryOut(ctx, id, jobId, { work });
+    void runForItem(ctx, id, jobId, { work });
   }
 }
 
-async function studioIsThere(ctx: Context): Promise<void> {
+async function waitForStudio(ctx: Context): Promise<void> {
   const deadline = Date.now() + STUDIO_PATIENCE_MS;
   while ("error" in ctx.planMedia.resolveStudio() && Date.now() < deadline && !ctx.isClosing) {
     await wait(STUDIO_POLL_MS, undefined, { ref: false });

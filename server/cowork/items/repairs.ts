@@ -51,7 +51,9 @@ const REPAIRS: readonly ((item: Readonly<CoworkItem>) => Patch<CoworkerItem> | n
       ? { status: "failed", error: "The server restarted during this review. Start it again." }
       : null,
   ({ kind, status, input }) =>
-    kind === "tracked-run" && status === "working" ? { status: "failed", error: cutRun(input) } : null,
+    kind === "tracked-run" && status === "working"
+      ? { status: "failed", error: interruptedRunError(input) }
+      : null,
   ({ kind, status }) =>
     kind === "marketing-plan" && status === "working"
       ? { status: "failed", error: "The server restarted while this plan was being written. Start it again." }
@@ -71,7 +73,13 @@ function hasGoneOut(output: unknown, links: CoworkerLinks | undefined): boolean 
 }
 
 /** Doesn't ask the user to repeat a build that may already have created campaigns. */
-const cutRun = ({ kind, accountId = "" }: { kind?: string | undefined; accountId?: string | undefined }) =>
+const interruptedRunError = ({
+  kind,
+  accountId = "",
+}: {
+  kind?: string | undefined;
+  accountId?: string | undefined;
+}) =>
   kind === "ads-build" ? mayHaveCreated(accountId) : "The server restarted during this run. Start it again.";
 
 /** Marks pictures and films as failed if a killed server was creating them. */

@@ -57,11 +57,11 @@ async function beginRun<T>(ctx: Context, { type, title, input, request, ...work 
   const items = await ctx.getCoworkerStore();
   const jobId = randomUUID();
   const { id: itemId } = await items.create({ type, title, input: { ...input, jobId }, request });
-  return { jobId, itemId, end: carryOut(ctx, itemId, jobId, work) };
+  return { jobId, itemId, end: runForItem(ctx, itemId, jobId, work) };
 }
 
 /** Does the work of an existing item. Resolves once the result is stored on the item. */
-export function carryOut<T>(
+export function runForItem<T>(
   ctx: Context,
   itemId: string,
   jobId: string,

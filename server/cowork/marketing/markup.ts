@@ -25,6 +25,6 @@ export function verbatim(text: string): Markup {
   return new Markup(text);
 }
 
-export function joined(parts: readonly Markup[], separator: string): Markup {
+export function joinMarkup(parts: readonly Markup[], separator: string): Markup {
   return new Markup(parts.map(({ text }) => text).join(separator));
 }

@@ -47,7 +47,7 @@ export async function requireReadyPlan(ctx: Context, itemId: string): Promise<Pl
  */
 export async function extendOutput(ctx: Context, itemId: string, change: OutputChange): Promise<PlanItem> {
   const item = await (await ctx.getCoworkerStore()).update(itemId, (stored) => ({
-    output: extended(stored.output, change),
+    output: mergeOutput(stored.output, change),
   }));
   return { ...item, output: outputOf(item) };
 }
@@ -55,7 +55,7 @@ export async function extendOutput(ctx: Context, itemId: string, change: OutputC
 export type OutputChange = JsonObject | ((output: JsonObject) => JsonObject);
 
 /** Returns a result with the new values, for use within a change of the whole item. */
-export function extended(output: unknown, change: OutputChange): JsonObject {
+export function mergeOutput(output: unknown, change: OutputChange): JsonObject {
   const stored = isObject(output) ? output : {};
   return { ...stored, ...(typeof change === "function" ? change(stored) : change) };
 }

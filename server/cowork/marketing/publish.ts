@@ -16,7 +16,7 @@ import { requireCloud } from "../../store/cloud/require-cloud.js";
 import type { CloudAccess } from "../../store/context.js";
 import type { CoworkContext } from "../context.js";
 import { noteWentOut } from "../items/went-out.js";
-import { extended, extendOutput, outputOf, requirePlanItem } from "./plan-item.js";
+import { extendOutput, mergeOutput, outputOf, requirePlanItem } from "./plan-item.js";
 import { editionOf } from "./portal/edition.js";
 
 interface Page {
@@ -61,7 +61,7 @@ export function publishPortal(
   { itemId, html, hasNewAddress, ...known }: PortalPage,
 ): Promise<{ url: string }> {
   return publish(ctx, itemId, async (cloud) => {
-    await learnWhosePage(ctx, itemId);
+    await identifyPageClient(ctx, itemId);
     const fresh = newAddress("portal");
     const item = await (await ctx.getCoworkerStore()).update(itemId, (stored) => {
       const offer = offerOf(stored);
@@ -71,7 +71,7 @@ export function publishPortal(
       }
       if (hasOthersWording(stored)) throw new RpcError("PRECONDITION_FAILED", OTHERS_WORDING);
       return {
-        output: extended(stored.output, ({ portalSlug, publishedProposal }) => ({
+        output: mergeOutput(stored.output, ({ portalSlug, publishedProposal }) => ({
           portalSlug: portalSlug || fresh,
           // Until the cloud has answered, we only know whom the published page is for, but not what it contains.
           publishedProposal: isObject(publishedProposal) ? { client: publishedProposal.client } : undefined,
@@ -90,7 +90,7 @@ export function publishPortal(
  * Finds out whom a page from an older version is for, by reading the page itself. The name in the proposal may have
  * changed since.
  */
-async function learnWhosePage(ctx: CoworkContext, itemId: string): Promise<void> {
+async function identifyPageClient(ctx: CoworkContext, itemId: string): Promise<void> {
   const output = outputOf(await requirePlanItem(ctx, itemId));
   const { portalUrl, publishedProposal } = output;
   const isKnown = isObject(publishedProposal) && !publishedProposal.isAssumed;

@@ -11,7 +11,7 @@ import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { isOwnRepo } from "../../store/cowork/cowork-cards.js";
 import type { CoworkContext } from "../context.js";
-import { dressedPage } from "../delivery/page-style.js";
+import { styledPage } from "../delivery/page-style.js";
 import { type ChipStatusItem, readChipStatus } from "./chip-status.js";
 import { readFromBranch } from "./kept-branch.js";
 import { type Turn, turnsOf } from "./parse-transcript.js";
@@ -138,7 +138,7 @@ export async function downloadSessionFile(
   const bytes =
     (await fromBranch(ctx, slug, session.workspacePath, file)) ??
     (await readRunFile(session.workspacePath, file, MAX_DOWNLOAD_BYTES));
-  const shown = asPage ? Buffer.from(dressedPage(bytes.toString("utf8"))) : bytes;
+  const shown = asPage ? Buffer.from(styledPage(bytes.toString("utf8"))) : bytes;
   return { filename: basename(file), base64: shown.toString("base64") };
 }
 

@@ -4,7 +4,7 @@ import { slugify } from "../../../common/slug.js";
 import { readRefs } from "../../agents/git/read-refs.js";
 import { getFocusWorktreesDir } from "../../store/paths.js";
 import { askGit } from "../git/ask-git.js";
-import { addWorktree, isTakenElsewhere } from "./own-worktree.js";
+import { addWorktree, isNameTaken } from "./own-worktree.js";
 
 export interface FocusWorktree {
   path: string;
@@ -29,7 +29,7 @@ export async function createFocusWorktree(
 
   const slug = slugify(name).slice(0, MAX_SLUG_CHARACTERS).replace(/-+$/, "") || "session";
   const worktree = { path: join(root, slug), branch: `focus/${slug}` };
-  if (await isTakenElsewhere(repo, worktree, others))
+  if (await isNameTaken(repo, worktree, others))
     throw new Error(`Another project has a worktree called ${slug}. Choose another name.`);
   await addWorktree(repo, { ...worktree, baseRef: base });
   return worktree;

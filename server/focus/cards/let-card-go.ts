@@ -7,7 +7,7 @@ import type { FocusContext } from "../context.js";
  * Call this when a session stops tracking a card. Runs `move`, and records how much of the card's time is already on
  * the session's own time sheet. Otherwise that time would be logged again for the card.
  */
-export async function letCardGo(
+export async function releaseCard(
   ctx: FocusContext,
   { projectSlug, cardId, cardTimeMsAtStart }: FocusCardLink,
   move: () => Promise<unknown> = async () => undefined,
@@ -24,9 +24,12 @@ export async function letCardGo(
 /**
  * The same for a card that stays in its column. Never throws, because the session no longer tracks the card by then.
  */
-export async function cardWasLetGo(ctx: FocusContext, link: FocusCardLink | null | undefined): Promise<void> {
+export async function releaseUnmovedCard(
+  ctx: FocusContext,
+  link: FocusCardLink | null | undefined,
+): Promise<void> {
   if (!link) return;
-  await letCardGo(ctx, link).catch((error: unknown) => {
+  await releaseCard(ctx, link).catch((error: unknown) => {
     logFailure("focus", `the time of card ${link.cardId} may be offered twice`, error);
   });
 }

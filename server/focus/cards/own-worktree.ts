@@ -28,7 +28,7 @@ async function repositoryOf(folder: string): Promise<string | null> {
  * Records the repository and branch of a session's worktree, so that it can be recreated. Ignores folders that Focus
  * didn't create.
  */
-export async function noteWorktree(
+export async function recordWorktree(
   store: Pick<FocusSessionStore, "mutate">,
   { id, workingProjectDir: path, worktree: known }: FocusSession,
 ): Promise<void> {
@@ -89,7 +89,7 @@ async function nameOfFolder(
 }
 
 /** Recreates a session's worktree if it has been removed. Throws if another repository has a worktree there now. */
-export async function keepWorktree(session: FocusSession): Promise<void> {
+export async function ensureWorktree(session: FocusSession): Promise<void> {
   const worktree = ownWorktree(session);
   if (!worktree) return;
   const { path, repo, branch } = worktree;
@@ -122,7 +122,7 @@ export async function addWorktree(repo: string, worktree: TaskWorktree): Promise
  * Checks whether another project uses this worktree's name. All projects share one folder for their worktrees, and a
  * removed one keeps its name while a session may still restore it.
  */
-export async function isTakenElsewhere(
+export async function isNameTaken(
   repo: string,
   { path, branch }: Pick<SessionWorktree, "path" | "branch">,
   others: readonly FocusSession[],

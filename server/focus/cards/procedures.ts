@@ -8,8 +8,8 @@ import { asRefusal, edited, focusSession, withFileErrors } from "../guards.js";
 import { onSession, procedure } from "../input.js";
 import { assertMayChangeCard } from "./deploy-card.js";
 import { createFocusWorktree, type FocusWorktree } from "./focus-worktree.js";
-import { cardWasLetGo } from "./let-card-go.js";
-import { keepWorktree, lostWorktree, noteWorktree } from "./own-worktree.js";
+import { releaseUnmovedCard } from "./let-card-go.js";
+import { ensureWorktree, lostWorktree, recordWorktree } from "./own-worktree.js";
 import { adoptCard, completeTrackedCard, linkCard } from "./track-card.js";
 
 const onProject = onSession.input(
@@ -33,12 +33,12 @@ export const cardProcedures = {
     const session = await store.get(input.sessionId);
     const lost = session && (await lostWorktree(session, () => ctx.registry.list()));
     // The session's agent may have switched to another branch, or renamed its own.
-    if (session && !lost) await noteWorktree(store, session).catch(() => undefined);
+    if (session && !lost) await recordWorktree(store, session).catch(() => undefined);
     return lost;
   }),
   bringBackWorktree: onSession.mutation(async ({ ctx, input }) => {
     const session = await focusSession(ctx, input.sessionId);
-    await asRefusal(() => keepWorktree(session));
+    await asRefusal(() => ensureWorktree(session));
   }),
   linkCard: onProject
     .input(z.object({ newCardTitle: z.string().min(1) }))
@@ -50,7 +50,7 @@ export const cardProcedures = {
     const session = await (await ctx.getFocusStore()).get(input.sessionId);
     if (session) await assertMayChangeCard(ctx, session, session.cardLink?.projectSlug);
     const unlinked = await edited(ctx, (store) => store.clearCardLink(input.sessionId));
-    await cardWasLetGo(ctx, session?.cardLink);
+    await releaseUnmovedCard(ctx, session?.cardLink);
     return unlinked;
   }),
   completeTrackedCard: onSession.mutation(({ ctx, input }) => completeTrackedCard(ctx, input)),
@@ -79,7 +79,7 @@ async function moveToWorktree(
   return (await ctx.getFocusManager()).inTurn(sessionId, async () => {
     // Creating the files may have taken minutes, and the session may have been started in its old folder since.
     await endedSession(ctx, sessionId);
-    await noteWorktree(store, await store.updateSetup(sessionId, { workingProjectDir: worktree.path }));
+    await recordWorktree(store, await store.updateSetup(sessionId, { workingProjectDir: worktree.path }));
     return worktree;
   });
 }

@@ -12,7 +12,7 @@ import type { CardChanges } from "../../store/board/board-store.js";
 import { logHistory } from "../../store/projects/task-history.js";
 import type { FocusContext } from "../context.js";
 import { assertMayChangeCard } from "./deploy-card.js";
-import { cardWasLetGo, letCardGo } from "./let-card-go.js";
+import { releaseCard, releaseUnmovedCard } from "./let-card-go.js";
 import { nameTrackedCard } from "./tracked-card-ops.js";
 
 interface OnProject {
@@ -47,7 +47,7 @@ export async function linkCard(
       return undefined;
     },
   });
-  await cardWasLetGo(ctx, session.cardLink);
+  await releaseUnmovedCard(ctx, session.cardLink);
   await nameCard(ctx, linked);
   await note(slug, card, `Focus session "${nameOf(session)}" tracking card ${card.id}`, "linked");
   return linked;
@@ -153,7 +153,7 @@ async function complete(
   const toDone = () =>
     changeColumn(ctx, { slug: projectSlug, cardId, toColumnId: DONE_COLUMN, isFocus: true });
   let unmerged: UnmergedWork | undefined;
-  await letCardGo(ctx, link, async () => {
+  await releaseCard(ctx, link, async () => {
     ({ unmerged } = await toDone());
   });
   await note(board.slug, card, `Focus session "${nameOf(session)}" completed card ${cardId}`, "completed");

@@ -94,7 +94,7 @@ async function changeLink(
  * Moves the card to In Progress once the session's agent has started. A shared card that a colleague has finished stays
  * in Done.
  */
-async function takeTrackedCard(ctx: FocusContext, sessionId: string, link: FocusCardLink): Promise<void> {
+async function startTrackedCard(ctx: FocusContext, sessionId: string, link: FocusCardLink): Promise<void> {
   const session = await openCard(ctx, link);
   if (!session) return;
   const { card, project } = session;
@@ -135,13 +135,13 @@ async function followTrackedCard(ctx: FocusContext, sessionId: string, link: Foc
   });
   if (task) await task();
   else if (isAtWork === false && card.columnId === BACKLOG_COLUMN)
-    await takeTrackedCard(ctx, sessionId, link);
+    await startTrackedCard(ctx, sessionId, link);
 }
 
-async function putBack(ctx: FocusContext, sessionId: string, { cardId }: FocusCardLink): Promise<void> {
+async function moveToBacklog(ctx: FocusContext, sessionId: string, { cardId }: FocusCardLink): Promise<void> {
   const link = (await (await ctx.getFocusStore()).get(sessionId))?.cardLink;
   const session = link?.cardId === cardId && (await openCard(ctx, link));
-  if (!session || !isInProgress(session.card.columnId) || !(await isItsToMove(ctx, session, link))) return;
+  if (!session || !isInProgress(session.card.columnId) || !(await mayMoveBack(ctx, session, link))) return;
   await moveCard(ctx, sessionId, link, BACKLOG_COLUMN);
 }
 
@@ -149,7 +149,7 @@ async function putBack(ctx: FocusContext, sessionId: string, { cardId }: FocusCa
  * Whether this session may move the card back. On a shared board, a colleague may have started the card or taken it
  * over.
  */
-async function isItsToMove(
+async function mayMoveBack(
   ctx: FocusContext,
   session: CardSession,
   { isAtWork, takenAs }: FocusCardLink,
@@ -170,8 +170,8 @@ export function trackedCardOps(ctx: FocusContext): TrackedCardOps {
       const { title, prompt, notes, sourceEmail, linkedTask } = card;
       return { title, prompt, notes, sourceEmail, linkedTask };
     },
-    take: (sessionId, link) => takeTrackedCard(ctx, sessionId, link),
+    take: (sessionId, link) => startTrackedCard(ctx, sessionId, link),
     follow: (sessionId, link) => followTrackedCard(ctx, sessionId, link),
-    putBack: (sessionId, link) => putBack(ctx, sessionId, link),
+    putBack: (sessionId, link) => moveToBacklog(ctx, sessionId, link),
   };
 }

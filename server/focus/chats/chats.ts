@@ -102,7 +102,7 @@ export function createChats(store: FocusSessionStore): Chats {
     // user still sees.
     const hasEarlier = await moveConversation(earlier, cwd);
     const lost = earlier && !hasEarlier ? await store.readChildHistory(session.id, child.id) : [];
-    const told = withExchanges(lost, prompt);
+    const told = prependExchanges(lost, prompt);
     if (told !== prompt) await noteTypedTexts([told], { fresh: prompt });
     const result = await runChildTurn({
       prompt: told,
@@ -135,7 +135,7 @@ export function createChats(store: FocusSessionStore): Chats {
         { role: "assistant", content: a },
       ]);
     const question: LocalChatMessage = { role: "user", content: prompt };
-    return answered(() => localChatCompletion(localLlm, [...messages, question], { signal }));
+    return answerOrError(() => localChatCompletion(localLlm, [...messages, question], { signal }));
   }
 
   async function askChild(sessionId: string, childId: string, prompt: string, signal: AbortSignal) {
@@ -189,7 +189,7 @@ export function createChats(store: FocusSessionStore): Chats {
         if (runtime !== "local" || !localLlm) throw new Error("Session has no local LLM configured");
         const question: LocalChatMessage = { role: "user", content: message };
         const history = await store.readLocalChat(sessionId);
-        const answer = await answered(() => localChatCompletion(localLlm, [...history, question]));
+        const answer = await answerOrError(() => localChatCompletion(localLlm, [...history, question]));
         // Keep a question without an answer, so that the model sees it along with the next one.
         const said: LocalChatMessage[] =
           answer.error === undefined ? [question, { role: "assistant", content: answer.text }] : [question];
@@ -204,7 +204,7 @@ export function createChats(store: FocusSessionStore): Chats {
 }
 
 /** Puts earlier questions and answers before the prompt, for an agent that doesn't know them. */
-function withExchanges(exchanges: readonly FocusChildExchange[], prompt: string): string {
+function prependExchanges(exchanges: readonly FocusChildExchange[], prompt: string): string {
   const said = exchanges.filter(({ error }) => !error).map(({ q, a }) => `Question: ${q}\n\nAnswer: ${a}`);
   if (said.length === 0) return prompt;
   return [
@@ -215,7 +215,7 @@ function withExchanges(exchanges: readonly FocusChildExchange[], prompt: string)
   ].join("\n\n");
 }
 
-async function answered(ask: () => Promise<string>): Promise<ChatAnswer> {
+async function answerOrError(ask: () => Promise<string>): Promise<ChatAnswer> {
   try {
     return { text: await ask() };
   } catch (error) {

@@ -11,7 +11,7 @@ export async function localChatCompletion(
   { timeoutMs = CHAT_MS, signal }: { timeoutMs?: number; signal?: AbortSignal } = {},
 ): Promise<string> {
   const limit = AbortSignal.timeout(timeoutMs);
-  const response = await fetch(`${addressOf(endpoint)}/chat/completions`, {
+  const response = await fetch(`${endpointUrl(endpoint)}/chat/completions`, {
     method: "POST",
     headers: { ...headersOf(endpoint), "content-type": "application/json" },
     body: JSON.stringify({ model: endpoint.model, messages, stream: false }),
@@ -21,12 +21,12 @@ export async function localChatCompletion(
     await response.body?.cancel();
     throw new Error(`LLM endpoint returned ${response.status}`);
   }
-  const text = answerIn(parseJson(await response.text()));
+  const text = parseAnswer(parseJson(await response.text()));
   if (text === null) throw new Error("LLM response had no message content");
   return text;
 }
 
-function answerIn(reply: unknown): string | null {
+function parseAnswer(reply: unknown): string | null {
   const choices = isObject(reply) ? reply.choices : null;
   const [first] = Array.isArray(choices) ? choices : [];
   const message = isObject(first) ? first.message : null;
@@ -40,7 +40,7 @@ export async function probeLocalLlm(
 ): Promise<{ ok: true } | { ok: false; error: string }> {
   try {
     const options = { headers: headersOf(endpoint), signal: AbortSignal.timeout(timeoutMs) };
-    const response = await fetch(`${addressOf(endpoint)}/models`, options);
+    const response = await fetch(`${endpointUrl(endpoint)}/models`, options);
     await response.body?.cancel();
     return response.ok ? { ok: true } : { ok: false, error: `Endpoint returned ${response.status}` };
   } catch (error) {
@@ -48,7 +48,7 @@ export async function probeLocalLlm(
   }
 }
 
-function addressOf({ baseUrl }: LocalLlmEndpoint): string {
+function endpointUrl({ baseUrl }: LocalLlmEndpoint): string {
   return baseUrl.replace(/\/+$/, "");
 }
 

@@ -10,7 +10,7 @@ const TAKEN = "That name already exists";
 /** Creates an empty file and its missing parent folders. */
 export async function createWorkspaceFile(folder: string, path: string): Promise<void> {
   const { abs } = await resolveInWorkspace(folder, path, { forWrite: true });
-  await mapped(async () => {
+  await withFileOpErrors(async () => {
     await mkdir(dirname(abs), { recursive: true });
     await (await open(abs, "wx", 0o666)).close();
   });
@@ -18,7 +18,7 @@ export async function createWorkspaceFile(folder: string, path: string): Promise
 
 export async function createWorkspaceDir(folder: string, path: string): Promise<void> {
   const { abs } = await resolveInWorkspace(folder, path, { forWrite: true });
-  await mapped(async () => {
+  await withFileOpErrors(async () => {
     if (await isThere(abs)) throw new FileOpError("EXISTS", TAKEN);
     await mkdir(abs, { recursive: true });
   });
@@ -27,7 +27,7 @@ export async function createWorkspaceDir(folder: string, path: string): Promise<
 export async function renameWorkspacePath(folder: string, from: string, to: string): Promise<void> {
   const source = await resolveInWorkspace(folder, from, { forWrite: true, followFinal: false });
   const target = await resolveInWorkspace(folder, to, { forWrite: true, followFinal: false });
-  await mapped(async () => {
+  await withFileOpErrors(async () => {
     if (!(await isThere(source.abs))) throw new FileOpError("NOT_FOUND", "Nothing to rename");
     if (await isOther(source.abs, target.abs)) throw new FileOpError("EXISTS", TAKEN);
     await mkdir(dirname(target.abs), { recursive: true });
@@ -37,7 +37,7 @@ export async function renameWorkspacePath(folder: string, from: string, to: stri
 
 export async function deleteWorkspacePath(folder: string, path: string): Promise<void> {
   const { abs } = await resolveInWorkspace(folder, path, { forWrite: true, followFinal: false });
-  await mapped(async () => {
+  await withFileOpErrors(async () => {
     if (!(await isThere(abs))) throw new FileOpError("NOT_FOUND", "Nothing to delete");
     await rm(abs, { recursive: true });
   });
@@ -49,13 +49,13 @@ export async function deleteWorkspacePath(folder: string, path: string): Promise
  */
 export async function deleteWorkspaceFile(folder: string, path: string): Promise<void> {
   const { abs } = await resolveInWorkspace(folder, path, { forWrite: true, followFinal: false });
-  await mapped(async () => {
+  await withFileOpErrors(async () => {
     if ((await lstat(abs)).isDirectory()) throw new FileOpError("IS_DIRECTORY", "That path is a folder");
     await unlink(abs);
   });
 }
 
-async function mapped(change: () => Promise<void>): Promise<void> {
+async function withFileOpErrors(change: () => Promise<void>): Promise<void> {
   try {
     await change();
   } catch (error) {

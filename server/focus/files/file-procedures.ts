@@ -11,7 +11,7 @@ import {
 import { findFormatter } from "./formatters/find-formatter.js";
 import { formatterTrust, recordFormatterTrust } from "./formatters/formatter-trust.js";
 import { committedSentence } from "./save-file.js";
-import { withFiles } from "./with-files.js";
+import { withFileLocks } from "./with-files.js";
 import { resolveInWorkspace } from "./workspace-path.js";
 
 interface OnPath {
@@ -31,17 +31,17 @@ export async function changePath(
   kind: keyof typeof changes,
   { sessionId, path }: OnPath,
 ): Promise<{ ok: true }> {
-  return changing(ctx, sessionId, [path], (folder) => changes[kind](folder, path));
+  return changeFiles(ctx, sessionId, [path], (folder) => changes[kind](folder, path));
 }
 
 export async function renamePath(
   ctx: FocusContext,
   { sessionId, from, to }: { sessionId: string; from: string; to: string },
 ): Promise<{ ok: true }> {
-  return changing(ctx, sessionId, [from, to], (folder) => renameWorkspacePath(folder, from, to));
+  return changeFiles(ctx, sessionId, [from, to], (folder) => renameWorkspacePath(folder, from, to));
 }
 
-async function changing(
+async function changeFiles(
   ctx: FocusContext,
   sessionId: string,
   paths: readonly string[],
@@ -52,7 +52,7 @@ async function changing(
     const resolve = (path: string) =>
       resolveInWorkspace(folder, path, { forWrite: true, followFinal: false });
     const targets = await Promise.all(paths.map(resolve));
-    return withFiles(
+    return withFileLocks(
       targets.map(({ abs }) => abs),
       async () => {
         // Check this while holding the files' locks, because waiting for them may have taken a while.

@@ -5,7 +5,7 @@ import { type FormatterSpec, findFormatter } from "./formatters/find-formatter.j
 import { formatterTrust } from "./formatters/formatter-trust.js";
 import { runFileFormatter, runStdinFormatter } from "./formatters/run-formatter.js";
 import { type LineEnd, readWorkspaceFile } from "./read-file.js";
-import { withFiles } from "./with-files.js";
+import { withFileLocks } from "./with-files.js";
 import { resolveInWorkspace } from "./workspace-path.js";
 import { writeWorkspaceFile } from "./write-file.js";
 
@@ -41,7 +41,7 @@ export async function saveFile(ctx: FocusContext, input: SaveInput): Promise<Sav
     const target = await resolveInWorkspace(folder, path, { forWrite: true });
     // Check the target of a symlink, because that is the file that an agent may be working on.
     const assertWritable = () => workspace.assertFileWritable(folder, [target.rel]);
-    return withFiles([target.abs], async () => {
+    return withFileLocks([target.abs], async () => {
       await assertWritable();
       const notes: FormatNotes = {};
       const spec = input.format ? await chooseFormatter(ctx, sessionId, target, notes) : null;

@@ -11,7 +11,7 @@ const turns = new Set<FileLock>();
  * Runs a change while holding the locks of its files. Changes wait for each other if their real paths are equal or one
  * contains the other. Call this only in procedures: a nested call would wait for itself forever.
  */
-export async function withFiles<T>(realPaths: readonly string[], change: () => Promise<T>): Promise<T> {
+export async function withFileLocks<T>(realPaths: readonly string[], change: () => Promise<T>): Promise<T> {
   const before = [...turns].filter((turn) =>
     turn.paths.some((one) => realPaths.some((two) => overlap(one, two))),
   );

@@ -5,7 +5,7 @@ import type { ChangedPath, SnapshotSpec } from "../../../common/focus/snapshots.
 import type { FocusContext } from "../context.js";
 import { GitInputError } from "../errors.js";
 import type { LineEnd } from "../files/read-file.js";
-import { withFiles } from "../files/with-files.js";
+import { withFileLocks } from "../files/with-files.js";
 import { isLikeOption, workspaceRelPath } from "../files/workspace-path.js";
 import { focusWorkdir, withFileErrors } from "../guards.js";
 import { objectNamed } from "./ask-git.js";
@@ -84,7 +84,7 @@ export async function changePaths(
     };
     if (step !== "discard") return run();
     const realRoot = await realpath(folder);
-    return withFiles(
+    return withFileLocks(
       names.map((name) => join(realRoot, name)),
       run,
     );

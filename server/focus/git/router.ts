@@ -39,19 +39,19 @@ const onPaths = onSession.input(z.object({ paths }));
 const objectId = z.string().regex(/^(?:[0-9a-f]{40}|[0-9a-f]{64})$/);
 
 /** Creates a query that only needs the session's folder. */
-const asks = <T>(question: (folder: string) => Promise<T>) =>
+const folderQuery = <T>(question: (folder: string) => Promise<T>) =>
   onSession.query(async ({ ctx, input }) => {
     const folder = await focusWorkdir(ctx, input.sessionId);
     return withFileErrors(() => question(folder));
   });
 
 export const gitRouter = router({
-  status: asks(readWorkingTreeStatus),
-  github: asks(async (folder) => {
+  status: folderQuery(readWorkingTreeStatus),
+  github: folderQuery(async (folder) => {
     const [auth, remote] = await Promise.all([ghAuthStatus(), githubRemoteOf(folder)]);
     return { ...auth, ...remote };
   }),
-  addedTodos: asks(listAddedTodos),
+  addedTodos: folderQuery(listAddedTodos),
   texts: onSession
     .input(
       z.object({
@@ -87,13 +87,13 @@ export const gitRouter = router({
   commit: onSession
     .input(z.object({ message: z.string().trim().min(1).max(100_000), amend: z.boolean() }))
     .mutation(({ ctx, input }) => commit(ctx, input)),
-  amendWarning: asks(async (folder) => ({ published: await isPublished(folder) })),
-  lastMessage: asks(async (folder) => ({ message: await lastCommitMessage(folder) })),
+  amendWarning: folderQuery(async (folder) => ({ published: await isPublished(folder) })),
+  lastMessage: folderQuery(async (folder) => ({ message: await lastCommitMessage(folder) })),
   draftAvailable: procedure.query(() => ({ available: canDraft() })),
   draftMessage: onSession.mutation(({ ctx, input }) =>
     asRefusal(() => draftCommitMessage(ctx, input.sessionId), "Could not draft a message"),
   ),
-  branches: asks(listBranches),
+  branches: folderQuery(listBranches),
   switch: onSession.input(z.object({ name })).mutation(({ ctx, input }) => changeBranch(ctx, input, false)),
   createBranch: onSession
     .input(z.object({ name, start: name.optional() }))
@@ -109,7 +109,7 @@ export const gitRouter = router({
   push: onSession
     .input(z.object({ setUpstream: name.optional() }))
     .mutation(({ ctx, input }) => push(ctx, input)),
-  pr: asks(pullRequestOf),
+  pr: folderQuery(pullRequestOf),
   openPr: onSession
     .input(
       z.object({

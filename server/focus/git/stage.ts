@@ -67,7 +67,7 @@ export async function unstagePaths(folder: string, paths: readonly string[]): Pr
 }
 
 export async function discardPaths(folder: string, paths: readonly string[]): Promise<GitOutcome> {
-  const obstacle = await whatStandsInTheWay(folder, paths);
+  const obstacle = await findObstacle(folder, paths);
   if (obstacle) return { ok: false, output: obstacle };
   return runOn(folder, ["restore"], paths, FILES_MS);
 }
@@ -76,7 +76,7 @@ export async function discardPaths(folder: string, paths: readonly string[]): Pr
  * Explains why restoring would delete other files; null if it wouldn't. Git deletes a new folder that has the name of
  * an old file, and a new file that has the name of an old folder. The user hasn't agreed to that.
  */
-async function whatStandsInTheWay(folder: string, paths: readonly string[]): Promise<string | null> {
+async function findObstacle(folder: string, paths: readonly string[]): Promise<string | null> {
   const checkPath = createPathCheck(folder);
   for (const path of paths) {
     let place = gitPathOf(path);

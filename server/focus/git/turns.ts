@@ -3,7 +3,7 @@ import { withRepoLock } from "../../agents/git/run-git.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { FocusContext } from "../context.js";
-import { withFiles } from "../files/with-files.js";
+import { withFileLocks } from "../files/with-files.js";
 import { focusWorkdir, unlockedWorkdir } from "../guards.js";
 import { type RepoLocation, requireRepo } from "./repo-location.js";
 
@@ -60,7 +60,7 @@ export async function withFolderLock<T>(
     await workspace.assertUnlocked(top);
     return change(realRoot);
   };
-  return withFiles([top], () => withRepoLock(realRoot, () => withIndexLock(ctx, sessionId, changeAll)));
+  return withFileLocks([top], () => withRepoLock(realRoot, () => withIndexLock(ctx, sessionId, changeAll)));
 }
 
 function assertNoCommit({ gitDir }: Pick<RepoLocation, "gitDir">): void {

@@ -1,7 +1,7 @@
 import { gitRead } from "../../agents/git/run-git.js";
 import { isFresh } from "../../lib/fresh.js";
 import { resolveInWorkspace } from "../files/workspace-path.js";
-import { isRuledByGit } from "../watch/ask-git.js";
+import { isManagedByGit } from "../watch/ask-git.js";
 import { type FileList, walkFiles } from "../watch/walk-files.js";
 
 /** A list contains at most this many paths. */
@@ -32,7 +32,7 @@ export async function listAllFiles(folder: string): Promise<FileList> {
 
 /** Lists the files that git knows or would add. In a folder that git doesn't manage, lists the files on disk. */
 export async function listRepoFiles(realRoot: string): Promise<FileList> {
-  if (!(await isRuledByGit(realRoot))) return walkFiles(realRoot, LIST_ALL_CAP);
+  if (!(await isManagedByGit(realRoot))) return walkFiles(realRoot, LIST_ALL_CAP);
   const list = (...words: string[]) =>
     gitRead(realRoot, ["ls-files", "-z", ...words], { timeoutMs: 15_000, check: true });
   const [present, deleted] = await Promise.all([

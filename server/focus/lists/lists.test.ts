@@ -5,7 +5,7 @@ import { makeRepo, openPlace, type Place } from "../../../test/bench/index.js";
 import { walkFiles } from "../watch/walk-files.js";
 import { listAllFiles } from "./all-files.js";
 import { sessionBranchInfo } from "./branch-info.js";
-import { headingIn } from "./markdown-heading.js";
+import { parseHeading } from "./markdown-heading.js";
 import { planProgress } from "./plan-progress.js";
 import { detectPlan } from "./plans.js";
 import { listSpecs, specGroup } from "./specs.js";
@@ -73,8 +73,8 @@ describe("plans", () => {
 
 it("parses a heading with thousands of spaces", () => {
   const line = `# a${" ".repeat(50_000)}b${" #".repeat(50_000)} b ##`;
-  expect(headingIn(line)).toEqual({ level: 1, text: line.slice(2, -3) });
-  expect([headingIn("#none"), headingIn("## #"), headingIn("### C \r")]).toEqual([
+  expect(parseHeading(line)).toEqual({ level: 1, text: line.slice(2, -3) });
+  expect([parseHeading("#none"), parseHeading("## #"), parseHeading("### C \r")]).toEqual([
     null,
     { level: 2, text: "" },
     { level: 3, text: "C" },

@@ -1,4 +1,4 @@
-import { headingIn } from "./markdown-heading.js";
+import { parseHeading } from "./markdown-heading.js";
 
 export interface PlanTask {
   heading: string;
@@ -28,7 +28,7 @@ export function planProgress(text: string): PlanProgress {
       continue;
     }
     if (isFenced) continue;
-    const heading = headingIn(line);
+    const heading = parseHeading(line);
     if (heading) {
       if (heading.level === 1) title ??= heading.text;
       sections.push({ heading: heading.text, done: 0, total: 0 });

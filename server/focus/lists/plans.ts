@@ -9,7 +9,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import type { FocusContext } from "../context.js";
 import { FileOpError, toFocusRpcError } from "../errors.js";
 import { readWorkspaceFile } from "../files/read-file.js";
-import { withFiles } from "../files/with-files.js";
+import { withFileLocks } from "../files/with-files.js";
 import { resolveInWorkspace } from "../files/workspace-path.js";
 import { writeWorkspaceFile } from "../files/write-file.js";
 import { focusWorkdir, withFileErrors } from "../guards.js";
@@ -131,7 +131,7 @@ export async function copyPlan(
   return withFileErrors(async () => {
     const { abs, rel: place } = await resolveInWorkspace(folder, rel, { forWrite: true });
     const assertWritable = () => workspace.assertFileWritable(folder, [place]);
-    await withFiles([abs], () =>
+    await withFileLocks([abs], () =>
       writeWorkspaceFile(folder, rel, { text, expected: null, eol: "lf", assertWritable }),
     );
     return { rel };

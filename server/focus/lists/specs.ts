@@ -3,7 +3,7 @@ import { join, posix } from "node:path";
 import { comparePaths } from "../../../common/focus/compare-paths.js";
 import { resolveInWorkspace } from "../files/workspace-path.js";
 import { listAllFiles } from "./all-files.js";
-import { headingIn } from "./markdown-heading.js";
+import { parseHeading } from "./markdown-heading.js";
 
 const GROUPS = ["instructions", "specs", "plans", "design", "memory"] as const;
 export type SpecGroup = (typeof GROUPS)[number];
@@ -71,7 +71,7 @@ async function headOf(path: string): Promise<{ text: string; updatedAt: string }
 export function markdownTitle(head: string, path: string): string {
   const heading = head
     .split("\n")
-    .map(headingIn)
+    .map(parseHeading)
     .find((found) => found !== null);
   return heading?.text || posix.basename(path, ".md");
 }

@@ -62,7 +62,7 @@ export function searchTranscriptFile(path: string, query: string, limit: number)
       searches.delete(key);
       searches.set(key, search);
       if (searches.size > MAX_SEARCHES) searches.delete([...searches.keys()][0] ?? "");
-      await searchOn(file, search, query, limit);
+      await continueSearch(file, search, query, limit);
       return search.hits.toReversed();
     } finally {
       await file.close();
@@ -70,7 +70,7 @@ export function searchTranscriptFile(path: string, query: string, limit: number)
   });
 }
 
-async function searchOn(file: FileHandle, search: Search, query: string, limit: number): Promise<void> {
+async function continueSearch(file: FileHandle, search: Search, query: string, limit: number): Promise<void> {
   const wanted = query.toLowerCase();
   for (;;) {
     const read = await entriesFrom(file, search.offset);

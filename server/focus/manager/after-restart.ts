@@ -4,7 +4,7 @@ import type { FocusSessionStore } from "../store/focus-session-store.js";
 import { releaseActiveEntry } from "../store/time-entries.js";
 
 /** Whether the session's timer is running or paused. Ending a session stops its timer. */
-export function isUnderWay({ activeTimeEntryId, timerPaused }: FocusSession): boolean {
+export function hasOpenTimer({ activeTimeEntryId, timerPaused }: FocusSession): boolean {
   return activeTimeEntryId !== null || timerPaused;
 }
 
@@ -17,7 +17,7 @@ export async function settleAfterRestart(
   sessions: readonly FocusSession[],
   isRunning: (session: FocusSession) => boolean,
 ): Promise<void> {
-  for (const session of sessions.filter(isUnderWay)) {
+  for (const session of sessions.filter(hasOpenTimer)) {
     try {
       await settle(store, session, isRunning(session));
     } catch (error) {

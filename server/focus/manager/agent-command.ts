@@ -30,7 +30,7 @@ export function buildFocusClaudeArgs(
       ...base.args,
       ...(model ? ["--model", model] : []),
       ...(effort ? ["--effort", effort] : []),
-      ...(mode === "resume" ? ["--resume", resumedId(session)] : ["--session-id", freshId]),
+      ...(mode === "resume" ? ["--resume", conversationToResume(session)] : ["--session-id", freshId]),
     ],
     env: {
       ...base.env,
@@ -41,7 +41,7 @@ export function buildFocusClaudeArgs(
   };
 }
 
-function resumedId({ claudeSessionId }: FocusSession): string {
+function conversationToResume({ claudeSessionId }: FocusSession): string {
   if (!claudeSessionId) throw new Error("Cannot resume: no captured claude session id");
   return claudeSessionId;
 }

@@ -33,7 +33,7 @@ export class AgentLives {
 }
 
 /** Waits for `work`, but throws as soon as the session is ended. */
-export function beforeEnd<T>(ended: AbortSignal, work: Promise<T>): Promise<T> {
+export function unlessEnded<T>(ended: AbortSignal, work: Promise<T>): Promise<T> {
   return new Promise((resolve, reject) => {
     const stop = () => reject(new EndedBeforeStartError());
     if (ended.aborted) stop();

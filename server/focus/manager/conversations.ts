@@ -6,10 +6,10 @@ import { successorsOf } from "../../agents/conversation/successor.js";
 import { firstUserPrompt } from "../snapshots/prompt-summary.js";
 import type { FocusSessionStore } from "../store/focus-session-store.js";
 
-type Led = Pick<FocusSession, "claudeSessionId" | "earlierConversations">;
+type ConversationIds = Pick<FocusSession, "claudeSessionId" | "earlierConversations">;
 
 /** Returns the ids of the session's conversations, latest first. */
-function conversationsOf({ claudeSessionId, earlierConversations }: Led): string[] {
+function conversationsOf({ claudeSessionId, earlierConversations }: ConversationIds): string[] {
   return [claudeSessionId, ...earlierConversations].filter((id) => id !== undefined);
 }
 
@@ -17,7 +17,7 @@ function conversationsOf({ claudeSessionId, earlierConversations }: Led): string
  * Returns the file of the session's latest conversation that still exists. Never uses other conversations of the same
  * folder.
  */
-export async function transcriptOf(session: Led): Promise<string | null> {
+export async function transcriptOf(session: ConversationIds): Promise<string | null> {
   for (const id of conversationsOf(session)) {
     const file = await findTranscriptById(id);
     if (file) return file;
@@ -33,7 +33,7 @@ export async function canResume(session: FocusSession): Promise<boolean> {
  * Removes a conversation without any message from the session. It has no file, so the session would seem to have lost
  * something.
  */
-export async function forgetUnspoken(
+export async function forgetEmptyConversation(
   store: Pick<FocusSessionStore, "mutate">,
   sessionId: string,
   conversation: string | undefined,

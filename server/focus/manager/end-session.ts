@@ -3,9 +3,9 @@ import { timeEntryDurationMs } from "../../../common/time/entries.js";
 import type { TerminalManager } from "../../agents/terminal/terminal-manager.js";
 import { postUsageEvent } from "../../agents/usage/usage-capture.js";
 import { wait } from "../../lib/wait.js";
-import { noteWorktree } from "../cards/own-worktree.js";
+import { recordWorktree } from "../cards/own-worktree.js";
 import { closeShell } from "../running/shells.js";
-import { followConversation, forgetUnspoken } from "./conversations.js";
+import { followConversation, forgetEmptyConversation } from "./conversations.js";
 import type { ManagerParts } from "./needs.js";
 import { focusTerminalId } from "./terminal-ids.js";
 
@@ -31,9 +31,9 @@ export async function endSession(parts: ManagerParts, sessionId: string): Promis
   // before we noticed that the agent had switched to another one.
   else {
     // The agent may have changed the branch, and from now on the worktree may be removed at any time.
-    await noteWorktree(store, session).catch(() => undefined);
+    await recordWorktree(store, session).catch(() => undefined);
     await followConversation(store, sessionId, { orCleared: false }).catch(() => null);
-    await forgetUnspoken(store, sessionId, session.claudeSessionId);
+    await forgetEmptyConversation(store, sessionId, session.claudeSessionId);
   }
   const ended = await store.closeTimeEntry(sessionId);
   if (session.runtime === "claude") void reportUsage(ended);

@@ -10,7 +10,7 @@ export async function setUpOf(parts: ManagerParts, session: FocusSession) {
   const [labBlock, adoptedCard, names] = await Promise.all([
     parts.labBlock(session.workingProjectDir).catch(() => ""),
     parts.cards.adoptedCard(session),
-    namesFoundHere(session),
+    filterKnownNames(session),
   ]);
   const designSkill = parts.designSkillInstruction([...names.skills]);
   // Uploads are stored in the repository's own folder, even if the session has a worktree.
@@ -28,7 +28,7 @@ const SERVER_NAME = /^[\w.@:/-]{1,64}$/;
  * Returns the selected skills and servers that exist here. The session may come from a colleague's template, and that
  * can contain any text in place of a name.
  */
-async function namesFoundHere({
+async function filterKnownNames({
   workingProjectDir,
   skills,
   detectedMcp,

@@ -9,10 +9,10 @@ import { isWrittenByTeam } from "../../agents/session/written-by-team.js";
 import { logFailure } from "../../lib/log.js";
 import { recordAudit } from "../../store/cloud/audit.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
-import { noteWorktree } from "../cards/own-worktree.js";
+import { recordWorktree } from "../cards/own-worktree.js";
 import { buildFocusClaudeArgs, type SpawnMode } from "./agent-command.js";
-import { beforeEnd, EndedBeforeStartError } from "./agent-lives.js";
-import { followConversation, forgetUnspoken, resumableConversations } from "./conversations.js";
+import { EndedBeforeStartError, unlessEnded } from "./agent-lives.js";
+import { followConversation, forgetEmptyConversation, resumableConversations } from "./conversations.js";
 import { writeFocusMcpConfig } from "./mcp-config.js";
 import type { ManagerParts } from "./needs.js";
 import { setUpOf } from "./set-up.js";
@@ -46,7 +46,7 @@ export async function startSession(
   if (ended.aborted) throw new EndedBeforeStartError();
   if (session.runtime === "local") {
     if (!session.localLlm) throw new Error("No local LLM endpoint configured");
-    await noteStart(parts, session);
+    await recordStart(parts, session);
     return "";
   }
   await startAgent(parts, session, start, ended);
@@ -75,7 +75,7 @@ async function startAgent(
   if (!(await resolveClaudeBinary())) throw new Error("Claude Code was not found on this machine.");
   await assertFolderTrusted(cwd, "all", { fresh: true });
   await ensureClaudeFolderTrusted(cwd);
-  await beforeEnd(ended, live.beforeSpawn(session));
+  await unlessEnded(ended, live.beforeSpawn(session));
 
   const board = await parts.boardMcpServer(session).catch(() => null);
   const mcpConfig = await writeFocusMcpConfig(id, [...session.mcpServers, ...(board ? [board] : [])]);
@@ -122,12 +122,12 @@ async function withConversation(
   try {
     await start();
     terminal.onExit(focusTerminalId(id), () => {
-      void forgetUnspoken(store, id, claudeSessionId).catch(() => undefined);
+      void forgetEmptyConversation(store, id, claudeSessionId).catch(() => undefined);
     });
     await live.afterSpawn({ ...session, claudeSessionId }, focusTerminalId(id)).catch((error: unknown) => {
       logFailure("focus", `Plenara: Focus turn tracking did not start for ${id}`, error);
     });
-    await noteStart(parts, session);
+    await recordStart(parts, session);
   } catch (error) {
     live.onKilled(id);
     await terminal.killSession(focusTerminalId(id));
@@ -139,11 +139,11 @@ async function withConversation(
   }
 }
 
-async function noteStart({ store, cards }: ManagerParts, session: FocusSession): Promise<void> {
+async function recordStart({ store, cards }: ManagerParts, session: FocusSession): Promise<void> {
   await store.setSpawnedAt(session.id, new Date().toISOString());
   await store.openTimeEntry(session.id);
   // The worktree may be missing in older sessions, and the agent may have changed the branch.
-  await noteWorktree(store, session).catch(() => undefined);
+  await recordWorktree(store, session).catch(() => undefined);
   void cards.takeTrackedCard(session);
 }
 

@@ -3,11 +3,11 @@ import { describeDisconnectedDisk, isDiskDisconnected } from "../../agents/git/d
 import { isFolder } from "../../lib/file-there.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { typedFolder } from "../../lib/typed-folder.js";
-import { keepWorktree } from "../cards/own-worktree.js";
+import { ensureWorktree } from "../cards/own-worktree.js";
 
 /** Returns the folder for the session's programs. Recreates the session's worktree if it was removed. */
 export async function requireWorkingFolder(session: FocusSession): Promise<string> {
-  await keepWorktree(session);
+  await ensureWorktree(session);
   const { workingProjectDir } = session;
   if (workingProjectDir === "" || !(await isFolder(workingProjectDir)))
     throw new Error("Working project directory does not exist");
@@ -20,7 +20,7 @@ export async function requireWorkingFolder(session: FocusSession): Promise<strin
  * Returns the change with the full path of its working folder. Throws if that folder doesn't exist, while the user can
  * still correct it.
  */
-export async function withFoundFolder(patch: FocusSetupPatch): Promise<FocusSetupPatch> {
+export async function checkWorkingFolder(patch: FocusSetupPatch): Promise<FocusSetupPatch> {
   if (patch.workingProjectDir === undefined) return patch;
   const folder = typedFolder(patch.workingProjectDir);
   if (folder && !(await isFolder(folder))) throw new RpcError("BAD_REQUEST", `${folder} does not exist.`);

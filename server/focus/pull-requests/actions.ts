@@ -81,7 +81,7 @@ export async function mergePullRequest(
   const run = deleteBranch
     ? await mergeAndSwitch(ctx, sessionId, folder, [...args, "--delete-branch"])
     : outcomeOf(await runGh(args, folder));
-  const outcome = run.ok ? run : ((await mergedAllTheSame(folder, number, run.output, deleteBranch)) ?? run);
+  const outcome = run.ok ? run : ((await findMergedAnyway(folder, number, run.output, deleteBranch)) ?? run);
   if (outcome.ok) {
     const detail = { pr: number, method, branch };
     await recordFocusGitAudit(ctx, { sessionId, folder, kind: "merge" }, detail, { withBranch: false });
@@ -94,7 +94,7 @@ export async function mergePullRequest(
  * fails in a worktree if the project's own folder has it checked out. Null if the pull request isn't merged, or if we
  * can't find out.
  */
-async function mergedAllTheSame(
+async function findMergedAnyway(
   folder: string,
   number: number,
   refusal: string,

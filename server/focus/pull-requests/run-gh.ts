@@ -10,7 +10,7 @@ export interface GhRun {
 
 const LIMIT_MS = 30_000;
 const MAX_BYTES = 4 * 1024 * 1024;
-const UNASKED = { GH_PROMPT_DISABLED: "1", NO_COLOR: "1" };
+const NO_PROMPTS = { GH_PROMPT_DISABLED: "1", NO_COLOR: "1" };
 
 /** Runs GitHub's command line tool without any prompts. Never throws. */
 export async function runGh(
@@ -18,7 +18,7 @@ export async function runGh(
   cwd: string,
   { timeoutMs = LIMIT_MS }: { timeoutMs?: number } = {},
 ): Promise<GhRun> {
-  const env = { ...process.env, ...UNASKED };
+  const env = { ...process.env, ...NO_PROMPTS };
   const result = await runProcess("gh", args, {
     cwd,
     env,

@@ -15,7 +15,7 @@ const MAX_STARTS = 200;
 
 /** Parses a reviewer's reply, which may have text around its list. Throws if there is no list. */
 export function parseReviewFindings(reply: string): { findings: Finding[]; skipped: number } {
-  const list = listIn(reply);
+  const list = findList(reply);
   if (!list) throw new Error("The reviewer's reply held no JSON list of findings");
   const findings = list.flatMap(toFinding).slice(0, MAX_REVIEW_FINDINGS);
   return { findings, skipped: list.length - findings.length };
@@ -25,11 +25,11 @@ export function parseReviewFindings(reply: string): { findings: Finding[]; skipp
  * Finds the list in a reply. Returns an empty list only if there is no other, and in text only if it is on its own
  * line, because people write things like `items[]`.
  */
-function listIn(reply: string): unknown[] | null {
+function findList(reply: string): unknown[] | null {
   const fenced = [...reply.matchAll(/```(?:json)?[ \t]*\r?\n([\s\S]*?)```/g)].map(([, content]) => content);
   const whole = [reply, ...fenced].map((text = "") => parseJson(text.trim()));
   return (
-    whole.find(isListOfObjects) ?? listInProse(reply) ?? (/^[ \t]*\[\s*\][ \t]*$/m.test(reply) ? [] : null)
+    whole.find(isListOfObjects) ?? findListInText(reply) ?? (/^[ \t]*\[\s*\][ \t]*$/m.test(reply) ? [] : null)
   );
 }
 
@@ -37,7 +37,7 @@ function isListOfObjects(value: unknown): value is unknown[] {
   return Array.isArray(value) && value.some(isObject);
 }
 
-function listInProse(reply: string): unknown[] | null {
+function findListInText(reply: string): unknown[] | null {
   let starts = 0;
   for (const { index } of reply.matchAll(LIST_START)) {
     if (++starts > MAX_STARTS) return null;

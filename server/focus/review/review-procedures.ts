@@ -3,7 +3,7 @@ import { logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { FocusContext } from "../context.js";
 import { readWorkspaceFile } from "../files/read-file.js";
-import { withFiles } from "../files/with-files.js";
+import { withFileLocks } from "../files/with-files.js";
 import { resolveInWorkspace, workspaceRelPath } from "../files/workspace-path.js";
 import { writeWorkspaceFile } from "../files/write-file.js";
 import { asRefusal, focusSession, withFileErrors, writableWorkdir } from "../guards.js";
@@ -64,7 +64,7 @@ export async function applySuggestion(
     const assertWritable = async () => {
       await writableWorkdir(ctx, sessionId, [rel]);
     };
-    return withFiles([abs], async () => {
+    return withFileLocks([abs], async () => {
       // Another click may have applied it in the meantime.
       const comment = await suggestionOf(ctx, { sessionId, id });
       await assertWritable();

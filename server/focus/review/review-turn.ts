@@ -37,8 +37,8 @@ export async function reviewTurn(
   const prompt = buildReviewerPrompt(turn?.prompt ?? null, patch, truncated);
   const { findings, skipped } = parseReviewFindings(await askReviewer(ctx, id, reviewer, prompt));
   const comments = await anchorFindings(findings, changed, {
-    readEnd: onceEach((path) => workspace.readSnapshot(session, { turn: n, at: "end" }, path)),
-    readCurrent: onceEach((path) => currentText(workingProjectDir, path)),
+    readEnd: cachedByPath((path) => workspace.readSnapshot(session, { turn: n, at: "end" }, path)),
+    readCurrent: cachedByPath((path) => currentText(workingProjectDir, path)),
     shown: linesShownIn(patch),
   });
   const by = `${labelOf(session, reviewer)} review`;
@@ -56,7 +56,7 @@ function changedFiles(turn: FocusTurn | undefined, n: number): ReadonlySet<strin
 }
 
 /** Caches the results by path, because several findings are often in the same file. */
-function onceEach<T>(read: (path: string) => Promise<T>): (path: string) => Promise<T> {
+function cachedByPath<T>(read: (path: string) => Promise<T>): (path: string) => Promise<T> {
   const known = new Map<string, Promise<T>>();
   return (path) => {
     const reading = known.get(path) ?? read(path);

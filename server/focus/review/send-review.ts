@@ -13,15 +13,15 @@ export interface ReviewMessage {
 }
 
 /** The ids of comments that are being sent. That can take until the agent has answered. */
-const underWay = new Set<string>();
+const beingSent = new Set<string>();
 
 /** Sends comments to an agent as one message. Leaves out those that are already being sent. */
 export async function sendReview(ctx: FocusContext, message: ReviewMessage): Promise<{ sent: number }> {
   const { sessionId, ids } = message;
   const isWanted = ({ id, status }: FocusReviewComment) => (ids ? ids.includes(id) : status === "pending");
   const { reviewComments } = await focusSession(ctx, sessionId);
-  const claimed = reviewComments.filter((comment) => isWanted(comment) && !underWay.has(comment.id));
-  for (const { id } of claimed) underWay.add(id);
+  const claimed = reviewComments.filter((comment) => isWanted(comment) && !beingSent.has(comment.id));
+  for (const { id } of claimed) beingSent.add(id);
   try {
     const session = await focusSession(ctx, sessionId);
     // Another message may have been sent between reading the comments and claiming them.
@@ -35,7 +35,7 @@ export async function sendReview(ctx: FocusContext, message: ReviewMessage): Pro
     await (await ctx.getFocusStore()).markReviewSent(sessionId, sent);
     return { sent: sent.length };
   } finally {
-    for (const { id } of claimed) underWay.delete(id);
+    for (const { id } of claimed) beingSent.delete(id);
   }
 }
 

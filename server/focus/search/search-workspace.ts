@@ -1,5 +1,5 @@
 import { resolveInWorkspace } from "../files/workspace-path.js";
-import { isRuledByGit } from "../watch/ask-git.js";
+import { isManagedByGit } from "../watch/ask-git.js";
 import { SearchCollector } from "./collector.js";
 import { searchWithGit } from "./git-grep.js";
 import { splitGlobList } from "./globs.js";
@@ -23,8 +23,8 @@ export async function searchWorkspace(
 ): Promise<SearchResult> {
   const { realRoot } = await resolveInWorkspace(folder, "");
   if (options.query === "") return { files: [], truncated: false, engine: forced ?? "walk" };
-  const isGit = await isRuledByGit(realRoot);
-  const engine = fitting(forced ?? (await fastest(isGit)), options);
+  const isGit = await isManagedByGit(realRoot);
+  const engine = supportedEngine(forced ?? (await fastest(isGit)), options);
   const collector = new SearchCollector(maxMatches);
   const include = splitGlobList(options.include);
   const exclude = splitGlobList(options.exclude);
@@ -41,7 +41,7 @@ async function fastest(isGit: boolean): Promise<SearchEngine> {
  * Falls back to our own search if `git grep` would find something else. It has another syntax for regular expressions,
  * and with our locale it can't ignore the case of letters like "Ü".
  */
-function fitting(engine: SearchEngine, { regex, caseSensitive, query }: SearchOptions): SearchEngine {
+function supportedEngine(engine: SearchEngine, { regex, caseSensitive, query }: SearchOptions): SearchEngine {
   const isBeyondAscii = /[^\u0000-\u007f]/.test(query);
   return engine === "git-grep" && (regex || (!caseSensitive && isBeyondAscii)) ? "walk" : engine;
 }

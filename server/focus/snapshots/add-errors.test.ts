@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { isAllTakenIn } from "./add-errors.js";
+import { hasAddedAll } from "./add-errors.js";
 
 const UNREADABLE = `error: open("a 'b"): Permission denied\nerror: unable to index file 'a 'b'\n`;
 
@@ -29,5 +29,5 @@ error: unable to index file 'large'\n`,
   ["a store that can't be written", 1, "error: unable to create temporary file: Permission denied\n", false],
   ["a message that lost its end", 1, UNREADABLE.repeat(300), false],
 ])("judges %s", (_, code, stderr, expected) => {
-  expect(isAllTakenIn({ code, stderr, stdout: "", timedOut: false, truncated: false })).toBe(expected);
+  expect(hasAddedAll({ code, stderr, stdout: "", timedOut: false, truncated: false })).toBe(expected);
 });

@@ -13,7 +13,7 @@ const MAX_JUDGED_CHARACTERS = 16_000;
 /**
  * Whether `git add --ignore-errors` added everything that it can. Any other error, such as a full disk, is a failure.
  */
-export function isAllTakenIn({ code, stderr }: ProcessResult): boolean {
+export function hasAddedAll({ code, stderr }: ProcessResult): boolean {
   if (code === 0) return true;
   return code === 1 && stderr.length < MAX_JUDGED_CHARACTERS && unexpectedErrors(stderr).length === 0;
 }

@@ -2,19 +2,19 @@ import { copyFile, stat, utimes } from "node:fs/promises";
 import { join } from "node:path";
 import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import type { GitPath } from "../git-path.js";
-import { CHECK_IGNORE, ignoreAnswer, ignoredPaths, ignoreQuestion } from "../watch/ask-git.js";
+import { CHECK_IGNORE, checkIgnoreInput, ignoredPaths, parseCheckIgnore } from "../watch/ask-git.js";
 import { type Change, parseChanges } from "./changes.js";
 import { createPathCheck } from "./look-at.js";
 import { markOlderFiles } from "./older-files.js";
 import { SnapshotStepError, type StoreGit } from "./store-git.js";
-import { takeIn } from "./take-in.js";
+import { updateIndex } from "./take-in.js";
 
 /**
  * Returns what has changed in the folder since a snapshot. Uses its own index, so that of the captures doesn't change.
  */
 export async function changesSince(git: StoreGit, ref: string): Promise<Change[]> {
   await copyLastCaptureIndex(git);
-  await takeIn(git, "index-now");
+  await updateIndex(git, "index-now");
   const args = ["diff", "--cached", "--name-status", "--no-renames", "-z", ref, "--"];
   const output = await git.step("diff", args, { index: "index-now", encoding: "latin1" });
   const changes = parseChanges(output);
@@ -61,8 +61,8 @@ export async function ignoredAmong(git: StoreGit, changes: readonly Change[]): P
 }
 
 async function ignoredByFolder(git: StoreGit, paths: readonly GitPath[]): Promise<Set<GitPath>> {
-  const options = { encoding: "latin1", input: ignoreQuestion(paths) } as const;
+  const options = { encoding: "latin1", input: checkIgnoreInput(paths) } as const;
   const result = await git.run([...CHECK_IGNORE, "--no-index"], options);
   if (result.code !== 0 && result.code !== 1) throw new SnapshotStepError("check-ignore", result);
-  return ignoreAnswer(result.stdout);
+  return parseCheckIgnore(result.stdout);
 }

@@ -2,16 +2,16 @@ import { lstat } from "node:fs/promises";
 import { folderOf, type GitPath, onDisk } from "../git-path.js";
 
 /** "barred": a part of the path exists but isn't a folder. */
-export type Found = "nothing" | "file" | "folder" | "barred";
+export type PathState = "nothing" | "file" | "folder" | "barred";
 
 /**
  * Returns a function that checks what exists at a path in the folder. Doesn't follow symlinks, because their targets
  * belong to other folders. Caches the parent folders, so call this again after changing files.
  */
-export function createPathCheck(folder: string): (path: GitPath) => Promise<Found> {
-  const ways = new Map<GitPath, Promise<Found>>();
+export function createPathCheck(folder: string): (path: GitPath) => Promise<PathState> {
+  const ways = new Map<GitPath, Promise<PathState>>();
 
-  async function checkPath(path: GitPath): Promise<Found> {
+  async function checkPath(path: GitPath): Promise<PathState> {
     const above = folderOf(path);
     if (above) {
       const way = ways.get(above) ?? checkPath(above);

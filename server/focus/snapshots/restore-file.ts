@@ -1,7 +1,7 @@
 import type { FocusContext } from "../context.js";
 import { FileConflictError, FileOpError } from "../errors.js";
 import { contentHash, readRegular } from "../files/read-file.js";
-import { withFiles } from "../files/with-files.js";
+import { withFileLocks } from "../files/with-files.js";
 import { resolveInWorkspace } from "../files/workspace-path.js";
 import { focusSession, withFileErrors } from "../guards.js";
 
@@ -27,7 +27,7 @@ export async function restoreFile(
       if (hash !== baseHash) throw new FileConflictError(hash);
       await workspace.assertFileWritable(folder, [rel]);
     };
-    await withFiles([abs], () => workspace.restoreFile(session, ref, rel, assertUnchanged));
+    await withFileLocks([abs], () => workspace.restoreFile(session, ref, rel, assertUnchanged));
     return { ok: true };
   });
 }

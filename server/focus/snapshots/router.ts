@@ -1,7 +1,7 @@
 import { z } from "zod";
 import type { SnapshotSpec } from "../../../common/focus/snapshots.js";
 import type { FocusContext } from "../context.js";
-import { withFiles } from "../files/with-files.js";
+import { withFileLocks } from "../files/with-files.js";
 import { resolveInWorkspace } from "../files/workspace-path.js";
 import { focusSession, withFileErrors } from "../guards.js";
 import { contentHashInput, onPath, onSession, router } from "../input.js";
@@ -20,7 +20,7 @@ async function restoreTurn(ctx: FocusContext, { sessionId, turn, at }: OnTurn): 
   const workspace = await ctx.getFocusWorkspace();
   return withFileErrors(async () => {
     const { realRoot } = await resolveInWorkspace(session.workingProjectDir, "");
-    return withFiles([realRoot], () => workspace.restore(session, { turn, at }));
+    return withFileLocks([realRoot], () => workspace.restore(session, { turn, at }));
   });
 }
 

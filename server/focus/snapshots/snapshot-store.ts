@@ -17,7 +17,7 @@ import {
 import { SnapshotError, SnapshotStepError, StoreGit } from "./store-git.js";
 import { readWithStoreLock, whenIdle, withStoreLock } from "./store-jobs.js";
 import { restoreSnapshotFile, undoChanges } from "./take-back.js";
-import { takeIn } from "./take-in.js";
+import { updateIndex } from "./take-in.js";
 
 export type { SnapshotEntry };
 export type CaptureResult = { ok: true } | { ok: false; reason: string };
@@ -226,7 +226,7 @@ export class SnapshotStore {
 
   private async record(refs: readonly string[]): Promise<void> {
     const begun = timeNote(Date.now());
-    await takeIn(this.git, "index");
+    await updateIndex(this.git, "index");
     const tree = (await this.git.step("write-tree", ["write-tree"])).trim();
     const message = `focus ${refs.join(" ")}`;
     const commit = (

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 
-interface Upkeep {
+interface Maintenance {
   ending: AbortController;
   done: Promise<unknown>;
 }
@@ -10,15 +10,15 @@ interface Upkeep {
 const queue = new KeyedQueue();
 /** The number of unfinished jobs by store. */
 const open = new Map<string, number>();
-const upkeep = new Map<string, Upkeep>();
+const maintenance = new Map<string, Maintenance>();
 process.once("exit", () => {
-  for (const { ending } of upkeep.values()) ending.abort();
+  for (const { ending } of maintenance.values()) ending.abort();
 });
 
 /** Runs a job while holding the store's lock. Stops the store's maintenance first. */
 export function withStoreLock<T>(store: string, job: () => Promise<T>): Promise<T> {
   return counted(store, async () => {
-    await endUpkeep(store);
+    await stopMaintenance(store);
     return job();
   });
 }
@@ -37,10 +37,10 @@ export async function whenIdle<T>(store: string, job: (signal: AbortSignal) => P
       // A caller that waited for the last job may start another one.
       await nextTurn();
       if (open.has(store)) return null;
-      await endUpkeep(store);
+      await stopMaintenance(store);
       const ending = new AbortController();
-      const done = job(ending.signal).finally(() => upkeep.delete(store));
-      upkeep.set(store, { ending, done });
+      const done = job(ending.signal).finally(() => maintenance.delete(store));
+      maintenance.set(store, { ending, done });
       return { done };
     });
     if (begun) return begun.done;
@@ -58,8 +58,8 @@ async function counted<T>(store: string, job: () => Promise<T>): Promise<T> {
   }
 }
 
-async function endUpkeep(store: string): Promise<void> {
-  const current = upkeep.get(store);
+async function stopMaintenance(store: string): Promise<void> {
+  const current = maintenance.get(store);
   current?.ending.abort();
   await current?.done.catch(() => undefined);
 }

@@ -1,7 +1,7 @@
 import { chmod, lstat, mkdir, realpath, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
-import { folderOf, type GitPath, onDisk, terminated, textOf } from "../git-path.js";
+import { folderOf, type GitPath, nulSeparated, onDisk, textOf } from "../git-path.js";
 import type { Change } from "./changes.js";
 import { ignoredAmong, isIgnoreFile } from "./compare.js";
 import { createPathCheck } from "./look-at.js";
@@ -57,7 +57,7 @@ export async function restoreSnapshotFile(
   if (found !== "nothing" && found !== "file")
     throw new SnapshotError(`Something else is at ${textOf(path)}. Move it away first.`);
   await assertUnchanged();
-  await writeFilesOf(git, ref, [{ status: found === "file" ? "M" : "D", path }]);
+  await restoreFiles(git, ref, [{ status: found === "file" ? "M" : "D", path }]);
 }
 
 const depthOf = (path: GitPath) => path.split("/").length;
@@ -78,7 +78,7 @@ async function undo(
   // for a folder that has replaced a file.
   const isFree = ({ status }: Change, at: number) =>
     found[at] === "nothing" || (found[at] === "file" && status === "M");
-  await writeFilesOf(git, ref, wanted.filter(isFree));
+  await restoreFiles(git, ref, wanted.filter(isFree));
   const barred = wanted.filter((change, at) => !isFree(change, at));
   return [...left, ...barred.map(({ path }) => path)];
 }
@@ -91,7 +91,7 @@ const ASIDE = ".plenara-restore";
  * writing it, and they would be lost on a full disk. Doesn't use `git restore`, because that takes minutes for
  * thousands of files.
  */
-async function writeFilesOf(git: StoreGit, ref: string, changes: readonly Change[]): Promise<void> {
+async function restoreFiles(git: StoreGit, ref: string, changes: readonly Change[]): Promise<void> {
   if (changes.length === 0) return;
   const index = "index-then";
   const { workdir } = git;
@@ -106,7 +106,7 @@ async function writeFilesOf(git: StoreGit, ref: string, changes: readonly Change
       index,
       timeoutMs: RESTORE_MS,
       encoding: "latin1",
-      input: terminated(changes.map(({ path }) => path)),
+      input: nulSeparated(changes.map(({ path }) => path)),
     });
     const files = join(aside, "files");
     await mapInParallel(changes, FILES_AT_ONCE, async ({ path, status }) => {

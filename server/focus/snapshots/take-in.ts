@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { isDiskFullMessage } from "../../lib/file-error.js";
 import type { ProcessResult } from "../../lib/process/run-process.js";
 import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
-import { type GitPath, onDisk, terminated } from "../git-path.js";
-import { isAllTakenIn, unexpectedErrors } from "./add-errors.js";
+import { type GitPath, nulSeparated, onDisk } from "../git-path.js";
+import { hasAddedAll, unexpectedErrors } from "./add-errors.js";
 import { INDEXES, type IndexName, SnapshotStepError, type StoreGit } from "./store-git.js";
 
 const ADD_MS = 30_000;
@@ -12,13 +12,13 @@ const ADD_MS = 30_000;
 const MAX_TRIES = 20;
 
 /** Updates an index to the current content of the folder, even while other programs change files there. */
-export async function takeIn(git: StoreGit, index: IndexName): Promise<void> {
+export async function updateIndex(git: StoreGit, index: IndexName): Promise<void> {
   await removeLocks(git);
   const deadline = Date.now() + ADD_MS;
   // After the deadline, git's own time limit ends the loop.
   const limits = () => ({ index, timeoutMs: Math.max(1, deadline - Date.now()) });
   let result = await git.run(["add", "-A", "--ignore-errors"], limits());
-  for (let tries = 1; !isAllTakenIn(result); tries++) {
+  for (let tries = 1; !hasAddedAll(result); tries++) {
     const isDiskFull = isDiskFullMessage(result.stderr);
     // Delete unused objects, which may have filled the disk.
     if (isDiskFull) await git.run(["prune", "--expire=now"], { timeoutMs: ADD_MS });
@@ -30,7 +30,7 @@ export async function takeIn(git: StoreGit, index: IndexName): Promise<void> {
     await removeLocks(git);
     // The index only saves time, so a damaged one can be deleted.
     if (/^fatal: (?:.*: )?index file /m.test(result.stderr)) await rm(join(git.dir, index), { force: true });
-    result = await takeInSingly(git, limits);
+    result = await addFilesByName(git, limits);
   }
   await dropNestedRepositories(git, index);
 }
@@ -44,7 +44,7 @@ async function removeLocks({ dir }: StoreGit): Promise<void> {
  * Adds the files by name. `add -A` stops if a single file disappears while it runs, and builds create and delete
  * temporary files all the time. A list may contain files that no longer exist.
  */
-async function takeInSingly(
+async function addFilesByName(
   git: StoreGit,
   limits: () => { index: IndexName; timeoutMs: number },
 ): Promise<ProcessResult> {
@@ -59,7 +59,7 @@ async function takeInSingly(
   const added = await git.run(["update-index", "-z", "--add", "--remove", "--replace", "--stdin"], {
     ...limits(),
     encoding: "latin1",
-    input: terminated(found.filter((_, at) => isReadable[at])),
+    input: nulSeparated(found.filter((_, at) => isReadable[at])),
   });
   return added.code === 0 ? git.run(["add", "-u", "--ignore-errors"], limits()) : added;
 }
@@ -87,7 +87,7 @@ async function dropNestedRepositories(git: StoreGit, index: IndexName): Promise<
       .map((entry) => entry.slice(entry.indexOf("\t") + 1));
     if (nested.length === 0) return;
     const args = ["update-index", "--force-remove", "-z", "--stdin"];
-    await git.step("add", args, { index, encoding: "latin1", input: terminated(nested) });
+    await git.step("add", args, { index, encoding: "latin1", input: nulSeparated(nested) });
   } catch (error) {
     await rm(join(git.dir, index), { force: true });
     throw error;

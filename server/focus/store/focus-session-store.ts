@@ -35,7 +35,7 @@ import * as notes from "./notes.js";
 import * as reviews from "./review-comments.js";
 import * as prompts from "./saved-prompts.js";
 import { SessionFiles } from "./session-files.js";
-import { mergeSetup, setUp } from "./setup.js";
+import { applySetup, mergeSetup } from "./setup.js";
 import { sheetHours } from "./sheet-hours.js";
 import * as times from "./time-entries.js";
 
@@ -117,7 +117,7 @@ export class FocusSessionStore {
     if (name) await this.assertNameFree(name, id);
     return this.serialize(id, async () => {
       const patch = began ? await mergeSetup(await this.existing(id), typed, began) : typed;
-      return this.edit(id, (session) => setUp(session, patch));
+      return this.edit(id, (session) => applySetup(session, patch));
     });
   }
 

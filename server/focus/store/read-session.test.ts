@@ -1,12 +1,12 @@
 import { describe, expect, it } from "vitest";
-import { sessionFrom } from "./read-session.js";
+import { parseSession } from "./read-session.js";
 
 const day = (time: string) => `2026-03-10T${time}:00.000Z`;
 const bare = { id: "a", createdAt: day("08:00"), updatedAt: day("08:00") };
 
 describe("the record of a session", () => {
   it("has all fields even if its file doesn't, and no unknown ones", () => {
-    const session = sessionFrom({ ...bare, color: "red", invented: true });
+    const session = parseSession({ ...bare, color: "red", invented: true });
     expect(session).toMatchObject({
       ...{ name: "", runtime: "claude", model: "claude-opus-5-5", formatOnSave: true, color: "red" },
       ...{ notes: [], clips: [], lastSpawnedAt: null, activeTimeEntryId: null },
@@ -19,7 +19,7 @@ describe("the record of a session", () => {
     ["an unknown runtime", { runtime: "cloud" }],
     ["a bookmark on line 0", { bookmarks: [{ id: "b", path: "a", line: 0, createdAt: "" }] }],
   ])("is invalid with %s", (_, fields) => {
-    expect(sessionFrom({ ...bare, ...fields })).toBeNull();
+    expect(parseSession({ ...bare, ...fields })).toBeNull();
   });
 });
 
@@ -27,7 +27,7 @@ describe("an older record", () => {
   it("gets time entries that are logged up to the stored time", () => {
     const segment = (start: string, end: string | null) => ({ start: day(start), end: end && day(end) });
     const timeSegments = [segment("09:00", "10:00"), segment("10:30", "11:30"), segment("12:00", null)];
-    const session = sessionFrom({ ...bare, timeSegments, timeLoggedThrough: day("11:00") });
+    const session = parseSession({ ...bare, timeSegments, timeLoggedThrough: day("11:00") });
     const loggedAt = day("11:00");
     expect(session?.timeEntries).toMatchObject([
       { id: "mig-0", start: day("09:00"), end: day("10:00"), loggedAt },
@@ -43,13 +43,17 @@ describe("an older record", () => {
     ["without such a moment nothing is logged", undefined, [{ start: day("09:00"), loggedAt: null }]],
   ])("%s", (_, through, expected) => {
     const timeSegments = [{ start: day("09:00"), end: null }];
-    const session = sessionFrom({ ...bare, timeSegments, timeLoggedThrough: through && day(through) });
+    const session = parseSession({ ...bare, timeSegments, timeLoggedThrough: through && day(through) });
     expect(session?.timeEntries).toMatchObject(expected);
   });
 
   it("keeps the time entries that it already has", () => {
     const timeEntries = [{ id: "e", start: day("09:00") }];
-    const session = sessionFrom({ ...bare, timeEntries, timeSegments: [{ start: day("10:00"), end: null }] });
+    const session = parseSession({
+      ...bare,
+      timeEntries,
+      timeSegments: [{ start: day("10:00"), end: null }],
+    });
     expect(session).toMatchObject({ timeEntries: [{ id: "e" }], activeTimeEntryId: null });
   });
 
@@ -71,6 +75,6 @@ describe("an older record", () => {
     ],
   ])("gets a note instead of its checklist: %s", (_, checklist, expected) => {
     const notes = [{ id: "n", title: "Mine", createdAt: day("08:00") }];
-    expect(sessionFrom({ ...bare, notes, checklist })?.notes).toMatchObject([{ id: "n" }, ...expected]);
+    expect(parseSession({ ...bare, notes, checklist })?.notes).toMatchObject([{ id: "n" }, ...expected]);
   });
 });

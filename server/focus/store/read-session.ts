@@ -3,7 +3,7 @@ import { type FocusSession, focusSessionSchema } from "../../../common/records/f
 import { migrateChecklistNote, migrateTimeSegments } from "./migrations.js";
 
 /** Converts the content of a session's file to the current format. Null if it is invalid. */
-export function sessionFrom(raw: unknown): FocusSession | null {
+export function parseSession(raw: unknown): FocusSession | null {
   if (!isObject(raw)) return null;
   const current: JsonObject = migrateChecklistNote(migrateTimeSegments(raw));
   return focusSessionSchema.safeParse(current).data ?? null;

@@ -25,9 +25,9 @@ export async function pruneAssets(
   names: readonly string[],
   injections: readonly FocusInjection[],
 ): Promise<void> {
-  const used = new Set(injections.flatMap(({ images }) => images.map(sameName)));
+  const used = new Set(injections.flatMap(({ images }) => images.map(comparableName)));
   for (const name of names.map(lastPart)) {
-    if (name === "" || name === "." || name === ".." || used.has(sameName(name))) continue;
+    if (name === "" || name === "." || name === ".." || used.has(comparableName(name))) continue;
     await rm(join(getFocusAssetsDir(id), name), { force: true }).catch((error: unknown) =>
       logFailure("focus", `failed to prune asset ${name}`, error),
     );
@@ -39,6 +39,6 @@ function lastPart(name: string): string {
 }
 
 /** Some file systems ignore differences in case or in the encoding of accents. */
-function sameName(name: string): string {
+function comparableName(name: string): string {
   return lastPart(name).normalize("NFC").toLowerCase();
 }

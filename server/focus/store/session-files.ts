@@ -5,7 +5,7 @@ import { entryExists } from "../../lib/file-there.js";
 import { type FileState, updateJsonFile, writeJsonFile } from "../../store/json-file.js";
 import { getFocusDir, getFocusSessionPath } from "../../store/paths.js";
 import { frozen, StateCache } from "../../store/state-cache.js";
-import { sessionFrom } from "./read-session.js";
+import { parseSession } from "./read-session.js";
 
 /** Reads and writes the files of all sessions. Only parses a file again if it has changed. */
 export class SessionFiles {
@@ -47,7 +47,7 @@ export class SessionFiles {
     const state = await updateJsonFile<FocusSession>(
       path,
       (raw) => {
-        const session = sessionFrom(raw);
+        const session = parseSession(raw);
         if (!session) throw new SessionNotFoundError(id);
         change(session);
         session.updatedAt = laterThan(session.updatedAt);
@@ -95,7 +95,7 @@ class SessionNotFoundError extends Error {
 }
 
 function complete(raw: FocusSession): FocusSession {
-  const session = sessionFrom(raw);
+  const session = parseSession(raw);
   if (!session) throw new Error("This file contains no session.");
   return frozen(session);
 }

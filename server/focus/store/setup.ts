@@ -2,7 +2,7 @@ import type { FocusSession, FocusSetupPatch } from "../../../common/records/focu
 import { mergeEdits, mergeRows } from "../../lib/edits/merge-edits.js";
 
 /** Null removes a field. */
-export function setUp(session: FocusSession, patch: FocusSetupPatch): void {
+export function applySetup(session: FocusSession, patch: FocusSetupPatch): void {
   const { mcpServers, ...rest } = patch;
   // With a local model, a `lastSpawnedAt` means that the chat is running.
   if (rest.runtime && rest.runtime !== session.runtime) session.lastSpawnedAt = null;

@@ -19,7 +19,7 @@ export function openTimeEntry(session: FocusSession, now: string): void {
   const earlier = runningEntry(session);
   // An entry that was never refreshed doesn't show how long the agent worked.
   if (earlier?.end === null) earlier.end = earlier.start;
-  dropMoment(session);
+  dropShortEntry(session);
   const entry = newEntry(now, null, "run");
   session.timeEntries.push(entry);
   session.activeTimeEntryId = entry.id;
@@ -49,7 +49,7 @@ export function releaseActiveEntry(session: FocusSession, now: string): void {
 export function stopTimeEntry(session: FocusSession, now: string, isPaused: boolean): void {
   const entry = runningEntry(session);
   if (entry) extendTimeEntry(entry, now);
-  dropMoment(session);
+  dropShortEntry(session);
   session.activeTimeEntryId = null;
   session.timerPaused = isPaused;
 }
@@ -58,7 +58,7 @@ export function stopTimeEntry(session: FocusSession, now: string, isPaused: bool
  * Removes the running entry if it is only a moment long. After a break, any click starts an entry, even the click that
  * ends the session. Keeps a session's first entry, because it shows when the session started.
  */
-function dropMoment(session: FocusSession): void {
+function dropShortEntry(session: FocusSession): void {
   const entry = runningEntry(session);
   if (!entry || session.timeEntries.length === 1) return;
   if (timeEntryDurationMs(entry) < MOMENT_MS) removeMember(session.timeEntries, entry.id);

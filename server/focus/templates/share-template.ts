@@ -62,9 +62,9 @@ export function sanitizeMcpServerForSharing(server: FocusMcpServer, removed: str
   const { name, transport, command } = server;
   const url = server.url && cleanAddress(server.url);
   if (url !== server.url) note(CLEANED_ADDRESS);
-  const headers = withReferencesOnly(server.headers, (key) => note(`header ${key}`));
+  const headers = keepReferences(server.headers, (key) => note(`header ${key}`));
   const args = cleanArguments(server.args, note);
-  const env = withReferencesOnly(server.env, (key) => note(`env ${key}`));
+  const env = keepReferences(server.env, (key) => note(`env ${key}`));
   return {
     name,
     transport,
@@ -76,7 +76,7 @@ export function sanitizeMcpServerForSharing(server: FocusMcpServer, removed: str
   };
 }
 
-function withReferencesOnly(
+function keepReferences(
   values: Readonly<Record<string, string>>,
   note: (key: string) => void,
 ): Record<string, string> {

@@ -88,7 +88,7 @@ function runOf({
 }
 
 export async function previewSharing(ctx: FocusContext, { sessionId }: { sessionId: string }) {
-  const { session, payload, removed } = await toShare(ctx, sessionId);
+  const { session, payload, removed } = await prepareSharing(ctx, sessionId);
   return {
     update: session.sharedTemplateId !== undefined,
     project: payload.project ?? null,
@@ -97,7 +97,7 @@ export async function previewSharing(ctx: FocusContext, { sessionId }: { session
   };
 }
 
-async function toShare(ctx: FocusContext, sessionId: string) {
+async function prepareSharing(ctx: FocusContext, sessionId: string) {
   const session = await (await ctx.getFocusStore()).get(sessionId);
   if (!session) throw new RpcError("NOT_FOUND", "Session not found");
   if (!session.isTemplate) throw new RpcError("BAD_REQUEST", "Save it as a template before sharing it");
@@ -115,7 +115,7 @@ export async function shareTemplate(
   const connection = requireCloud(ctx);
   // Wait for an earlier click, so that this one replaces what that has shared.
   return sharing.run(sessionId, async () => {
-    const { session, payload, removed } = await toShare(ctx, sessionId);
+    const { session, payload, removed } = await prepareSharing(ctx, sessionId);
     assertReadable(payload);
     const body = { name: session.name.trim() || "Untitled template", payload };
     const replaced = await replaceShared(connection, session.sharedTemplateId, body);

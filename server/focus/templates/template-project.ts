@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { mainCheckoutOf } from "../../agents/git/main-checkout.js";
 import { entryExists } from "../../lib/file-there.js";
 import type { ProjectRegistry, ProjectWithSlug } from "../../store/projects/project-registry.js";
-import { projectAround } from "../focus-session-project.js";
+import { findContainingProject } from "../focus-session-project.js";
 import type { TemplateProject } from "./share-template.js";
 
 type Registry = Pick<ProjectRegistry, "listWithSlugs">;
@@ -26,8 +26,8 @@ export async function templateProject(registry: Registry, folder: string): Promi
   const real = folder && (await realpath(folder).catch(() => null));
   if (!real) return null;
   const projects = await gitProjects(registry);
-  const checkout = projectAround(real, projects) ? null : await mainCheckoutOf(real);
+  const checkout = findContainingProject(real, projects) ? null : await mainCheckoutOf(real);
   const place = checkout === null ? real : await realpath(checkout).catch(() => checkout);
-  const project = projectAround(place, projects);
+  const project = findContainingProject(place, projects);
   return project ? { slug: project.slug, name: project.name } : null;
 }

@@ -17,10 +17,13 @@ export async function isInsideWorkTree(folder: string): Promise<boolean> {
 /**
  * Whether a repository determines which files of the folder count. A repository that ignores the whole folder doesn't.
  */
-export async function isRuledByGit(folder: string): Promise<boolean> {
+export async function isManagedByGit(folder: string): Promise<boolean> {
   if (!(await isInsideWorkTree(folder))) return false;
   if (await isTopOfWorkTree(folder)) return true;
-  const result = await gitRead(folder, CHECK_IGNORE, { timeoutMs: IGNORED_MS, input: ignoreQuestion([""]) });
+  const result = await gitRead(folder, CHECK_IGNORE, {
+    timeoutMs: IGNORED_MS,
+    input: checkIgnoreInput([""]),
+  });
   if (result.code !== 0 && result.code !== 1)
     throw new Error(result.stderr.trim() || "git check-ignore failed");
   return result.code === 1;
@@ -29,11 +32,11 @@ export async function isRuledByGit(folder: string): Promise<boolean> {
 export const CHECK_IGNORE = ["check-ignore", "-z", "--stdin"];
 
 /** The "./" prevents git from interpreting special characters in names. */
-export function ignoreQuestion(paths: readonly GitPath[]): string {
+export function checkIgnoreInput(paths: readonly GitPath[]): string {
   return `./${paths.join("\0./")}\0`;
 }
 
-export function ignoreAnswer(output: string): Set<GitPath> {
+export function parseCheckIgnore(output: string): Set<GitPath> {
   return new Set(
     output
       .split("\0")
@@ -59,7 +62,7 @@ export async function ignoredPaths(
   const options = {
     timeoutMs: IGNORED_MS,
     encoding: "latin1",
-    input: ignoreQuestion(["", ...paths]),
+    input: checkIgnoreInput(["", ...paths]),
   } as const;
   let failure = "";
   // With its index, git refuses the whole list if one path is in a submodule. So try again without the index.
@@ -68,7 +71,7 @@ export async function ignoredPaths(
     if (result?.code === 1) break;
     if (result && result.code !== 0) failure = result.stderr.trim() || "Git did not answer in time.";
     if (result?.code !== 0) continue;
-    const ignored = ignoreAnswer(result.stdout);
+    const ignored = parseCheckIgnore(result.stdout);
     // If a repository ignores the whole folder, its rules for the files in it don't count.
     if (!ignored.delete("")) return ignored;
     const isTop = isTopOfWorkTree(folder);

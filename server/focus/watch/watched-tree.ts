@@ -4,7 +4,7 @@ import { sep } from "node:path";
 import type { FocusFileChange } from "../../../common/focus/live-events.js";
 import { errorCode } from "../../lib/file-error.js";
 import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
-import { folderOf, type GitPath, joined, nameOf, onDisk } from "../git-path.js";
+import { folderOf, type GitPath, joinPath, nameOf, onDisk } from "../git-path.js";
 
 export interface TreeChange {
   change: FocusFileChange;
@@ -102,7 +102,7 @@ export class WatchedTree {
       const now = new Map((await this.read(folder)).map((entry) => [entry.name, kindOf(entry)]));
       const names = new Set([...entries.keys(), ...now.keys()]);
       const mayDiffer = (name: string) => now.get(name) !== "file" || entries.get(name) !== "file";
-      return [...names].filter(mayDiffer).map((name) => joined(folder, name));
+      return [...names].filter(mayDiffer).map((name) => joinPath(folder, name));
     });
     await this.lookAt(paths.flat());
   }
@@ -110,9 +110,9 @@ export class WatchedTree {
   private async lookInto(folder: GitPath, names: readonly string[]): Promise<void> {
     const entries = this.folders.get(folder)?.entries;
     if (!entries) return;
-    const found = await mapInParallel(names, FILES_AT_ONCE, (name) => this.statsOf(joined(folder, name)));
+    const found = await mapInParallel(names, FILES_AT_ONCE, (name) => this.statsOf(joinPath(folder, name)));
     for (const [at, name] of names.entries()) {
-      const path = joined(folder, name);
+      const path = joinPath(folder, name);
       const stats = found[at] ?? null;
       const was = entries.get(name);
       const now = stats ? kindOf(stats) : undefined;
@@ -154,8 +154,8 @@ export class WatchedTree {
     for (const entry of await this.read(path)) {
       const kind = kindOf(entry);
       entries.set(entry.name, kind);
-      this.note(joined(path, entry.name), undefined, kind);
-      if (kind === "folder") below.push(joined(path, entry.name));
+      this.note(joinPath(path, entry.name), undefined, kind);
+      if (kind === "folder") below.push(joinPath(path, entry.name));
     }
     return below;
   }
@@ -166,8 +166,8 @@ export class WatchedTree {
     folder?.watcher?.close();
     this.folders.delete(path);
     for (const [name, kind] of folder?.entries ?? []) {
-      if (kind === "folder") this.leave(joined(path, name));
-      this.note(joined(path, name), kind, undefined);
+      if (kind === "folder") this.leave(joinPath(path, name));
+      this.note(joinPath(path, name), kind, undefined);
     }
   }
 
@@ -184,7 +184,7 @@ export class WatchedTree {
       const options = { encoding: "latin1", persistent: false, recursive: !WATCHES_EACH_FOLDER } as const;
       const watcher = watch(onDisk(this.root, path), options, (_, name) => {
         const below = name && (sep === "/" ? name : name.replaceAll(sep, "/"));
-        if (!below?.split("/").some(this.skips)) this.onEvent(below && joined(path, below));
+        if (!below?.split("/").some(this.skips)) this.onEvent(below && joinPath(path, below));
       });
       return watcher.on("error", () => this.onEvent(path));
     } catch (error) {

@@ -33,7 +33,7 @@ export function strangersAmong(to: string, project: ClientProject): string[] {
 }
 
 /** Checks whether all recipients of a mail also sent or received an earlier one. */
-export function knowMail(to: string, { from, to: receivers, cc = "" }: MailPeople): boolean {
+export function haveAllSeen(to: string, { from, to: receivers, cc = "" }: MailPeople): boolean {
   const people = new Set([from, receivers, cc].flatMap(possibleAddresses));
   const readers = possibleAddresses(to);
   return readers.length > 0 && readers.every((email) => people.has(email));

@@ -178,7 +178,7 @@ function createGmailProvider(options: GmailOptions): MailProvider {
       return { lastFromMe, latestMessageId, draftMessageIds: drafts.map(({ id }) => id) };
     },
     getAttachmentBytes: (messageId, attachmentId) => getGmailAttachment(messageId, attachmentId, options),
-    draftReply: (draft) => createGmailDraft(rawOf(draft), draft.threadId, options).catch(notMade),
+    draftReply: (draft) => createGmailDraft(rawOf(draft), draft.threadId, options).catch(explainNotCreated),
     async getDraft(draftId) {
       const draft = await getGmailDraft(draftId, options);
       if (!draft) return null;
@@ -192,7 +192,7 @@ function createGmailProvider(options: GmailOptions): MailProvider {
       };
     },
     updateDraft: (draftId, draft) =>
-      updateGmailDraft(draftId, rawOf(draft), draft.threadId, options).catch(notSaved),
+      updateGmailDraft(draftId, rawOf(draft), draft.threadId, options).catch(explainNotSaved),
     setLabels: (threadId, change) =>
       modifyThreadLabels(threadId, change, options).then(
         () => ({ ok: true }),
@@ -215,16 +215,16 @@ async function addressOfSignIn(options: GmailOptions): Promise<string> {
 }
 
 /** Explains why a draft wasn't created. If Google didn't answer in time, it may exist after all. */
-function notMade(error: unknown): Failed {
+function explainNotCreated(error: unknown): Failed {
   if (!(error instanceof ServiceUnreachableError && error.cause instanceof SilenceError))
-    return notSaved(error);
+    return explainNotSaved(error);
   return {
     error:
       "Google did not answer, so the draft may be there already. Look in Gmail before you save it again.",
   };
 }
 
-function notSaved(error: unknown): Failed {
+function explainNotSaved(error: unknown): Failed {
   const message = errorMessage(error);
   if (!(error instanceof GmailApiError)) return { error: message };
   const answer = message.startsWith("Gmail ") ? message : `Gmail says: ${message}`;

@@ -37,11 +37,11 @@ export async function logTime(
   const slug = key && (await slugOf(ctx, key).catch(() => key));
   const card = slug && cardId ? { slug, cardId } : null;
   const send = async (sending: Parameters<typeof postTeamworkTimelog>[1], record: HoursRecord) => {
-    const ticketId = newTask ? await taskFor(ctx, record, input, card) : entry.ticketId;
+    const ticketId = newTask ? await findOrCreateTask(ctx, record, input, card) : entry.ticketId;
     return { ticketId, logged: await postTeamworkTimelog({ ...entry, ticketId }, sending) };
   };
   const onFound = async () => {
-    if (card) await takeAlong(ctx, card, entry);
+    if (card) await moveTaskOfDoneCard(ctx, card, entry);
   };
   const hours = { destination: "teamwork", send, onFound } as const;
   const sent = focusTime
@@ -51,7 +51,7 @@ export async function logTime(
   const { ticketId, logged } = await sent;
   if (card && ticketId) {
     await linkTask(ctx, card, ticketId);
-    await takeAlong(ctx, card, entry);
+    await moveTaskOfDoneCard(ctx, card, entry);
   }
   return { ...logged, ticketId };
 }
@@ -62,7 +62,7 @@ type LinkedCard = { slug: string; cardId: string };
  * Moves the task of a card that is already in Done. The task was linked after the card's move, so nothing else moves
  * it.
  */
-async function takeAlong(
+async function moveTaskOfDoneCard(
   ctx: Context,
   { slug, cardId }: LinkedCard,
   { markTaskComplete }: Pick<TimelogInput, "markTaskComplete">,
@@ -75,7 +75,7 @@ async function takeAlong(
 }
 
 /** Returns the task for the time. Reuses the task of an earlier attempt whose time entry failed. */
-async function taskFor(
+async function findOrCreateTask(
   ctx: Context,
   record: HoursRecord,
   { projectId, newTask }: TimeByHand,

@@ -35,7 +35,7 @@ async function connectedSite(): Promise<TeamworkSite> {
 }
 
 /** Runs a task that needs a connected site. `otherwise` is the error message if the failure has none. */
-async function atSite<T>(otherwise: string, task: (site: TeamworkSite) => Promise<T>): Promise<T> {
+async function withSite<T>(otherwise: string, task: (site: TeamworkSite) => Promise<T>): Promise<T> {
   const site = await connectedSite();
   try {
     return await task(site);
@@ -83,7 +83,7 @@ export async function getTaskAssignees({ taskId }: { taskId: number }): Promise<
 
 /** Searches the user's own tasks, or all tasks if Teamwork doesn't say who the user is. */
 export function searchTickets({ query }: { query: string }): Promise<TeamworkTicket[]> {
-  return atSite("Failed to search tickets", async (site) => {
+  return withSite("Failed to search tickets", async (site) => {
     const me = await myTeamworkPersonId(site);
     const search = new URLSearchParams({ searchTerm: query, pageSize: "20" });
     if (me !== null) search.set("responsible-party-ids", String(me));
@@ -107,7 +107,7 @@ export async function getTicketDetail({ ticketId }: { ticketId: number }): Promi
 }
 
 export function listProjects(): Promise<TeamworkProject[]> {
-  return atSite("Failed to list projects", async (site) => {
+  return withSite("Failed to list projects", async (site) => {
     const answer = await readTeamwork(site, "projects.json?status=active&pageSize=200&orderBy=name");
     return withId(rowsOf(answer, "projects"), ({ name, company }) => ({
       name: textOf(name),
@@ -126,11 +126,11 @@ async function readTasklists(site: TeamworkSite, projectId: number): Promise<Tea
 }
 
 export function listTasklists({ projectId }: InProject): Promise<TeamworkTasklist[]> {
-  return atSite("Failed to list tasklists", (site) => readTasklists(site, projectId));
+  return withSite("Failed to list tasklists", (site) => readTasklists(site, projectId));
 }
 
 export function listTasksInTasklist({ tasklistId }: { tasklistId: number }): Promise<TeamworkTask[]> {
-  return atSite("Failed to list tasks", async (site) => {
+  return withSite("Failed to list tasks", async (site) => {
     const query = "pageSize=200&filter=active&includeCompletedTasks=false";
     const answer = await readTeamwork(site, `tasklists/${tasklistId}/tasks.json?${query}`);
     const open = rowsOf(answer, "todo-items").filter(
@@ -145,7 +145,7 @@ const INBOX = "Inbox";
 export function ensureInboxTasklist({
   projectId,
 }: InProject): Promise<TeamworkTasklist & { created: boolean }> {
-  return atSite("Failed to ensure Inbox tasklist", async (site) => {
+  return withSite("Failed to ensure Inbox tasklist", async (site) => {
     const lists = await readTasklists(site, projectId);
     const inbox = lists.find(({ name }) => name.trim().toLowerCase() === INBOX.toLowerCase());
     if (inbox) return { ...inbox, created: false };
@@ -159,7 +159,7 @@ export function ensureInboxTasklist({
 }
 
 export function listProjectStages({ projectId }: InProject): Promise<TeamworkStage[]> {
-  return atSite("Failed to list workflow stages", async (site) => {
+  return withSite("Failed to list workflow stages", async (site) => {
     const answer = await readTeamwork(site, `projects/api/v3/projects/${projectId}/workflows.json`);
     const workflowId = parsePersonId(rowsOf(answer, "workflows")[0]?.id);
     if (workflowId === null) return [];
@@ -178,18 +178,20 @@ async function readPeople(site: TeamworkSite, path: string): Promise<TeamworkMem
 }
 
 export function listProjectUsers({ projectId }: InProject): Promise<TeamworkMember[]> {
-  return atSite("Failed to list project members", (site) =>
+  return withSite("Failed to list project members", (site) =>
     readPeople(site, `projects/${projectId}/people.json`),
   );
 }
 
 export function listUsers(): Promise<TeamworkMember[]> {
-  return atSite("Failed to list users", (site) => readPeople(site, "people.json?pageSize=200&orderBy=name"));
+  return withSite("Failed to list users", (site) =>
+    readPeople(site, "people.json?pageSize=200&orderBy=name"),
+  );
 }
 
 /** Creates a task. Without `assigneeUserIds`, it is assigned to the user. */
 export function createTask(task: NewTeamworkTask): Promise<CreatedTask> {
-  return atSite("Failed to create Teamwork task", async (site) => {
+  return withSite("Failed to create Teamwork task", async (site) => {
     const me = task.assigneeUserIds ? null : await myTeamworkPersonId(site);
     const people = me === null ? task : { ...task, assigneeUserIds: [me] };
     return createTeamworkTask(site, people, {

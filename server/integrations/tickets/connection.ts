@@ -44,7 +44,7 @@ export async function requireMarrowbyClient(): Promise<MarrowbyClient> {
 }
 
 /** Runs what only the ticket service can do, and gives its failure a sentence. */
-export async function atMarrowby<T>(
+export async function withMarrowby<T>(
   otherwise: string,
   task: (client: MarrowbyClient) => Promise<T>,
 ): Promise<T> {
@@ -104,7 +104,7 @@ export function normalizeMarrowbyAddress(typed: string): string {
 }
 
 export function verify(): Promise<MarrowbyUser> {
-  return atMarrowby("Marrowby rejected the saved token", whoami);
+  return withMarrowby("Marrowby rejected the saved token", whoami);
 }
 
 async function whoami(client: MarrowbyClient): Promise<MarrowbyUser> {

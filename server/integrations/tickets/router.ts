@@ -46,19 +46,19 @@ export const marrowbyRouter = router({
   searchProjects: procedure
     .input(z.object({ q: z.string().max(100).optional() }))
     .query(({ input }) =>
-      connection.atMarrowby("Marrowby could not list projects", (client) => client.listProjects(input.q)),
+      connection.withMarrowby("Marrowby could not list projects", (client) => client.listProjects(input.q)),
     ),
   projectStatuses: procedure
     .input(project)
     .query(({ input }) =>
-      connection.atMarrowby("Marrowby could not list the project's statuses", (client) =>
+      connection.withMarrowby("Marrowby could not list the project's statuses", (client) =>
         client.listProjectStatuses(input.projectKey),
       ),
     ),
   createIssue: procedure
     .input(project.extend({ summary: z.string().trim().min(1).max(255) }))
     .mutation(({ input }) =>
-      connection.atMarrowby("Marrowby could not create the ticket", (client) =>
+      connection.withMarrowby("Marrowby could not create the ticket", (client) =>
         client.createIssue(input.projectKey, input).catch((error: unknown) => {
           throw new Error(newTicketFailure(error));
         }),
@@ -67,12 +67,12 @@ export const marrowbyRouter = router({
   issues: procedure
     .input(project.extend({ q: text }))
     .query(({ input }) =>
-      connection.atMarrowby("Marrowby could not list tickets", (client) =>
+      connection.withMarrowby("Marrowby could not list tickets", (client) =>
         client.searchIssues(input.projectKey, { q: input.q, statusCategory: "open" }),
       ),
     ),
   tags: procedure.query(() =>
-    connection.atMarrowby("Marrowby could not list tags", (client) => client.listTags()),
+    connection.withMarrowby("Marrowby could not list tags", (client) => client.listTags()),
   ),
 
   logTimeEntry: procedure

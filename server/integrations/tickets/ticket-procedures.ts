@@ -14,7 +14,7 @@ import {
 import { cardAgent } from "../time/card-agent.js";
 import { type LoggedCard, sendCardTime } from "../time/send-card-time.js";
 import { hasWaitingComment, noteComment } from "../time/ticket-comment.js";
-import { atMarrowby, orBadRequest, requireMarrowbyClient, status } from "./connection.js";
+import { orBadRequest, requireMarrowbyClient, status, withMarrowby } from "./connection.js";
 import { remoteOf } from "./marrowby.js";
 import type { MarrowbyProject, MarrowbyTimeEntry } from "./marrowby-client.js";
 import { classifyMarrowbyError, MarrowbyError, type TicketFailure } from "./marrowby-error.js";
@@ -100,7 +100,7 @@ export async function projectsForRepo(
   ctx: Pick<AgentsContext, "registry">,
   { slug }: OfProject,
 ): Promise<{ remote: string | null; projects: MarrowbyProject[] }> {
-  return atMarrowby("Marrowby could not resolve the project", async (client) => {
+  return withMarrowby("Marrowby could not resolve the project", async (client) => {
     const remote = await remoteOf((await ctx.registry.get(slug))?.repoPath);
     return { remote, projects: remote ? await client.resolveProject(remote) : [] };
   });
@@ -151,7 +151,7 @@ export async function logTimeEntry(
       { slug, cardId, loggedAt },
       "marrowby",
       async () => {
-        if (slug && cardId) await keepName(ctx, slug, cardId, entryId);
+        if (slug && cardId) await keepEntryId(ctx, slug, cardId, entryId);
         return client.logTimeEntry({ ...entry, allowOverlap, agent });
       },
     );
@@ -167,7 +167,7 @@ export async function logTimeEntry(
  * Saves the id of the entry, so that the next attempt uses it again, even in a new dialog. Marrowby accepts each id
  * only once.
  */
-async function keepName(ctx: TimeContext, slug: string, cardId: string, triedAs: string): Promise<void> {
+async function keepEntryId(ctx: TimeContext, slug: string, cardId: string, triedAs: string): Promise<void> {
   await changeCardTimes(await slugOf(ctx, slug), cardId, (times) => ({ ...times, triedAs })).catch(
     () => undefined,
   );

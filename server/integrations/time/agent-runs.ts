@@ -91,12 +91,12 @@ export async function markAgentRunLogged(
 }
 
 /** Saves the run for the card that replaces its card on another board. */
-export async function takeAgentRun(slug: string, cardId: string, run: AgentRunRecord): Promise<void> {
+export async function keepAgentRun(slug: string, cardId: string, run: AgentRunRecord): Promise<void> {
   await changeRun(slug, cardId, () => run);
 }
 
 /** Corrects all runs after the computer's clock has jumped by `ms`, because nobody worked in that time. */
-export async function agentRunsJumped(ms: number, now: number): Promise<void> {
+export async function correctAgentRuns(ms: number, now: number): Promise<void> {
   const stood = (run: AgentRunRecord): AgentRunRecord => {
     const { resumedAt, workedMs = 0, ...rest } = run;
     if (run.endedAt) return run;

@@ -17,7 +17,10 @@ interface SharedCard {
  * Notes when this machine stops working on a shared card, and when it continues. The card has one clock for everybody,
  * so the time in between is a colleague's work, which their machine logs.
  */
-export async function restOrGoOn({ slug, board, session }: SharedCard, columnId: string): Promise<void> {
+export async function noteRestOrReturn(
+  { slug, board, session }: SharedCard,
+  columnId: string,
+): Promise<void> {
   const { taskId: cardId } = session;
   const { rest } = await readCardTimes(slug, cardId);
   const isTakenUp = isInProgress(columnId);
@@ -89,7 +92,7 @@ function agentStoppedAt(
  * Notes when this machine stopped working on a card that a colleague has moved. Only what the card's clock can have run
  * until then is this machine's work.
  */
-export async function restSince(
+export async function noteRestSince(
   slug: string,
   { card, session }: Pick<KnownWork, "session"> & { card: TimedCard },
   { since, byHandMs }: Idle,
@@ -111,7 +114,7 @@ const unsettledSince = (since: number, { inProgressSince }: TimedCard, { stoodUn
  * Subtracts the time since `since` from a card in progress, because its clock ran but nobody worked. Time that was
  * already subtracted isn't subtracted again.
  */
-export async function takeOffStandstill(
+export async function subtractIdleTime(
   slug: string,
   { card, session }: Pick<KnownWork, "session"> & { card: TimedCard },
   since: number,
@@ -129,7 +132,7 @@ export async function takeOffStandstill(
 }
 
 /** Subtracts what a card's clock has run only because the computer's clock jumped. */
-export async function takeOffJump(
+export async function subtractJump(
   slug: string,
   { card, session }: Pick<KnownWork, "session"> & { card: TimedCard },
   unworkedMs: (ownMs?: number) => number,

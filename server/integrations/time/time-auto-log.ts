@@ -13,7 +13,7 @@ import {
 import { CardWork } from "../card-work.js";
 import { noteOnCard } from "../tickets/note-on-card.js";
 import { hasNotice, removeNotice } from "../tickets/notices.js";
-import { agentRunsJumped, takeAgentRun } from "./agent-runs.js";
+import { correctAgentRuns, keepAgentRun } from "./agent-runs.js";
 import { type CardNeeds, cardHours, knownWork, measureCard, spanOfCard } from "./card-hours.js";
 import {
   type DoneCard,
@@ -23,7 +23,14 @@ import {
   type TimeAutoLogNeeds,
 } from "./log-done-card.js";
 import { changeHours, findLost, logHours, StillPendingError, withHoursLock } from "./log-hours.js";
-import { type Idle, idleSince, restOrGoOn, restSince, takeOffJump, takeOffStandstill } from "./own-hours.js";
+import {
+  type Idle,
+  idleSince,
+  noteRestOrReturn,
+  noteRestSince,
+  subtractIdleTime,
+  subtractJump,
+} from "./own-hours.js";
 import {
   noteGivenUp,
   noteReported,
@@ -57,7 +64,7 @@ export class TimeAutoLog implements TimeLogger {
   async followClock(): Promise<void> {
     const now = Date.now();
     const jumpMs = this.clock.pass(now);
-    if (jumpMs !== 0) await agentRunsJumped(jumpMs, now);
+    if (jumpMs !== 0) await correctAgentRuns(jumpMs, now);
   }
 
   async cardSeen(slug: string, seen: TimedCard): Promise<void> {
@@ -71,7 +78,7 @@ export class TimeAutoLog implements TimeLogger {
     // Focus takes its whole time on a card from the card's, the night with it.
     if ((!unworkedMs && !idle) || (await this.needs.isInFocus(card.id))) return;
     // This computer may have slept in such a time, which counts once. What ran while its clock was ahead is given back.
-    if (unworkedMs && (!idle || unworkedMs() < 0)) await takeOffJump(slug, { card, session }, unworkedMs);
+    if (unworkedMs && (!idle || unworkedMs() < 0)) await subtractJump(slug, { card, session }, unworkedMs);
     if (idle) await this.takeOff(slug, { card, session }, idle);
   }
 
@@ -80,9 +87,9 @@ export class TimeAutoLog implements TimeLogger {
     known: Pick<KnownWork, "session"> & { card: TimedCard },
     idle: Idle,
   ): Promise<void> {
-    if (known.card.inProgressSince) await takeOffStandstill(slug, known, idle.since);
+    if (known.card.inProgressSince) await subtractIdleTime(slug, known, idle.since);
     // What this machine moves itself, rests from then on.
-    else if (await this.needs.isShared(slug)) await restSince(slug, known, idle);
+    else if (await this.needs.isShared(slug)) await noteRestSince(slug, known, idle);
   }
 
   async pauseEnds(slug: string, card: TimedCard): Promise<void> {
@@ -209,7 +216,7 @@ export class TimeAutoLog implements TimeLogger {
       if (!(await this.needs.isShared(slug))) return;
       const session = await (await this.needs.sessions(slug)).get(cardId);
       // Whose hours nobody measures here has none to keep apart.
-      if (session) await restOrGoOn({ slug, board, session }, columnId);
+      if (session) await noteRestOrReturn({ slug, board, session }, columnId);
     };
     void this.work.run(slug, cardId, follow).catch((error: unknown) => {
       logWarning("time-auto-log", `${slug}/${cardId}: ${errorMessage(error)}`);
@@ -221,7 +228,7 @@ export class TimeAutoLog implements TimeLogger {
     const span = await spanOfCard(this.needs, from.slug, from.cardId);
     const { loggedBefore: logged, cardMs, clockMs, since, entryId } = span;
     const { lost, task, comment } = times;
-    if (span.from === "agent run" && run) await takeAgentRun(to.slug, to.cardId, run);
+    if (span.from === "agent run" && run) await keepAgentRun(to.slug, to.cardId, run);
     const isOpen = span.from === "session" && span.seconds > 0 && since !== null;
     const throughMs = isOpen ? span.beganMs : (times.throughMs ?? (logged ? cardMs : undefined));
     if (throughMs === undefined && !lost && !run && !comment) return;

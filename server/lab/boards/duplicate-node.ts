@@ -25,7 +25,7 @@ export function duplicateBlueprintNode(
     throw new DuplicateNodeError(`This board is at its limit of ${MAX_NODES} nodes`);
   }
 
-  const inner = boardsBelow(boards, nodeId);
+  const inner = boardsInside(boards, nodeId);
   const newNodeId = newId();
   const ids = new Map([[nodeId, newNodeId]]);
   for (const { nodes } of inner.values()) {
@@ -56,7 +56,7 @@ export function duplicateBlueprintNode(
 }
 
 /** Returns the board inside a node, if it has one, and all boards inside that, outer ones first. */
-function boardsBelow(boards: Boards, nodeId: string): Map<string, BlueprintBoard> {
+function boardsInside(boards: Boards, nodeId: string): Map<string, BlueprintBoard> {
   const found = new Map<string, BlueprintBoard>();
   const waiting = new Set([nodeId]);
   // Iterating over a set includes elements that are added on the way.

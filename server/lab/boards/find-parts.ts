@@ -5,7 +5,7 @@ import type { BlueprintBoard, ProposalInput } from "../../../common/records/blue
  * that only contain names. Uses the names from before the proposal, otherwise one of its renames could break a
  * connection.
  */
-export function withPartIds<Proposal extends ProposalInput>(
+export function resolveNodeIds<Proposal extends ProposalInput>(
   { nodes }: BlueprintBoard,
   proposal: Proposal,
 ): Proposal {

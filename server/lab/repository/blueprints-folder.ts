@@ -40,7 +40,7 @@ export async function checkBlueprintDir(root: string, dir: string): Promise<stri
  * Creates the folder for blueprints in another folder. Null if that worked, otherwise the reason. `failure` is the
  * reason if it can't be created.
  */
-export async function makeBlueprintsDir(target: string, failure: string): Promise<string | null> {
+export async function createBlueprintsDir(target: string, failure: string): Promise<string | null> {
   const dir = join(target, BLUEPRINTS_SUBDIR);
   if (!(await entryExists(dir))) {
     const [top, real] = await Promise.all([realPathOf(target), realPathOf(dir)]);
@@ -63,7 +63,7 @@ export async function openBlueprintFiles(
   { id, slug }: { id: string; slug: string },
 ): Promise<BlueprintFiles | Refusal> {
   const dir = join(target, BLUEPRINTS_SUBDIR);
-  const problem = await makeBlueprintsDir(target, `Could not create the blueprints directory: ${dir}`);
+  const problem = await createBlueprintsDir(target, `Could not create the blueprints directory: ${dir}`);
   if (problem) return refuse(problem);
   const names = blueprintNames(slug);
   const [md, json, assetsDir] = [join(dir, names.md), join(dir, names.json), join(dir, names.assetsDir)];
@@ -78,21 +78,21 @@ export async function openBlueprintFiles(
   }
   const blocked = await checkBlueprintDir(target, assetsDir);
   if (blocked) return refuse(blocked);
-  if (!(await arePicturesOurs(assetsDir, proof === "ours"))) {
+  if (!(await areImagesOurs(assetsDir, proof === "ours"))) {
     return refuse(`${assetsDir} exists and was not generated from a blueprint`);
   }
   return { ok: true, md, json, assetsDir };
 }
 
 /** An image that an interrupted sync left behind before it wrote the JSON file. */
-const LEFT_PICTURE = /^(?:root|[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.png(?:\.tmp)?$/;
+const LEFTOVER_IMAGE = /^(?:root|[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.png(?:\.tmp)?$/;
 
 /** Whether the folder of images belongs to this blueprint. Each sync empties it, so this must be certain. */
-async function arePicturesOurs(assetsDir: string, isProven: boolean): Promise<boolean> {
+async function areImagesOurs(assetsDir: string, isProven: boolean): Promise<boolean> {
   const stats = await lstat(assetsDir).catch(() => null);
   if (!stats) return true;
   if (!stats.isDirectory()) return false;
   if (isProven) return true;
   const entries = await readdir(assetsDir, { withFileTypes: true }).catch(() => null);
-  return entries?.every((entry) => entry.isFile() && LEFT_PICTURE.test(entry.name)) ?? false;
+  return entries?.every((entry) => entry.isFile() && LEFTOVER_IMAGE.test(entry.name)) ?? false;
 }

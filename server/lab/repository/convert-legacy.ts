@@ -10,7 +10,7 @@ import { entryExists } from "../../lib/file-there.js";
 import { errorMessage } from "../../lib/log.js";
 import { findRepository } from "../../store/trust/git-scan/git-folders.js";
 import type { BlueprintStore } from "../store/blueprint-store.js";
-import { makeBlueprintsDir } from "./blueprints-folder.js";
+import { createBlueprintsDir } from "./blueprints-folder.js";
 import { blueprintNames } from "./layout.js";
 import {
   findLegacySets,
@@ -74,7 +74,7 @@ async function convertSet(
   // If an earlier conversion was interrupted, the blueprint already has a slug.
   const slug = set.slug ?? known?.syncSlug ?? (await freeSlug(name, store, taken));
   taken.add(slug);
-  const problem = await makeBlueprintsDir(dir, `Could not create ${BLUEPRINTS_SUBDIR}`);
+  const problem = await createBlueprintsDir(dir, `Could not create ${BLUEPRINTS_SUBDIR}`);
   if (problem) return skip(set.names.json, problem);
 
   const names = blueprintNames(slug);

@@ -25,7 +25,7 @@ export interface LegacyBlueprint {
   files: { from: string; kind: keyof BlueprintNames }[];
 }
 
-const SOUND_SLUG = /^[a-z0-9][a-z0-9-]{0,63}$/;
+const VALID_SLUG = /^[a-z0-9][a-z0-9-]{0,63}$/;
 
 export function findLegacySets(names: readonly string[]): LegacySet[] {
   const { md, json } = UNNAMED_LEGACY_SET;
@@ -49,7 +49,7 @@ export async function readLegacySet(
   const { md, json, assetsDir } = names;
   const skip = (file: string, reason: string) => void skipped.push({ file, reason });
   const [hasJson, hasMd] = await Promise.all([json, md].map((name) => entryExists(join(dir, name))));
-  if (slug !== null && !SOUND_SLUG.test(slug)) {
+  if (slug !== null && !VALID_SLUG.test(slug)) {
     const first = hasJson ? json : hasMd ? md : (assetsDir ?? md);
     skip(first, "Its name does not match a blueprint the designer would have written");
     return null;

@@ -51,8 +51,8 @@ export class StaleBlueprintError extends RpcError {
 }
 
 /** Returns the changed record, or null if there is nothing to write. */
-type Edited = StoredBlueprint | null;
-type Edit = (blueprint: StoredBlueprint, now: string) => Edited | Promise<Edited>;
+type ChangedBlueprint = StoredBlueprint | null;
+type Edit = (blueprint: StoredBlueprint, now: string) => ChangedBlueprint | Promise<ChangedBlueprint>;
 
 /**
  * The queue for changes that first check all blueprints. To avoid deadlocks, always enter it before the queue of a

@@ -6,7 +6,7 @@ import type { BlueprintProposal, CustomNodeType } from "../../../common/records/
 import { RpcError } from "../../lib/rpc-error.js";
 import { applyProposal, type ProposalOutcome } from "../boards/apply-proposal.js";
 import { duplicateBlueprintNode } from "../boards/duplicate-node.js";
-import { withPartIds } from "../boards/find-parts.js";
+import { resolveNodeIds } from "../boards/find-parts.js";
 import { commitBoard } from "./history.js";
 import type { StoredBlueprint } from "./stored-blueprint.js";
 
@@ -47,7 +47,7 @@ export function withNodeCopy(
   if (Object.keys(boards).length > MAX_BOARDS) {
     throw new Error(`Copying this node would exceed the limit of ${MAX_BOARDS} boards`);
   }
-  const board = boardOf(boards, key);
+  const board = existingBoard(boards, key);
   assertBoardFits(before, key, board);
   // Add the copied boards first. Undoing the step then removes the node and these boards with it.
   const copied = Object.entries(boards).filter(([other]) => !Object.hasOwn(before, other));
@@ -63,7 +63,7 @@ export function withProposal(
 ): ProposalOutcome & { blueprint: StoredBlueprint } {
   const { boards } = blueprint;
   const { boardKey } = proposal;
-  const { board, applied, skipped } = applyProposal(boardOf(boards, boardKey), proposal, randomUUID);
+  const { board, applied, skipped } = applyProposal(existingBoard(boards, boardKey), proposal, randomUUID);
   assertBoardFits(boards, boardKey, board);
   return { blueprint: commitBoard(blueprint, boardKey, board, at), applied, skipped };
 }
@@ -82,10 +82,10 @@ export function queuedProposal(
   if (!now) return { proposal: asked, skipped: [`Board not found: ${boardKey}`] };
   const before = proposals.filter((other) => other.boardKey === boardKey);
   const board = before.reduce((drawn, other) => applyProposal(drawn, other, randomUUID).board, now);
-  return { proposal: withPartIds(now, asked), skipped: applyProposal(board, asked, randomUUID).skipped };
+  return { proposal: resolveNodeIds(now, asked), skipped: applyProposal(board, asked, randomUUID).skipped };
 }
 
-function boardOf(boards: StoredBlueprint["boards"], key: string) {
+function existingBoard(boards: StoredBlueprint["boards"], key: string) {
   const board = ownValue(boards, key);
   if (!board) throw new Error(`Board not found: ${key}`);
   return board;

@@ -17,7 +17,7 @@ export function commitBoard(
 ): StoredBlueprint {
   const boards = pruneBoards({ ...blueprint.boards, [key]: board });
   const step = stepBack(blueprint.boards, key, boards, at);
-  const known = [...(ownValue(blueprint.undo, key) ?? []), ...drawnInside(blueprint, key)];
+  const known = [...(ownValue(blueprint.undo, key) ?? []), ...redoStepsToKeep(blueprint, key)];
   const history = step && {
     undo: withStep({ ...blueprint.undo, [key]: known }, key, step),
     redo: { ...blueprint.redo, [key]: [] },
@@ -29,7 +29,7 @@ export function commitBoard(
  * Returns the redo steps that must survive a new change, which clears all others. If an undo has removed a node, only
  * its redo step has the boards that were inside it. This step then becomes an undo step.
  */
-function drawnInside({ redo }: StoredBlueprint, key: string) {
+function redoStepsToKeep({ redo }: StoredBlueprint, key: string) {
   return (ownValue(redo, key) ?? []).filter((step) => {
     const { pruned = {} } = boardSnapshotSchema.safeParse(step).data ?? {};
     return Object.values(pruned).some(({ nodes }) => nodes.length > 0);

@@ -31,13 +31,13 @@ export function withDrawn(
   at: string,
   isDrawnInside: (nodeId: string) => boolean,
 ): StoredBlueprint | null {
-  const whole = isReachable(blueprint.boards, key) ? blueprint : withPartOf(blueprint, key, at);
+  const whole = isReachable(blueprint.boards, key) ? blueprint : restoreNodeOf(blueprint, key, at);
   const stored = ownValue(whole.boards, key);
   const joined = joinBoards(began, board, stored ?? began, isDrawnInside);
   if (whole === blueprint && isSameJson(joined, stored)) return null;
   const isStored = (id: string) => stored?.nodes.some((node) => node.id === id);
   const back = began.nodes.flatMap(({ id }) => (isStored(id) ? [] : id));
-  return commitWithInner(whole, key, joined, innerOfDeleted(whole, key, back), at);
+  return commitWithInner(whole, key, joined, boardsOfDeletedNodes(whole, key, back), at);
 }
 
 /** Adds the inner boards before the step. Undoing it then removes the node and these boards with it. */
@@ -58,12 +58,12 @@ function commitWithInner(
 /**
  * Restores the deleted node that contains a board, with everything inside it, because a user is still drawing there.
  */
-function withPartOf(blueprint: StoredBlueprint, key: string, at: string): StoredBlueprint {
+function restoreNodeOf(blueprint: StoredBlueprint, key: string, at: string): StoredBlueprint {
   const { boards } = blueprint;
   for (const parent of reachableBoards(boards)) {
     for (const { board, pruned } of stepsOf(blueprint, parent)) {
       const before = { ...pruned, [parent]: board };
-      const node = board.nodes.find(({ id }) => id === topOf(before, parent, key));
+      const node = board.nodes.find(({ id }) => id === containingNode(before, parent, key));
       if (!node) continue;
       const now = ownValue(boards, parent) ?? EMPTY_BOARD;
       const isThere = (id: string) => id === node.id || now.nodes.some((other) => other.id === id);
@@ -81,7 +81,7 @@ function withPartOf(blueprint: StoredBlueprint, key: string, at: string): Stored
 }
 
 /** Returns the node on the board `parent` that contains another board at any depth. Null if that board is elsewhere. */
-function topOf(boards: Boards, parent: string, key: string): string | null {
+function containingNode(boards: Boards, parent: string, key: string): string | null {
   let at = key;
   for (let steps = Object.keys(boards).length; steps > 0; steps -= 1) {
     const above = parentBoardOf(boards, at);
@@ -95,7 +95,7 @@ function topOf(boards: Boards, parent: string, key: string): string | null {
 /**
  * Finds the boards that were inside deleted nodes. Some of these nodes come back, because the user has changed them.
  */
-function innerOfDeleted(blueprint: StoredBlueprint, key: string, ids: readonly string[]): Boards {
+function boardsOfDeletedNodes(blueprint: StoredBlueprint, key: string, ids: readonly string[]): Boards {
   const missing = new Set(ids.filter((id) => !Object.hasOwn(blueprint.boards, id)));
   let inner: Boards = {};
   for (const { board, pruned } of missing.size > 0 ? stepsOf(blueprint, key) : []) {

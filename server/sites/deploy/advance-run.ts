@@ -55,7 +55,7 @@ async function runNextStep(runId: string, context: AdvanceContext, idx?: number)
   if (isWorkingHere(runId)) return { run, message: BUSY_HERE };
 
   const site = { ...context.site, wpSiteId: context.site.wpSiteId ?? run.options.registryEntryId };
-  const choice = await chosenStep(run, idx, { ...context, site, brain });
+  const choice = await findStepToRun(run, idx, { ...context, site, brain });
   if (typeof choice === "string") return { run, message: choice };
   const { title, kind, key } = choice;
   const work = { ...context, site, brain, cloud };
@@ -86,7 +86,7 @@ async function passByItself(
 }
 
 /** Returns the step to run, or the reason why none can run. */
-async function chosenStep(
+async function findStepToRun(
   run: DeployRun,
   idx: number | undefined,
   { config, brain, site, access = deployCheckDeps(config, brain) }: AdvanceContext,

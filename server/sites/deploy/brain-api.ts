@@ -19,7 +19,7 @@ export const ownBrain: BrainOf = (config) => {
   return cloud;
 };
 
-export const TELL_BRAIN_REFUSAL = reasonOr((status) => `The brain answered ${status}.`);
+export const DESCRIBE_BRAIN_REFUSAL = reasonOr((status) => `The brain answered ${status}.`);
 
 export async function askBrain<T>(
   brain: CloudAccess,
@@ -28,7 +28,7 @@ export async function askBrain<T>(
   request: CloudRequest = {},
 ): Promise<T> {
   try {
-    return await askCloud(brain, path, answer, { ...request, tell: TELL_BRAIN_REFUSAL });
+    return await askCloud(brain, path, answer, { ...request, tell: DESCRIBE_BRAIN_REFUSAL });
   } catch (error) {
     if (!(error instanceof CloudError) || error.trouble !== "silent") throw error;
     const { mayHaveHappened } = error;

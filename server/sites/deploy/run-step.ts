@@ -81,12 +81,12 @@ function holderText({ body, message }: CloudError): string {
   return typeof holder === "string" ? `Running on ${holder}'s machine.` : message;
 }
 
-interface Carried extends StepWork {
+interface ClaimedWork extends StepWork {
   scratchDir: string;
   stop: AbortSignal;
 }
 
-async function carryOut(run: DeployRun, step: DeployStep, work: Carried): Promise<AdvancedRun> {
+async function carryOut(run: DeployRun, step: DeployStep, work: ClaimedWork): Promise<AdvancedRun> {
   const { cloud, times = STEP_TIMES } = work;
   const lost = new AbortController();
   const signal = AbortSignal.any([work.stop, lost.signal]);
@@ -99,7 +99,7 @@ async function carryOut(run: DeployRun, step: DeployStep, work: Carried): Promis
   try {
     const { result, refusal } = await resultOf(run, work, signal);
     const advanced = signal.aborted
-      ? await whatBecame(run.id, step.idx, null, signal.reason, cloud)
+      ? await readOutcome(run.id, step.idx, null, signal.reason, cloud)
       : await finish(run.id, step.idx, result, signal, work);
     if (refusal) throw refusal;
     return advanced;
@@ -114,7 +114,7 @@ async function carryOut(run: DeployRun, step: DeployStep, work: Carried): Promis
  */
 async function resultOf(
   run: DeployRun,
-  { site, brain, config, scratchDir, scratchRoot, runner }: Carried,
+  { site, brain, config, scratchDir, scratchRoot, runner }: ClaimedWork,
   signal: AbortSignal,
 ): Promise<{ result: StepResult; refusal?: FolderNotTrustedError }> {
   try {
@@ -133,7 +133,7 @@ async function finish(
   idx: number,
   { ok, output, data }: StepResult,
   signal: AbortSignal,
-  { cloud, times = STEP_TIMES }: Carried,
+  { cloud, times = STEP_TIMES }: ClaimedWork,
 ): Promise<AdvancedRun> {
   const status = ok ? "passed" : "failed";
   const end = Date.now() + times.patienceMs;
@@ -142,7 +142,7 @@ async function finish(
       const run = await cloud.step(runId, idx, "finish", { status, output, ...(data && { data }) });
       return { run, message: null };
     } catch (error) {
-      if (signal.aborted || isNo(error)) return whatBecame(runId, idx, status, error, cloud);
+      if (signal.aborted || isFinalRefusal(error)) return readOutcome(runId, idx, status, error, cloud);
       if (Date.now() >= end) throw error;
       await sleep(times.againMs, undefined, { signal }).catch(() => undefined);
     }
@@ -150,12 +150,12 @@ async function finish(
 }
 
 /** Whether the cloud refused the request for good. Other errors may come from the network or a proxy. */
-function isNo(error: unknown): boolean {
+function isFinalRefusal(error: unknown): boolean {
   return isRefusal(error) && error.status < 500 && ![408, 429].includes(error.status);
 }
 
 /** Reads the run after a failed request. An earlier attempt may have succeeded, with only its response lost. */
-async function whatBecame(
+async function readOutcome(
   runId: string,
   idx: number,
   wanted: DeployStep["status"] | null,

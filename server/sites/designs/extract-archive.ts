@@ -21,7 +21,7 @@ export type Extraction = { ok: true; files: number } | { ok: false; reason: stri
  * Settings and instructions that git or agents follow in any folder. The team's memory would even copy such
  * instructions to every other design.
  */
-const OBEYED =
+const INSTRUCTION_FILES =
   /(?:^|\/)(?:\.git|\.claude|\.cursor|\.cursorrules|\.mcp\.json|claude(?:\.local)?\.md|agents\.md)(?:\/|$)/i;
 
 /** A problem with the archive itself. The message is for the user who provided it. */
@@ -118,7 +118,7 @@ async function unpack(
     }
   }
   for (const { name, entry } of entries) {
-    if (OBEYED.test(name)) continue;
+    if (INSTRUCTION_FILES.test(name)) continue;
     const path = resolve(target, name);
     const folder = name.endsWith("/") ? path : dirname(path);
     // The target folder may come from a stranger too, and contain symlinks to anywhere.

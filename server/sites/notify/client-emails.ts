@@ -51,14 +51,14 @@ export interface SentEmail {
   failed: number;
 }
 
-const underWay = new Map<string, Promise<SentEmail>>();
+const beingSent = new Map<string, Promise<SentEmail>>();
 
 /** Sends an email to a client. Overlapping requests share one result, because the client must get it only once. */
 export function sendClientEmail(ctx: Context, email: EmailToSend): Promise<SentEmail> {
-  const known = underWay.get(email.id);
+  const known = beingSent.get(email.id);
   if (known) return known;
-  const sending = send(ctx, email).finally(() => underWay.delete(email.id));
-  underWay.set(email.id, sending);
+  const sending = send(ctx, email).finally(() => beingSent.delete(email.id));
+  beingSent.set(email.id, sending);
   return sending;
 }
 

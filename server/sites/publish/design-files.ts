@@ -45,7 +45,7 @@ async function walkDesignFolder(root: string, takes: (name: string) => boolean):
       else if (isRepoManifest(entry.name) || !takes(entry.name)) found.skippedFiles += 1;
       else files.push(path);
     }
-    const alone = await mapInParallel(files, FILES_AT_ONCE, (path) => hasOneName(join(root, path)));
+    const alone = await mapInParallel(files, FILES_AT_ONCE, (path) => hasSingleLink(join(root, path)));
     found.files.push(...files.filter((_, index) => alone[index]));
     found.skippedFiles += alone.filter((isAlone) => !isAlone).length;
     for (const folder of folders) await walk(folder);
@@ -54,7 +54,7 @@ async function walkDesignFolder(root: string, takes: (name: string) => boolean):
   return found;
 }
 
-async function hasOneName(path: string): Promise<boolean> {
+async function hasSingleLink(path: string): Promise<boolean> {
   const stats = await lstat(path).catch(() => null);
   return stats?.isFile() === true && stats.nlink === 1;
 }
@@ -62,7 +62,7 @@ async function hasOneName(path: string): Promise<boolean> {
 /** Returns the files of a folder that may be published. */
 export async function listPublishableFiles(root: string): Promise<DesignFiles> {
   const all = await walkDesignFolder(root, isWebFile);
-  const isWanted = await wantedBy(root, all.files);
+  const isWanted = await createPublishFilter(root, all.files);
   const files = all.files.filter(isWanted);
   return { ...all, files, skippedFiles: all.skippedFiles + all.files.length - files.length };
 }
@@ -73,7 +73,7 @@ export async function listPublishableFiles(root: string): Promise<DesignFiles> {
  */
 export async function listDesignRepoFiles(root: string): Promise<string[]> {
   const { files } = await walkDesignFolder(root, (name) => mayEnterRepo(name) || isWebFile(name));
-  const isPublished = await wantedBy(root, files.filter(isWebFile));
+  const isPublished = await createPublishFilter(root, files.filter(isWebFile));
   return files.filter((path) => mayEnterRepo(basename(path)) || isPublished(path));
 }
 
@@ -83,7 +83,10 @@ const isWebFile = (path: string) => PUBLISHABLE_EXTENSIONS.has(extensionOf(path)
  * Returns a test for files that may be published. Buffers of 3D models need a model that names them, and files that may
  * hold credentials need a page that does.
  */
-async function wantedBy(root: string, files: readonly string[]): Promise<(path: string) => boolean> {
+async function createPublishFilter(
+  root: string,
+  files: readonly string[],
+): Promise<(path: string) => boolean> {
   const buffers = files.some((path) => extensionOf(path) === "bin")
     ? await buffersOf(root, files)
     : new Set();

@@ -82,7 +82,7 @@ export async function publishToR2({
       "publish-r2",
       `${name}: skipped ${skippedEntries} dotfile, ignored-folder or symlink entries and ${counted(skippedFiles, "file")} left out by type, name or link count`,
     );
-  const leftOut = await leftOutOf(sourceDir, files);
+  const leftOut = await describeLeftOut(sourceDir, files);
   if (leftOut) logWarning("publish-r2", `${name}: ${leftOut}`);
 
   const url = designVersionUrl(baseUrl, slug, version);
@@ -105,7 +105,7 @@ export async function publishToR2({
   return result;
 }
 
-async function leftOutOf(sourceDir: string, files: readonly string[]): Promise<string | null> {
+async function describeLeftOut(sourceDir: string, files: readonly string[]): Promise<string | null> {
   const missing = await missingReferences(sourceDir, files);
   if (missing.length === 0) return null;
   const more = missing.length > SHOWN_NAMES ? ` and ${missing.length - SHOWN_NAMES} more` : "";

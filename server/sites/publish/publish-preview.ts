@@ -119,7 +119,7 @@ async function publish(
       return live;
     };
     const design = { client: clientSlug ?? known.client, title };
-    const { uploaded, push } = await guarded(
+    const { uploaded, push } = await pushThenUpload(
       site.isInRepo
         ? async () =>
             (await mergeSiteChanges(site)) ??
@@ -204,7 +204,7 @@ async function checkGeo(folder: string): Promise<GeoResult | null> {
   return detector ? runGeoCheck(detector, folder) : null;
 }
 
-async function guarded<Uploaded>(
+async function pushThenUpload<Uploaded>(
   push: (() => Promise<PushedDesign>) | null,
   upload: (push: PushedDesign | null) => Promise<Uploaded>,
   { isWithoutRepo, isLive }: { isWithoutRepo: boolean; isLive: boolean },

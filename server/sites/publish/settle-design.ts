@@ -15,7 +15,7 @@ import type { ShowcaseHistory, ShowcasePublish } from "../showcase/history-rules
 import { GalleryUnread } from "../showcase/shared-history.js";
 import { rebuildShowcase, sharesShowcase, withPublish } from "../showcase/showcase.js";
 import { captureShowcaseThumbnail, thumbnailKey } from "../showcase/thumbnail.js";
-import { type SitePublish, settleSitePublish, siteUploaded } from "../updates/site-publish.js";
+import { recordUpload, type SitePublish, settleSitePublish } from "../updates/site-publish.js";
 import { designUploadAdvice, type ShowcaseOutcome, showcaseOffNotice } from "./showcase-outcome.js";
 
 /** A version whose pages are online. */
@@ -57,7 +57,7 @@ export async function settleDesign(
   changes: CardChanges = {},
 ): Promise<string | null> {
   const { slug, card } = site;
-  await attempt("publish", `${card.id} doesn't know what it has published`, () => siteUploaded(site, push));
+  await attempt("publish", `${card.id} doesn't know what it has published`, () => recordUpload(site, push));
   await attempt("publish", `${card.id} doesn't know of its newest version`, async () => {
     const board = await ctx.getBoardManager(slug);
     await board.updateCard(card.id, { ...site.own, ...changes, ...repoFields(site, push, design) });

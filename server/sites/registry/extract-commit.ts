@@ -20,13 +20,13 @@ export async function extractCommit(
   into: string,
   signal?: AbortSignal,
 ): Promise<void> {
-  const workshop = await mkdtemp(join(tmpdir(), "plenara-extract-"));
+  const tempFolder = await mkdtemp(join(tmpdir(), "plenara-extract-"));
   try {
     const ask = ["rev-parse", "--show-object-format", "--git-path", "objects"];
     const { stdout } = await gitApp(repo, ask, { check: true });
     const [format = "", objects = ""] = stdout.trim().split("\n");
     // Only this file overrides the attributes in the commit itself.
-    const bare = join(workshop, "bare");
+    const bare = join(tempFolder, "bare");
     await gitNew(["init", "--quiet", "--bare", "--template=", `--object-format=${format}`, bare], {
       check: true,
     });
@@ -35,7 +35,7 @@ export async function extractCommit(
     await mkdir(join(bare, "objects", "info"), { recursive: true });
     await writeFile(join(bare, "objects", "info", "alternates"), `${resolve(repo, objects)}\n`);
 
-    const archive = join(workshop, "site.tar");
+    const archive = join(tempFolder, "site.tar");
     const tree = `${commit}:${path === "." ? "" : path}`;
     const args = ["archive", "--format=tar", `--output=${archive}`, tree];
     await gitApp(bare, args, { check: true, timeoutMs: LIMIT_MS, signal });
@@ -44,6 +44,6 @@ export async function extractCommit(
     const { code, stderr } = await runProcess("tar", unpack, { timeoutMs: LIMIT_MS, signal });
     if (code !== 0) throw new Error(`The files could not be unpacked: ${stderr.trim()}`);
   } finally {
-    await rm(workshop, { recursive: true, force: true });
+    await rm(tempFolder, { recursive: true, force: true });
   }
 }

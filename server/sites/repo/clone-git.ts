@@ -85,14 +85,14 @@ export function networkFailure({ timedOut, stderr }: Omit<DetachedGitResult, "ok
 }
 
 /** The prefix of folders on the clone's disk that only one step needs. */
-export const WORKSHOP_PREFIX = "plenara-work-";
+export const TEMP_PREFIX = "plenara-work-";
 
-export async function withWorkshop<T>(dir: string, task: (workshop: string) => Promise<T>): Promise<T> {
-  const workshop = join(dir, ".git", WORKSHOP_PREFIX + randomUUID());
-  await mkdir(workshop);
+export async function withTempFolder<T>(dir: string, task: (tempFolder: string) => Promise<T>): Promise<T> {
+  const tempFolder = join(dir, ".git", TEMP_PREFIX + randomUUID());
+  await mkdir(tempFolder);
   try {
-    return await task(workshop);
+    return await task(tempFolder);
   } finally {
-    await rm(workshop, { recursive: true, force: true });
+    await rm(tempFolder, { recursive: true, force: true });
   }
 }

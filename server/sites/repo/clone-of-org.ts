@@ -34,7 +34,7 @@ const originOf = (dir: string) =>
  * organization's clone back if there is one, because people switch back and forth. The caller must hold the clone's
  * lock.
  */
-export async function putOtherCloneAside(dir: string, repo: string | undefined): Promise<void> {
+export async function switchClone(dir: string, repo: string | undefined): Promise<void> {
   // Until the team cloud has answered, `repo` is only this machine's own setting.
   if (!repo || !orgConnectionsSnapshot().known || confirmed === keyOf(dir, repo)) return;
   const origin = await originOf(dir);
@@ -65,7 +65,7 @@ export async function putOtherCloneAside(dir: string, repo: string | undefined):
  * Moves the clone of this repository back if there is none in its place. Cloning the repository of another organization
  * may have failed after this one was moved aside.
  */
-export async function takeCloneBack(dir: string, repo: string | undefined): Promise<boolean> {
+export async function restoreClone(dir: string, repo: string | undefined): Promise<boolean> {
   if (!repo || !orgConnectionsSnapshot().known || (await entryExists(dir))) return false;
   const aside = getOtherDesignRepoDir(nameOf(repo));
   if (!(await entryExists(aside))) return false;

@@ -7,10 +7,10 @@ import { resolvesInside } from "../../agents/git/inside.js";
 import { entryExists } from "../../lib/file-there.js";
 import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { listDesignRepoFiles, repoRootRefusal } from "../publish/design-files.js";
-import { withWorkshop } from "./clone-git.js";
+import { withTempFolder } from "./clone-git.js";
 import { findDesignDnaFile } from "./dna-files.js";
 import { mergeDnaRecord } from "./dna-record.js";
-import { putOpenEditsAside } from "./put-aside.js";
+import { stashEditsBelow } from "./put-aside.js";
 
 /** A design that is being pushed to the shared repository. */
 export interface DnaPushInput {
@@ -52,12 +52,12 @@ export async function copyDesignIntoRepo(
   if (!(await resolvesInside(repo, target)))
     return { repoPath, copied: false, reason: `${repoPath} leads out of the repository` };
   await mkdir(target, { recursive: true });
-  await withWorkshop(repo, async (workshop) => {
+  await withTempFolder(repo, async (workshop) => {
     const output = join(workshop, "output");
     await mkdir(output);
     await copyFiles(source, output, await listDesignRepoFiles(source));
     // The studio may have written there without a commit.
-    await putOpenEditsAside(repo, `${repoPath}/output`);
+    await stashEditsBelow(repo, `${repoPath}/output`);
     if (await entryExists(join(target, "output")))
       await rename(join(target, "output"), join(workshop, "old"));
     await rename(output, join(target, "output"));

@@ -5,7 +5,7 @@ import { logFailure } from "../../lib/log.js";
 import { withNamedLock } from "../../store/named-lock.js";
 import { getDesignRepoDir } from "../../store/paths.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
-import { confirmClone, putOtherCloneAside, takeCloneBack } from "./clone-of-org.js";
+import { confirmClone, restoreClone, switchClone } from "./clone-of-org.js";
 import { asDnaGitError, BEHIND, DesignClone, type OwnCommit } from "./design-clone.js";
 import { DnaGitError } from "./dna-git-error.js";
 import { cloneDesignRepo, requireGitHub } from "./github.js";
@@ -70,9 +70,9 @@ export function withClone<T>(task: (clone: DesignClone) => Promise<T>, times = T
     "dna-git",
     async () => {
       const dir = getDesignRepoDir();
-      if (await isDesignRepoHere()) await putOtherCloneAside(dir, dnaRepo());
+      if (await isDesignRepoHere()) await switchClone(dir, dnaRepo());
       if (!(await isDesignRepoHere())) {
-        if (!(await takeCloneBack(dir, dnaRepo()))) await cloneDesignRepo(dnaRepo(), dir);
+        if (!(await restoreClone(dir, dnaRepo()))) await cloneDesignRepo(dnaRepo(), dir);
         confirmClone(dir, dnaRepo());
       }
       await assertFolderTrusted(dir, "git");

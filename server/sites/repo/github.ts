@@ -86,7 +86,7 @@ export async function cloneDesignRepo(repo: string | undefined, dir: string): Pr
     forgetGitHubSignIn();
     throw cloneFailure(repo, networkFailure({ ...run, stderr: run.stderr.trim() || run.stdout }));
   }
-  await keepWhatIsThere(dir);
+  await moveFolderAside(dir);
   await rename(beside, dir);
 }
 
@@ -108,7 +108,7 @@ function cloneFailure(repo: string, text: string): DnaGitError {
 }
 
 /** Moves an existing folder aside, because the user may need its files. */
-async function keepWhatIsThere(dir: string): Promise<void> {
+async function moveFolderAside(dir: string): Promise<void> {
   const names = await readdir(dir).catch((error: unknown) => {
     if (isMissing(error)) return null;
     throw error;

@@ -3,12 +3,12 @@ import { copyFile, lstat, mkdir, readlink, rename, rm, rmdir } from "node:fs/pro
 import { dirname, join } from "node:path";
 import { signatureOfStats } from "../../lib/atomic-write.js";
 import { errorCode } from "../../lib/file-error.js";
-import { cloneGit, withWorkshop } from "./clone-git.js";
-import { putAside } from "./put-aside.js";
+import { cloneGit, withTempFolder } from "./clone-git.js";
+import { stashFiles } from "./put-aside.js";
 import { changesBetween, type Entry, indexInfo, type TreeChange } from "./tree-changes.js";
 
 /** What is at a path right now. */
-interface Found {
+interface PathState {
   signature: string | null;
   /** Null if it isn't a regular file. */
   sha: string | null;
@@ -25,9 +25,9 @@ export async function moveFiles(dir: string, from: string, to: string, emptyTree
     ({ path, old, next }) => !/[\n\uFFFD]/.test(path) && (next ?? old)?.mode !== "160000",
   );
   if (changes.length === 0) return;
-  await withWorkshop(dir, async (workshop) => {
-    const fresh = await layOut(dir, workshop, "next", changes, ({ next }) => next);
-    const move: Move = { dir, workshop, fresh, emptyTree };
+  await withTempFolder(dir, async (tempFolder) => {
+    const fresh = await checkOutBeside(dir, tempFolder, "next", changes, ({ next }) => next);
+    const move: Move = { dir, workshop: tempFolder, fresh, emptyTree };
     for (let left = changes; left.length > 0; ) left = await moveOnce(move, left);
   });
 }
@@ -47,7 +47,7 @@ async function moveOnce(move: Move, changes: readonly TreeChange[]): Promise<Tre
   const edited: TreeChange[] = [];
   for (const change of changes) {
     const { signature, sha } = found.get(change.path) ?? { signature: null, sha: null };
-    if (isThere(change.next, signature, sha)) continue;
+    if (isUpToDate(change.next, signature, sha)) continue;
     if (signature !== null && sha !== change.old?.sha) edited.push(change);
     else if (!(await replace(move.dir, change, signature, move.fresh(change.path)))) again.push(change);
   }
@@ -55,14 +55,14 @@ async function moveOnce(move: Move, changes: readonly TreeChange[]): Promise<Tre
   return [...again, ...(await mergeEdits(move, edited, found))];
 }
 
-function isThere(next: Entry | null, signature: string | null, sha: string | null): boolean {
+function isUpToDate(next: Entry | null, signature: string | null, sha: string | null): boolean {
   return next ? sha === next.sha : signature === null;
 }
 
 /** Writes versions of files into a separate folder, as git would check them out. Returns a function for their paths. */
-async function layOut(
+async function checkOutBeside(
   dir: string,
-  workshop: string,
+  tempFolder: string,
   name: string,
   changes: readonly TreeChange[],
   entryOf: (change: TreeChange) => Entry | null,
@@ -71,16 +71,16 @@ async function layOut(
     const entry = entryOf(change);
     return entry ? [[change.path, entry]] : [];
   });
-  await mkdir(join(workshop, name), { recursive: true });
-  const index = join(workshop, `${name}-index`);
+  await mkdir(join(tempFolder, name), { recursive: true });
+  const index = join(tempFolder, `${name}-index`);
   await cloneGit(dir, ["read-tree", "--empty"], { index });
   await cloneGit(dir, ["update-index", "-z", "--index-info"], { index, input: indexInfo(entries) });
-  await cloneGit(dir, ["checkout-index", "-q", "-a", `--prefix=${join(workshop, name)}/`], { index });
-  return (path) => join(workshop, name, path);
+  await cloneGit(dir, ["checkout-index", "-q", "-a", `--prefix=${join(tempFolder, name)}/`], { index });
+  return (path) => join(tempFolder, name, path);
 }
 
-async function readPaths(dir: string, changes: readonly TreeChange[]): Promise<Map<string, Found>> {
-  const found = new Map<string, Found>();
+async function readPaths(dir: string, changes: readonly TreeChange[]): Promise<Map<string, PathState>> {
+  const found = new Map<string, PathState>();
   const files: string[] = [];
   for (const { path, old, next } of changes) {
     const stats = await lstat(join(dir, path), { bigint: true }).catch(() => null);
@@ -118,7 +118,7 @@ async function replace(
   fresh: string,
 ): Promise<boolean> {
   const target = join(dir, path);
-  if (next) await clearWay(dir, path);
+  if (next) await makeRoomFor(dir, path);
   const stats = await lstat(target, { bigint: true }).catch(() => null);
   if ((stats && signatureOfStats(stats)) !== signature) return false;
   if (next) {
@@ -131,7 +131,7 @@ async function replace(
 }
 
 /** Creates the folder for a file. If a file or folder is in the way, moves it aside instead of deleting it. */
-async function clearWay(dir: string, path: string): Promise<void> {
+async function makeRoomFor(dir: string, path: string): Promise<void> {
   const aside = () => join(dir, ".git", `plenara-aside-${randomUUID()}`);
   for (let at = path.indexOf("/"); at > 0; at = path.indexOf("/", at + 1)) {
     const folder = join(dir, path.slice(0, at));
@@ -154,22 +154,22 @@ async function removeEmptyFolders(dir: string, path: string): Promise<void> {
 }
 
 async function mergeEdits(
-  { dir, workshop, fresh, emptyTree }: Move,
+  { dir, workshop: tempFolder, fresh, emptyTree }: Move,
   edited: readonly TreeChange[],
-  found: ReadonlyMap<string, Found>,
+  found: ReadonlyMap<string, PathState>,
 ): Promise<TreeChange[]> {
-  const base = await layOut(dir, workshop, `base-${randomUUID()}`, edited, ({ old }) => old);
+  const base = await checkOutBeside(dir, tempFolder, `base-${randomUUID()}`, edited, ({ old }) => old);
   const signatureOf = ({ path }: TreeChange) => found.get(path)?.signature ?? null;
   const again: TreeChange[] = [];
   const lost: TreeChange[] = [];
   for (const change of edited) {
-    const [mine, path] = [join(workshop, "mine"), change.path];
+    const [mine, path] = [join(tempFolder, "mine"), change.path];
     if (!change.old || !change.next || !(await mergeFile(dir, path, mine, base(path), fresh(path))))
       lost.push(change);
     else if (!(await replace(dir, change, signatureOf(change), mine))) again.push(change);
   }
   const paths = lost.map(({ path }) => path);
-  await putAside(dir, paths, emptyTree);
+  await stashFiles(dir, paths, emptyTree);
   for (const change of lost) {
     if (!(await replace(dir, change, signatureOf(change), fresh(change.path)))) again.push(change);
   }

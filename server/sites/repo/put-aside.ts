@@ -1,21 +1,21 @@
 import { join } from "node:path";
-import { cloneGit, cloneGitLine, withWorkshop } from "./clone-git.js";
+import { cloneGit, cloneGitLine, withTempFolder } from "./clone-git.js";
 import { emptyTreeOf } from "./clone-state.js";
 
 const NOTE = "Open edits that newer work of the team has replaced";
 
 /** Saves the current content of these files in the clone's list of stashes, where a person can find it. */
-export async function putAside(dir: string, paths: readonly string[], emptyTree: string): Promise<void> {
+export async function stashFiles(dir: string, paths: readonly string[], emptyTree: string): Promise<void> {
   if (paths.length > 0) {
-    await withWorkshop(dir, (workshop) => storeEdits(dir, paths, emptyTree, join(workshop, "index")));
+    await withTempFolder(dir, (workshop) => storeEdits(dir, paths, emptyTree, join(workshop, "index")));
   }
 }
 
 /** Stashes all uncommitted edits below a path, before something else replaces them. */
-export async function putOpenEditsAside(dir: string, path: string): Promise<void> {
+export async function stashEditsBelow(dir: string, path: string): Promise<void> {
   const { stdout } = await cloneGit(dir, ["ls-files", "-z", "--modified", "--others", "--", path]);
   const open = [...new Set(stdout.split("\0").filter(Boolean))];
-  if (open.length > 0) await putAside(dir, open, await emptyTreeOf(dir));
+  if (open.length > 0) await stashFiles(dir, open, await emptyTreeOf(dir));
 }
 
 async function storeEdits(

@@ -4,17 +4,17 @@ import { entryExists } from "../../lib/file-there.js";
 import { isFresh } from "../../lib/fresh.js";
 import { logWarning } from "../../lib/log.js";
 import { wait } from "../../lib/wait.js";
-import { cloneGit, WORKSHOP_PREFIX } from "./clone-git.js";
+import { cloneGit, TEMP_PREFIX } from "./clone-git.js";
 import { beginMove, type CloneState, emptyTreeOf, endMove, readCloneState } from "./clone-state.js";
 import { moveFiles } from "./move-files.js";
-import { putAside } from "./put-aside.js";
+import { stashFiles } from "./put-aside.js";
 
 /**
  * After this time, a lock file counts as abandoned. A younger one may belong to a git process that has outlived its
  * server.
  */
 const DEAD_LOCK_MS = 60_000;
-const LOOK_AGAIN_MS = 250;
+const RECHECK_AFTER_MS = 250;
 
 const UNFINISHED = ["rebase-merge", "rebase-apply", "sequencer"];
 const UNFINISHED_HEADS = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "REVERT_HEAD", "REBASE_HEAD"];
@@ -25,8 +25,8 @@ export async function repairClone(dir: string, { deadLockMs = DEAD_LOCK_MS } = {
   await clearLocks(git, deadLockMs);
   await removeLeftovers(git);
   const state = await readCloneState(dir);
-  const left = await unfinishedIn(git);
-  if (state.branch === null || left.length > 0) await leaveUnfinished(dir, state, left);
+  const left = await findUnfinished(git);
+  if (state.branch === null || left.length > 0) await abortUnfinished(dir, state, left);
   await finishMove(dir);
 }
 
@@ -55,7 +55,7 @@ async function clearLocks(git: string, deadLockMs: number): Promise<void> {
       else await rm(path, { force: true });
     }
     if (!isHeld) return;
-    await wait(LOOK_AGAIN_MS);
+    await wait(RECHECK_AFTER_MS);
   }
 }
 
@@ -76,17 +76,17 @@ async function locksIn(folder: string): Promise<string[]> {
 /** Deletes the temporary folders of killed processes. Keeps what was moved aside. */
 async function removeLeftovers(git: string): Promise<void> {
   const names = await readdir(git);
-  const left = names.filter((name) => name.startsWith(WORKSHOP_PREFIX));
+  const left = names.filter((name) => name.startsWith(TEMP_PREFIX));
   for (const name of left) await rm(join(git, name), { recursive: true, force: true });
 }
 
-async function unfinishedIn(git: string): Promise<string[]> {
+async function findUnfinished(git: string): Promise<string[]> {
   const names = [...UNFINISHED, ...UNFINISHED_HEADS];
   const found = await Promise.all(names.map((name) => entryExists(join(git, name))));
   return names.filter((_, index) => found[index]);
 }
 
-async function leaveUnfinished(dir: string, state: CloneState, left: readonly string[]): Promise<void> {
+async function abortUnfinished(dir: string, state: CloneState, left: readonly string[]): Promise<void> {
   const git = join(dir, ".git");
   const branch = state.branch ?? (await branchToReturnTo(git, state));
   logWarning("dna-git", `the design repository was left in the middle of something; back on ${branch}`);
@@ -96,7 +96,7 @@ async function leaveUnfinished(dir: string, state: CloneState, left: readonly st
   const conflicts = listed.stdout.split("\0").flatMap((line) => line.split("\t")[1] ?? []);
   const unmerged = [...new Set(conflicts)];
   const emptyTree = await emptyTreeOf(dir);
-  await putAside(dir, unmerged, emptyTree);
+  await stashFiles(dir, unmerged, emptyTree);
   if (target) {
     const start = state.head ?? target;
     const kept = await filesAt(dir, start, unmerged);

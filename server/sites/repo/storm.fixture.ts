@@ -10,7 +10,7 @@ const OPEN_PAGES = ["open/0.html", "open/1.html", "open/2.html"];
 const TIMES = { lock: { staleMs: 1_500, patienceMs: 60_000 }, deadLockMs: 1_500 };
 
 /** Returns the same series of numbers for the same seed. */
-function randomRow(seed: number): () => number {
+function seededRandom(seed: number): () => number {
   let state = seed;
   return () => {
     state = (state * 48_271) % 2_147_483_647;
@@ -23,7 +23,7 @@ function randomRow(seed: number): () => number {
  * is killed. Afterwards, checks that nothing is missing that was reported as done.
  */
 export async function runStorm({ ms, seed }: { ms: number; seed: number }) {
-  const random = randomRow(seed);
+  const random = seededRandom(seed);
   const shared = await openSharedRepo(Object.fromEntries(OPEN_PAGES.map((page) => [page, "start"])));
   await withDesignRepo(async () => undefined);
   const program = await buildWorker(shared.place.root);

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { parseJson } from "../../../common/json.js";
 import { errorMessage, log, logFailure, logWarning } from "../../lib/log.js";
 import { getDesignRepoDir } from "../../store/paths.js";
-import { cloneGit, cloneGitLine, withWorkshop } from "./clone-git.js";
+import { cloneGit, cloneGitLine, withTempFolder } from "./clone-git.js";
 import { beginMove, emptyTreeOf } from "./clone-state.js";
 import { isDesignRepoHere, withClone, withDesignRepo } from "./design-repo.js";
 import { finishMove } from "./repair-clone.js";
@@ -13,7 +13,7 @@ import { changesBetween, type Entry, filesOf } from "./tree-changes.js";
 const REFS = "refs/plenara-uploads/";
 
 /** The uploads of this process. All others belong to a server that was killed. */
-const underWay = new Set<string>();
+const ownUploads = new Set<string>();
 
 /**
  * Registers an upload. Call this before the publish commits anything. Its commit messages must contain `uploadMark`, so
@@ -21,7 +21,7 @@ const underWay = new Set<string>();
  */
 export async function beginUpload(dir: string): Promise<string> {
   const id = randomUUID();
-  underWay.add(id);
+  ownUploads.add(id);
   await cloneGit(dir, ["update-ref", REFS + id, await emptyTreeOf(dir)]);
   return id;
 }
@@ -37,7 +37,7 @@ export async function endUpload(id: string): Promise<void> {
   await cloneGit(getDesignRepoDir(), ["update-ref", "-d", REFS + id]).catch((error: unknown) => {
     logFailure("dna-git", `the publish ${id} is still noted`, error);
   });
-  underWay.delete(id);
+  ownUploads.delete(id);
 }
 
 /**
@@ -51,7 +51,7 @@ async function undoUpload(id: string): Promise<void> {
     logFailure("dna-git", `the publish ${id} could not be taken back; the next start tries again`, error);
     return;
   } finally {
-    underWay.delete(id);
+    ownUploads.delete(id);
   }
   await withDesignRepo(async () => undefined).catch((error: unknown) => {
     logWarning("dna-git", `a publish was taken back on this machine alone: ${errorMessage(error)}`);
@@ -87,7 +87,7 @@ export async function undoInterruptedUploads(): Promise<void> {
   const find = ["for-each-ref", "--format=%(refname)", REFS];
   const refs = await cloneGitLine(getDesignRepoDir(), find, { check: false });
   const ids = refs.split("\n").flatMap((ref) => ref.slice(REFS.length) || []);
-  for (const id of ids.filter((one) => !underWay.has(one))) {
+  for (const id of ids.filter((one) => !ownUploads.has(one))) {
     log("dna-git", `taking back the publish ${id}, which was cut off`);
     await withDesignRepo(({ dir }) => undoPublish(dir, id)).catch((error: unknown) => {
       logFailure("dna-git", `the publish ${id} could not be taken back; the next pass tries again`, error);
@@ -131,14 +131,14 @@ async function isPublishedSince(dir: string, head: string, line: string): Promis
  * same lines since.
  */
 function undoCommits(dir: string, head: string, commits: readonly string[]): Promise<string> {
-  return withWorkshop(dir, async (workshop) => {
+  return withTempFolder(dir, async (tempFolder) => {
     const files = await filesOf(dir, head);
     const undone = new Map<string, Entry | null>();
     for (const line of commits) {
       const [commit = "", parent] = line.split(" ");
       const before = parent || (await emptyTreeOf(dir));
       for (const change of await changesBetween(dir, commit, before, "latin1")) {
-        const merged = await mergeInto(dir, workshop, files, new Set(), [change]);
+        const merged = await mergeInto(dir, tempFolder, files, new Set(), [change]);
         for (const [path, entry] of merged ?? []) {
           undone.set(path, entry);
           if (entry) files.set(path, entry);
@@ -147,6 +147,6 @@ function undoCommits(dir: string, head: string, commits: readonly string[]): Pro
       }
     }
     if (undone.size === 0) return head;
-    return commitChanges(dir, workshop, head, undone, "take back a publish that did not reach its address");
+    return commitChanges(dir, tempFolder, head, undone, "take back a publish that did not reach its address");
   });
 }

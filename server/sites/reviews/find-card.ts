@@ -57,7 +57,7 @@ export async function findFeedbackCard(
  * Moves incomplete cards for a live site to the trash. A killed server has left them without their prompt, so nobody
  * can work on them.
  */
-export async function trashHalfMadeCards(
+export async function trashIncompleteCards(
   ctx: AgentsContext,
   board: ProjectBoard,
   listed: readonly Readonly<Card>[],

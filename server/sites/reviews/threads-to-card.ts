@@ -20,7 +20,7 @@ import { siteUpdatePrompt } from "../updates/update-prompt.js";
 import { type CardText, feedbackThreadsCardText, siteChangeCardText } from "./card-texts.js";
 import { type Conversion, openConversion } from "./conversion.js";
 import { designCardSettings } from "./design-card-settings.js";
-import { findFeedbackCard, type ReviewThreads, threadsKey, trashHalfMadeCards } from "./find-card.js";
+import { findFeedbackCard, type ReviewThreads, threadsKey, trashIncompleteCards } from "./find-card.js";
 import { publishedPages } from "./published-design.js";
 import { reviewSiteLink } from "./review-sites.js";
 import type { Thread } from "./thread-lines.js";
@@ -84,7 +84,7 @@ export async function threadsToCard(
       (await stillThere(board, made.get(key))) ?? (await findFeedbackCard(board, cards, { threads, text }));
     const result = { slug, threadCount: threadIds.length };
     if (known) return { ...result, cardId: known, deduped: true };
-    if (site) await trashHalfMadeCards(ctx, board, cards, text);
+    if (site) await trashIncompleteCards(ctx, board, cards, text);
     const target = { board, cards, columnId: await conversion.column(board) };
     const cardId = site
       ? await addSiteCard(ctx, target, site, threads, text)

@@ -27,7 +27,7 @@ export const showcasePublishSchema = z.looseObject({
 export type ShowcasePublish = z.infer<typeof showcasePublishSchema>;
 
 /** A setting, and when it was made. If two machines disagree, the newer one counts. */
-export interface Settled<T> {
+export interface TimedSetting<T> {
   value: T;
   at: string;
 }
@@ -46,9 +46,9 @@ export interface ShowcaseHistory {
    */
   removed?: Record<string, string>;
   /** Whether a client is hidden, by its key. */
-  hidden?: Record<string, Settled<boolean>>;
+  hidden?: Record<string, TimedSetting<boolean>>;
   /** The name under which a client is listed, by its slug. */
-  aliases?: Record<string, Settled<string>>;
+  aliases?: Record<string, TimedSetting<string>>;
 }
 
 export const MAX_SHOWCASE_PUBLISHES = 500;
@@ -96,8 +96,8 @@ export function mergeShowcaseHistory(
     updatedAt: now.toISOString(),
     publishes: newestFirst([...kept.values()]).slice(0, MAX_SHOWCASE_PUBLISHES),
     removed: newestOf(local.removed, remote.removed),
-    hidden: lastWords(local.hidden, remote.hidden),
-    aliases: lastWords(local.aliases, remote.aliases),
+    hidden: newestSettings(local.hidden, remote.hidden),
+    aliases: newestSettings(local.aliases, remote.aliases),
   };
 }
 
@@ -133,10 +133,10 @@ function newestOf(a: Record<string, string> = {}, b: Record<string, string> = {}
   return Object.fromEntries(newest.slice(0, MAX_REMOVED));
 }
 
-function lastWords<T>(
-  a: Record<string, Settled<T>> = {},
-  b: Record<string, Settled<T>> = {},
-): Record<string, Settled<T>> {
+function newestSettings<T>(
+  a: Record<string, TimedSetting<T>> = {},
+  b: Record<string, TimedSetting<T>> = {},
+): Record<string, TimedSetting<T>> {
   const merged = new Map(Object.entries(a));
   for (const [key, settled] of Object.entries(b)) {
     const known = merged.get(key);

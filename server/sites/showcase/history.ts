@@ -18,9 +18,9 @@ import {
   LONG_AGO,
   MAX_SHOWCASE_PUBLISHES,
   readHistory,
-  type Settled,
   type ShowcaseHistory,
   type ShowcasePublish,
+  type TimedSetting,
 } from "./history-rules.js";
 
 export type { ShowcaseHistory, ShowcasePublish } from "./history-rules.js";
@@ -30,7 +30,7 @@ export type { ShowcaseHistory, ShowcasePublish } from "./history-rules.js";
  * published for another one. The previous history is moved aside, and moved back when its organization is current
  * again.
  */
-async function putOtherHistoryAside(): Promise<void> {
+async function switchHistory(): Promise<void> {
   const { home, storage } = publishLocation();
   const path = getPublishHistoryPath();
   const known = home ? await readJsonFile<Partial<ShowcaseHistory>>(path) : null;
@@ -62,11 +62,11 @@ function publishLocation(): Pick<ShowcaseHistory, "home" | "storage"> {
 }
 
 const switching = new KeyedQueue();
-const ofThisOrganization = () => switching.run("history", putOtherHistoryAside);
+const ensureOwnHistory = () => switching.run("history", switchHistory);
 
 /** Returns everything that this machine knows to be published. Empty if the file can't be read. */
 export async function readShowcaseHistory(): Promise<ShowcaseHistory> {
-  await ofThisOrganization();
+  await ensureOwnHistory();
   return withOlderLists(readHistory(await readJsonFile(getPublishHistoryPath())) ?? emptyHistory());
 }
 
@@ -74,7 +74,7 @@ export async function readShowcaseHistory(): Promise<ShowcaseHistory> {
 export async function changeShowcaseHistory(
   change: (history: ShowcaseHistory) => ShowcaseHistory,
 ): Promise<ShowcaseHistory> {
-  await ofThisOrganization();
+  await ensureOwnHistory();
   const { value } = await updateJsonFile<ShowcaseHistory>(getPublishHistoryPath(), async (current) => {
     const known = await withOlderLists(readHistory(current) ?? emptyHistory());
     const next = withoutRemoved(change(known));
@@ -99,7 +99,7 @@ async function withOlderLists(history: ShowcaseHistory): Promise<ShowcaseHistory
     readJsonFile<unknown>(getShowcaseAliasesPath()),
     readJsonFile<unknown>(getShowcaseHiddenPath()),
   ]);
-  const settled = <T>(entries: [string, T][]): Record<string, Settled<T>> =>
+  const settled = <T>(entries: [string, T][]): Record<string, TimedSetting<T>> =>
     Object.fromEntries(entries.map(([key, value]) => [key.toLowerCase(), { value, at: LONG_AGO }]));
   const aliases = ownEntries(names).flatMap(([slug, name]): [string, string][] =>
     typeof name === "string" ? [[slug, name]] : [],

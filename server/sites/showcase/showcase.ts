@@ -25,9 +25,9 @@ import {
   isSameHistory,
   mergeShowcaseHistory,
   newestFirst,
-  type Settled,
   type ShowcaseHistory,
   type ShowcasePublish,
+  type TimedSetting,
 } from "./history-rules.js";
 import { galleryCheck } from "./late-look.js";
 import { fetchSharedHistory, GalleryUnread, readSharedHistory } from "./shared-history.js";
@@ -71,7 +71,7 @@ export function sharesShowcase({ showcase }: Context["config"]): boolean {
 }
 
 /** How often the gallery is checked after an upload, in case others upload at the same moment. */
-const MORE_LOOKS = 2;
+const MAX_RECHECKS = 2;
 
 /**
  * Rebuilds the gallery and uploads it, with a change if one is given. If the team's gallery can't be read, this keeps
@@ -91,7 +91,7 @@ export async function rebuildShowcase(
   let history = await changeShowcaseHistory((local) =>
     change(shared ? mergeShowcaseHistory(local, shared) : local),
   );
-  for (let rechecksLeft = isShared ? MORE_LOOKS : 0; ; rechecksLeft -= 1) {
+  for (let rechecksLeft = isShared ? MAX_RECHECKS : 0; ; rechecksLeft -= 1) {
     const { url } = await uploadGallery(ctx, history);
     // If two machines upload at the same moment, each has read the list before the other one changed it.
     const now = rechecksLeft > 0 ? await fetchSharedHistory(ctx.config) : null;
@@ -201,7 +201,7 @@ export async function removeFromShowcase(
 export async function setShowcaseClientHidden(key: string, isHidden: boolean): Promise<void> {
   const name = key.trim().toLowerCase();
   if (!name) return;
-  const settled: Settled<boolean> = { value: isHidden, at: new Date().toISOString() };
+  const settled: TimedSetting<boolean> = { value: isHidden, at: new Date().toISOString() };
   await changeShowcaseHistory((history) => ({ ...history, hidden: { ...history.hidden, [name]: settled } }));
 }
 
@@ -218,7 +218,7 @@ export async function addShowcaseAliases(aliases: ClientNames, began?: ClientNam
     if (began) refuseChangedNames(clientsOf(history), aliases, began);
     const named = { ...history, aliases: { ...history.aliases, ...Object.fromEntries(filled) } };
     const hidden = namesThatStayHidden(clientsOf(history), clientsOf(named));
-    const settled = hidden.map((key): [string, Settled<boolean>] => [key, { value: true, at }]);
+    const settled = hidden.map((key): [string, TimedSetting<boolean>] => [key, { value: true, at }]);
     return { ...named, hidden: { ...history.hidden, ...Object.fromEntries(settled) } };
   });
 }
@@ -248,7 +248,7 @@ function refuseChangedNames(clients: readonly ShowcaseClient[], aliases: ClientN
  * Merges what colleagues have published into this machine's own history. It is saved, because renaming or hiding a
  * client must work with the same list that the dialog shows.
  */
-async function learnFromGallery({ config }: Context): Promise<void> {
+async function mergeFromGallery({ config }: Context): Promise<void> {
   const shared = sharesShowcase(config) ? await readSharedHistory(config) : null;
   if (!shared) return;
   const known = await readShowcaseHistory();
@@ -257,13 +257,13 @@ async function learnFromGallery({ config }: Context): Promise<void> {
 }
 
 /** Many dialogs list the clients, and each would have to wait while the gallery can't be read. */
-const LOOK_AGAIN_MS = 60_000;
+const REFRESH_AFTER_MS = 60_000;
 let lastRefresh: { at: number; home: string | undefined; end: Promise<void> } | null = null;
 
-function learnNowAndThen(ctx: Context): Promise<void> {
+function refreshHistory(ctx: Context): Promise<void> {
   const home = cloudflareSettings(ctx.config).designsPublicUrl;
-  if (!lastRefresh || lastRefresh.home !== home || !isFresh(lastRefresh.at, LOOK_AGAIN_MS)) {
-    const end = learnFromGallery(ctx).catch((error: unknown) => {
+  if (!lastRefresh || lastRefresh.home !== home || !isFresh(lastRefresh.at, REFRESH_AFTER_MS)) {
+    const end = mergeFromGallery(ctx).catch((error: unknown) => {
       logFailure("showcase", "the clients of colleagues may be missing", error);
     });
     lastRefresh = { at: Date.now(), home, end };
@@ -276,7 +276,7 @@ function learnNowAndThen(ctx: Context): Promise<void> {
  * machine knows.
  */
 export async function listShowcaseSlugs(ctx: Context): Promise<ShowcaseClient[]> {
-  await learnNowAndThen(ctx);
+  await refreshHistory(ctx);
   return clientsOf(await readShowcaseHistory());
 }
 
@@ -294,7 +294,7 @@ function clientsOf(history: ShowcaseHistory): ShowcaseClient[] {
  * because these versions go onto live sites and an old one would do harm.
  */
 export async function listDnas(ctx: Context): Promise<PublishedDesign[]> {
-  await learnFromGallery(ctx).catch((error: unknown) => {
+  await mergeFromGallery(ctx).catch((error: unknown) => {
     if (!(error instanceof GalleryUnread)) throw error;
     throw new RpcError(
       "BAD_GATEWAY",

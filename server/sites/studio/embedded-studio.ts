@@ -75,7 +75,7 @@ export function embeddedStudio(): EmbeddedStudio | null {
 }
 
 /** Returns the running studio; null if there is none. Waits for one that is just starting. */
-export async function embeddedStudioSoon(): Promise<EmbeddedStudio | null> {
+export async function waitForEmbeddedStudio(): Promise<EmbeddedStudio | null> {
   await current?.started;
   return embeddedStudio();
 }

@@ -98,7 +98,7 @@ function createStudioApi(kind: StudioApi["kind"], base: string, ask: AskStudio):
     url,
     get,
     post,
-    manifest: async () => understood(manifestSchema, await get("/manifest")),
+    manifest: async () => parseAnswer(manifestSchema, await get("/manifest")),
     async createJob(cartridgeId, args) {
       const answer = await post("/jobs", { cartridgeId, args }).catch(warnAboutOpenJob);
       const { data: job } = createdJobSchema.safeParse(answer);
@@ -106,7 +106,7 @@ function createStudioApi(kind: StudioApi["kind"], base: string, ask: AskStudio):
       return job;
     },
     async jobStatus(jobId) {
-      const job = understood(jobSchema, await get(`/jobs/${encodeURIComponent(jobId)}`));
+      const job = parseAnswer(jobSchema, await get(`/jobs/${encodeURIComponent(jobId)}`));
       return { ...job, assetUrl: job.assetUrl ?? undefined, error: job.error ?? undefined };
     },
   };
@@ -121,7 +121,7 @@ function warnAboutOpenJob(error: unknown): never {
   throw appendSentence(error, "The job may have started anyway, and each job costs money.");
 }
 
-function understood<Schema extends z.ZodType>(schema: Schema, answer: unknown): z.infer<Schema> {
+function parseAnswer<Schema extends z.ZodType>(schema: Schema, answer: unknown): z.infer<Schema> {
   const { success, data } = schema.safeParse(answer);
   if (!success) throw new RpcError("BAD_GATEWAY", UNREADABLE);
   return data;
@@ -177,7 +177,7 @@ function codeOf(status: number): RpcErrorCode {
 
 /** Lets an agent read a text and write a prompt from it. */
 export async function derivePrompt(studio: StudioApi, blog: string): Promise<{ prompt: string }> {
-  return understood(promptSchema, await studio.post("/derive-prompt", { blog }, CLOUD_LONG_LIMIT_MS));
+  return parseAnswer(promptSchema, await studio.post("/derive-prompt", { blog }, CLOUD_LONG_LIMIT_MS));
 }
 
 export interface JobOptions {

@@ -4,8 +4,8 @@ import { getBundledStudioDir } from "../../store/paths.js";
 import {
   type EmbeddedStudio,
   embeddedStudio,
-  embeddedStudioSoon,
   hasStudioBuild,
+  waitForEmbeddedStudio,
 } from "./embedded-studio.js";
 
 const PROBE_LIMIT_MS = 1_500;
@@ -53,7 +53,7 @@ export interface EditorBase {
 export async function editorBase(config: Config): Promise<EditorBase> {
   const override = studioOverride(config);
   if (override) return { base: override, source: "override", reachable: await answers(override) };
-  const studio = await embeddedStudioSoon();
+  const studio = await waitForEmbeddedStudio();
   if (studio) return { base: studio.url, source: "embedded" };
   return { base: null, source: null, bundled: await hasStudioBuild() };
 }

@@ -2,7 +2,7 @@ import type { Card } from "../../../common/records/board.js";
 import { getDesignDnaRepoDir } from "../../store/paths.js";
 import { cloneGit } from "../repo/clone-git.js";
 import { type CardPages, mergePublished, rememberPublished } from "./merge-site.js";
-import { takeLastPush, takeSharedBuild } from "./site-build.js";
+import { copyLastPush, copySharedBuild } from "./site-build.js";
 import { commitAt, pushedRef, siteRef } from "./site-commits.js";
 
 type PublishedCard = Pick<Card, "id" | "dnaRepoPath">;
@@ -31,7 +31,7 @@ interface SharedPages {
  * Merges into a card's branch what has changed in the shared repository: first in the card's own folder, where the
  * studio makes edits, then in the folder that is the site's source now.
  */
-export async function mergeSince(
+export async function mergeSharedChanges(
   pages: CardPages,
   card: PublishedCard,
   sitePath: string | null,
@@ -44,10 +44,10 @@ export async function mergeSince(
   const isOneFolder = own !== null && own === sitePath;
   let [pushed, known] = [await commitAt(repo, ofPush), await commitAt(repo, ofSite)];
   const found = await read(async (clone) => ({
-    site: sitePath && (await takeSharedBuild(repo, clone, sitePath)),
-    ofCard: own && !isOneFolder ? await takeSharedBuild(repo, clone, own) : null,
+    site: sitePath && (await copySharedBuild(repo, clone, sitePath)),
+    ofCard: own && !isOneFolder ? await copySharedBuild(repo, clone, own) : null,
     // For cards that published before this was recorded, look in the repository's history.
-    last: own && !pushed && !(isOneFolder && known) ? await takeLastPush(repo, clone, own) : null,
+    last: own && !pushed && !(isOneFolder && known) ? await copyLastPush(repo, clone, own) : null,
   }));
   const note = async (ref: string, commit: string) => {
     await cloneGit(repo, ["update-ref", ref, commit]);

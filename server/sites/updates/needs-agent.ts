@@ -5,7 +5,7 @@ import { messageAgent } from "../../agents/session/owed-prompt.js";
 import { hasUnsentText } from "../../agents/session/prompt-delivery.js";
 import { RpcError } from "../../lib/rpc-error.js";
 
-interface Order {
+interface AgentInstruction {
   /** The instruction for the agent, which knows git. */
   text: string;
   /** The same for the user. It completes the sentence "The card's agent has been asked to …". */
@@ -18,7 +18,7 @@ interface Order {
 export class NeedsAgent extends RpcError {
   constructor(
     readonly reason: string,
-    readonly order: Order,
+    readonly order: AgentInstruction,
     wayOn = "",
   ) {
     super("PRECONDITION_FAILED", `${reason} Nothing was published.${wayOn && ` ${wayOn}`}`);

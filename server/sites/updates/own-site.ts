@@ -99,7 +99,7 @@ export async function pushOwnSite(
   // Fetches the whole history, because a merge has to find the common commit.
   const there = await fetchRef(repo, source, `refs/heads/${branch}`, []);
   if (commit !== base.commit) {
-    let joined = there ? await joinBranch(repo, commit, there) : commit;
+    let joined = there ? await mergeWithBranch(repo, commit, there) : commit;
     if (there && !joined) {
       const theirs = await siteAt(repo, there, source);
       // This throws until the card's agent has merged both. Its pages then have everything from the branch.
@@ -151,7 +151,7 @@ function commitPages(
  * Merges a card's change with what others have added to its branch, such as a correction or the newest main. Null if
  * both have changed the same place.
  */
-function joinBranch(repo: string, commit: string, there: string): Promise<string | null> {
+function mergeWithBranch(repo: string, commit: string, there: string): Promise<string | null> {
   return withCheckout(repo, commit, async (checkout) => {
     await assertFolderTrusted(checkout, "git");
     const { code } = await cloneGit(checkout, ["merge", "--quiet", "--no-edit", "--ff", there], {
@@ -167,14 +167,14 @@ export async function withCheckout<T>(
   commit: string,
   task: (checkout: string) => Promise<T>,
 ): Promise<T> {
-  const workshop = await mkdtemp(join(tmpdir(), "plenara-site-"));
-  const checkout = join(workshop, "site");
+  const tempFolder = await mkdtemp(join(tmpdir(), "plenara-site-"));
+  const checkout = join(tempFolder, "site");
   try {
     await gitRun(repo, ["worktree", "add", "--quiet", "--detach", checkout, commit], { check: true });
     return await task(checkout);
   } finally {
     await gitRun(repo, ["worktree", "remove", "--force", checkout]).catch(() => undefined);
-    await rm(workshop, { recursive: true, force: true });
+    await rm(tempFolder, { recursive: true, force: true });
   }
 }
 

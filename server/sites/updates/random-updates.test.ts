@@ -26,7 +26,7 @@ interface Agent {
 }
 
 /** Returns the same series of numbers for the same seed. */
-function randomRow(seed: number): (below: number) => number {
+function seededRandom(seed: number): (below: number) => number {
   let state = seed;
   return (below) => {
     state = (state * 48_271) % 2_147_483_647;
@@ -39,7 +39,7 @@ it("loses no word that was published or saved, whatever fails in between", async
   const { ctx, slug, board, host, cloud, shared, site, update } = await openLiveSite({});
   const project = await ctx.registry.get(slug);
   if (!project) throw new Error("The project is missing.");
-  const pick = randomRow(7);
+  const pick = seededRandom(7);
   const wordsOf = (text: string) => text.match(/w\d+/g) ?? [];
   const expected = new Set<string>();
 

@@ -15,7 +15,7 @@ import { deployedSites } from "../registry/deployed-sites.js";
 import { type SiteSource, siteSource } from "../registry/site-source.js";
 import { cloneGit } from "../repo/clone-git.js";
 import { dnaRepo } from "../repo/repo-name.js";
-import { mergeSince, ownFolderOf } from "./merge-since.js";
+import { mergeSharedChanges, ownFolderOf } from "./merge-since.js";
 import { ownRef } from "./own-site.js";
 import { fetchSiteBuild, readSharedRepo, type SiteBuild } from "./site-build.js";
 import { commitAt, commitSite, keepBytes, pushedRef, siteRef } from "./site-commits.js";
@@ -105,7 +105,7 @@ export async function refreshPages(
   try {
     const source = card.siteId ? await sourceOf(card, cloud) : null;
     const sitePath = source?.kind === "shared" ? source.repoPath : null;
-    await mergeSince({ checkout: worktree, folder }, card, sitePath, readSharedRepo);
+    await mergeSharedChanges({ checkout: worktree, folder }, card, sitePath, readSharedRepo);
   } catch (error) {
     if (error instanceof FolderNotTrustedError) throw error;
     logWarning("site-update", `${card.id} goes on from its own pages: ${errorMessage(error)}`);

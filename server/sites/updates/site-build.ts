@@ -27,7 +27,7 @@ export interface SiteBuild {
 export async function fetchSiteBuild(repo: string, source: SiteSource, cardId?: string): Promise<SiteBuild> {
   if (source.kind === "own") return fetchOwnSite(repo, source, cardId);
   const { repoPath } = source;
-  const tree = await readSharedRepo((dir) => takeSharedBuild(repo, dir, repoPath));
+  const tree = await readSharedRepo((dir) => copySharedBuild(repo, dir, repoPath));
   if (tree) return { tree };
   throw new SitePullError(
     `${repoPath} has no build in the monorepo. It may have been moved or renamed; fix the site's path in the registry.`,
@@ -62,7 +62,7 @@ async function outOfTime(): Promise<never> {
 }
 
 /** Copies a site's pages from the shared clone into `repo`, and returns their tree. Null if there are none. */
-export async function takeSharedBuild(
+export async function copySharedBuild(
   repo: string,
   clone: string,
   repoPath: string,
@@ -70,19 +70,19 @@ export async function takeSharedBuild(
 ): Promise<string | null> {
   const build = await findBuild(clone, commit, repoPath);
   if (!build?.hasIndex) return null;
-  await takeTree(repo, clone, build.tree);
+  await copyTree(repo, clone, build.tree);
   return build.tree;
 }
 
 /** The same for the pages that a card has pushed last. What came after that was changed in the studio. */
-export async function takeLastPush(repo: string, clone: string, repoPath: string): Promise<string | null> {
+export async function copyLastPush(repo: string, clone: string, repoPath: string): Promise<string | null> {
   const log = ["log", "-1", "--format=%H", "--invert-grep", `--grep=^${STUDIO_EDIT} `, "HEAD"];
   const commit = await cloneGitLine(clone, [...log, "--", `${repoPath}/output`], { check: false });
-  return commit ? takeSharedBuild(repo, clone, repoPath, commit) : null;
+  return commit ? copySharedBuild(repo, clone, repoPath, commit) : null;
 }
 
 /** Copies a folder's objects from one repository into another, without their history. */
-export async function takeTree(repo: string, from: string, tree: string): Promise<void> {
+export async function copyTree(repo: string, from: string, tree: string): Promise<void> {
   const [theirs, ours] = await Promise.all([objectsOf(from), objectsOf(repo)]);
   await cloneGit(repo, ["pack-objects", "--revs", "--non-empty", "--quiet", `${ours}/pack/pack`], {
     input: `${tree}\n`,

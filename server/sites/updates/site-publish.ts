@@ -21,10 +21,10 @@ import { hasDesignDnaFiles } from "../repo/dna-files.js";
 import { failureOf, type PushedDesign } from "../repo/push-design.js";
 import { dnaRepo } from "../repo/repo-name.js";
 import { findBuild } from "./find-build.js";
-import { isFolderOf, mergeSince, ownFolderOf } from "./merge-since.js";
+import { isFolderOf, mergeSharedChanges, ownFolderOf } from "./merge-since.js";
 import { type CardPages, commitCardPages, rememberPublished } from "./merge-site.js";
 import { pushOwnSite } from "./own-site.js";
-import { takeTree } from "./site-build.js";
+import { copyTree } from "./site-build.js";
 import { publishedRef, pushedRef, siteRef } from "./site-commits.js";
 import { siteRepoReadiness } from "./site-readiness.js";
 
@@ -121,7 +121,7 @@ export async function mergeSiteChanges(publish: SitePublish): Promise<PushedDesi
   if (!pages || (!before && !own)) return null;
   try {
     const read = <T>(task: (dir: string) => Promise<T>) => withDesignRepo(({ dir }) => task(dir));
-    const { site, ofCard } = await mergeSince(pages, card, before?.repoPath ?? null, read);
+    const { site, ofCard } = await mergeSharedChanges(pages, card, before?.repoPath ?? null, read);
     if (before) before.tree = site;
     if (own && own !== before?.repoPath) publish.ownBefore = { repoPath: own, tree: ofCard };
     publish.commit = await cloneGitLine(pages.checkout, ["rev-parse", "HEAD"]);
@@ -200,18 +200,18 @@ async function treeAt(clone: string, repoPath: string): Promise<string | null> {
  * Records which commit is online, and what the shared repository has from the card. Call this once the pages have been
  * uploaded.
  */
-export async function siteUploaded(publish: SitePublish, push: PushedDesign | null): Promise<void> {
+export async function recordUpload(publish: SitePublish, push: PushedDesign | null): Promise<void> {
   const { pages, commit, card } = publish;
   if (!pages || !commit) return;
   const repo = getDesignDnaRepoDir();
   await cloneGit(repo, ["update-ref", publishedRef(card.id), commit]);
   if (!push?.pushed || !push.tree) return;
-  await takeTree(repo, getDesignRepoDir(), push.tree);
+  await copyTree(repo, getDesignRepoDir(), push.tree);
   publish.pushed = await rememberPublished(pages, pushedRef(card.id), push.tree);
 }
 
 /** Records what the card has published as the state of the site that it has merged. */
-async function noteSite({ card, pushed }: SitePublish): Promise<void> {
+async function recordSiteState({ card, pushed }: SitePublish): Promise<void> {
   if (pushed) await cloneGit(getDesignDnaRepoDir(), ["update-ref", siteRef(card.id), pushed]);
 }
 
@@ -267,7 +267,7 @@ export async function settleSitePublish(
       const onceMore = async () => findRow(await sites.list())?.id ?? sites.create(made);
       const siteId = known?.id ?? (await sites.create(made).catch(onceMore));
       if (siteId) await (await ctx.getBoardManager(slug)).updateCard(card.id, { siteId });
-      await noteSite(publish);
+      await recordSiteState(publish);
       return null;
     }
     if (before && (await isPublishedSince(before, row, repoPath)))
@@ -285,7 +285,7 @@ export async function settleSitePublish(
       if (!isThere) return again(errorMessage(error));
       logFailure("deployed-sites", `${row.id} keeps its old date`, error);
     }
-    await noteSite(publish);
+    await recordSiteState(publish);
     return null;
   });
 }

@@ -27,7 +27,7 @@ export function validateDeployRecord(text: string, deploy: RecordedDeploy): WpDe
   const json = parseJson(text);
   if (json === undefined) return "deploy-record.json is not JSON";
   const { data, error } = recordSchema.safeParse(Object(json));
-  if (data) return isOf(data, deploy) ? data : "deploy-record.json is of another deploy";
+  if (data) return isRecordOf(data, deploy) ? data : "deploy-record.json is of another deploy";
   const broken = error.issues.map(({ path }) => path);
   const field = Object.keys(recordSchema.shape).find((name) => broken.some(([first]) => first === name));
   const isInEntry = broken.some(([first, entry]) => first === field && entry !== undefined);
@@ -41,7 +41,7 @@ export interface RecordedDeploy {
 }
 
 /** A worktree may have the record of another deploy, whose pages belong to another client. */
-function isOf(record: WpDeployRecord, { designId, siteUrl }: RecordedDeploy): boolean {
+function isRecordOf(record: WpDeployRecord, { designId, siteUrl }: RecordedDeploy): boolean {
   return record.designId === designId && siteHost(record.siteUrl) === siteHost(siteUrl);
 }
 

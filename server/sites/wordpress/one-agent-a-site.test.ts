@@ -16,7 +16,7 @@ const DESIGN = "acme__site";
 const STEPS = 60;
 
 /** Returns the same series of numbers for the same seed. */
-function dice(seed: number): (sides: number) => number {
+function seededRandom(seed: number): (sides: number) => number {
   let state = seed;
   return (sides) => {
     state = (state * 48_271) % 2_147_483_647;
@@ -119,7 +119,7 @@ it.each([1, 2, 3])(
         ctx.hasRecovered = true;
       },
     ];
-    const roll = dice(seed);
+    const roll = seededRandom(seed);
     const done: string[] = [];
     for (let step = 0; step < STEPS; step++) {
       const [which, at] = [roll(steps.length), roll(cards.length)];

@@ -29,7 +29,7 @@ interface Cache {
 }
 
 /** A list that takes minutes to read, so its last successful result is cached on disk. */
-class KeptList<Entry> {
+class CachedList<Entry> {
   /** The running reads by file. Windows that ask for the same list share one read. */
   private readonly underWay = new Map<string, Promise<Reading<Entry>>>();
 
@@ -79,12 +79,12 @@ function withError<Entry>({ entries, state }: Reading<Entry>, error: string): Re
   return { entries, state: { ...state, signedOut: isSignedOutError(error), error } };
 }
 
-const adsAccounts = new KeptList<AdsAccount>("accounts", async (authUser) => {
+const adsAccounts = new CachedList<AdsAccount>("accounts", async (authUser) => {
   const { accounts, error } = await fetchAccounts(authUser);
   return { entries: accounts, error };
 });
 
-const googleIdentities = new KeptList<GoogleIdentity>("identities", async () => {
+const googleIdentities = new CachedList<GoogleIdentity>("identities", async () => {
   const { identities, error } = await fetchIdentities();
   return { entries: identities, error };
 });

@@ -10,7 +10,7 @@ import { checkAccount } from "../../../../common/ads/evidence.js";
 import { stripLeadingOrdinal } from "../../../../common/ads/steps.js";
 import { withPeriod } from "../../../../common/with-period.js";
 import { errorMessage } from "../../../lib/log.js";
-import { jobInLine } from "../browser-line.js";
+import { browserJob } from "../browser-line.js";
 import { type AdsAnswer, workInBrowser } from "../browser-run.js";
 import { CHECK_AND_REPEAT } from "../review/run-review.js";
 import { type AdsBuildInput, buildBuildRun } from "./build-prompt.js";
@@ -30,7 +30,7 @@ export async function runAdsBuild(
   const count = plan.campaigns.length;
   if (count === 0) throw new Error("There is nothing in the plan to build.");
   const begins = `Building ${count} campaign(s) in ${accountId}, paused…`;
-  const use = jobInLine(`the build in ${plan.accountName || accountId}`, begins, report);
+  const use = browserJob(`the build in ${plan.accountName || accountId}`, begins, report);
   const given = await workInBrowser(use, buildBuildRun(input)).catch((error: unknown) => {
     throw new Error(`${errorMessage(error)} ${NOTHING_CREATED}`);
   });

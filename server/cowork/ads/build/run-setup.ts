@@ -5,7 +5,7 @@ import { type AdsSetupPlan, readSetupPlan } from "../../../../common/ads/setup-p
 import { orgLabel } from "../../../../common/org-brand.js";
 import { currentBrand } from "../../../store/brand/current-brand.js";
 import { getBundledSkillsDir } from "../../../store/paths.js";
-import { jobInLine } from "../browser-line.js";
+import { browserJob } from "../browser-line.js";
 import { askInBrowser } from "../browser-run.js";
 import { CHECK_AND_REPEAT } from "../review/run-review.js";
 import { rankSeoPriorities } from "./seo-priorities.js";
@@ -27,7 +27,7 @@ export async function runAdsSetup(
   const { accountId, keywordData = [] } = input;
   const begins = `Reading what account ${accountId} already runs…`;
   const run = buildSetupRun(input, await houseMethod());
-  const { answer, evidence } = await askInBrowser(jobInLine(`the plan for ${name}`, begins, report), run);
+  const { answer, evidence } = await askInBrowser(browserJob(`the plan for ${name}`, begins, report), run);
   const check = checkAccount(evidence, accountId);
   if (!check.ok) throw new Error(`${check.reason} ${CHECK_AND_REPEAT}`);
   return {

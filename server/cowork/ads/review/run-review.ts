@@ -1,7 +1,7 @@
 import { blendedRoas, checkAccountEvidence, withoutTotals } from "../../../../common/ads/evidence.js";
 import { isValidRange, resolveWindows } from "../../../../common/ads/ranges.js";
 import { type AdsReviewResult, readJudgement } from "../../../../common/ads/review.js";
-import { jobInLine } from "../browser-line.js";
+import { browserJob } from "../browser-line.js";
 import { askInBrowser } from "../browser-run.js";
 import { type AdsReviewInput, buildAdsReviewRun } from "./review-prompt.js";
 
@@ -20,7 +20,7 @@ export async function runAdsReview(
   const { accountId, range } = input;
   if (!isValidRange(range)) throw new Error(noRange(range));
   const begins = `Reading account ${accountId} for ${range.start} to ${range.end}…`;
-  const use = jobInLine(`the review of ${name}`, begins, report);
+  const use = browserJob(`the review of ${name}`, begins, report);
   const { answer, evidence: given } = await askInBrowser(use, buildAdsReviewRun(input, today));
   const check = checkAccountEvidence(given, accountId);
   if (!check.ok) throw new Error(`${check.reason} ${CHECK_AND_REPEAT}`);

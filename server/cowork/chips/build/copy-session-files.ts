@@ -16,7 +16,7 @@ const ALL_MAX_BYTES = 5 * 1024 * 1024;
 const CONTROL = /[\u0000-\u001f\u007f\u0085\u2028\u2029]/;
 
 /** Its message completes the line "not copied, …" in `files.md`. */
-class NotCopied extends Error {}
+class NotCopiedError extends Error {}
 
 /**
  * Copies the files that a session changed into `source/files`, and lists in `source/files.md` which ones were copied.
@@ -47,7 +47,7 @@ async function copyAll(target: string, workspace: string, files: readonly Change
       bytes += content.length;
       lines.push(`- ${shown}: copied to source/files/${shown}`);
     } catch (error) {
-      if (!(error instanceof NotCopied)) throw error;
+      if (!(error instanceof NotCopiedError)) throw error;
       lines.push(`- ${shown}: not copied, ${error.message}`);
     }
   }
@@ -61,22 +61,22 @@ async function copyAll(target: string, workspace: string, files: readonly Change
 }
 
 async function readForCopy(workspace: string, name: string, room: number): Promise<Buffer> {
-  if (!isStrictlyInside(workspace, name)) throw new NotCopied("it is outside the session's folder");
-  if (CONTROL.test(name)) throw new NotCopied("its name has characters the Agent can't read safely");
+  if (!isStrictlyInside(workspace, name)) throw new NotCopiedError("it is outside the session's folder");
+  if (CONTROL.test(name)) throw new NotCopiedError("its name has characters the Agent can't read safely");
   if (onOneLine(name) !== name) {
-    throw new NotCopied("its name has spacing the Agent can't read safely");
+    throw new NotCopiedError("its name has spacing the Agent can't read safely");
   }
   const path = join(workspace, name);
   const stats = await lstat(path).catch(refuseUnreadable);
   checkEntry(stats);
   const [top, place] = await Promise.all([realpath(workspace), realpath(path)]).catch(refuseUnreadable);
-  if (!isInside(place, top)) throw new NotCopied("it is outside the session's folder");
-  if (stats.size > FILE_MAX_BYTES) throw new NotCopied("it is larger than 1 MB");
-  if (stats.size > room) throw new NotCopied("the copies reached 5 MB");
+  if (!isInside(place, top)) throw new NotCopiedError("it is outside the session's folder");
+  if (stats.size > FILE_MAX_BYTES) throw new NotCopiedError("it is larger than 1 MB");
+  if (stats.size > room) throw new NotCopiedError("the copies reached 5 MB");
   try {
     return await readPinnedFile(place, stats.size, { listed: stats, isAlone: true, isRealPath: true });
   } catch (error) {
-    throw new NotCopied(
+    throw new NotCopiedError(
       error instanceof PinnedFileError ? "it changed while it was being copied" : "it couldn't be read",
     );
   }
@@ -84,11 +84,11 @@ async function readForCopy(workspace: string, name: string, room: number): Promi
 
 function refuseUnreadable(error: unknown): never {
   const isGone = ["ENOENT", "ENOTDIR"].includes(errorCode(error) ?? "");
-  throw new NotCopied(isGone ? "it is no longer there" : "it couldn't be read");
+  throw new NotCopiedError(isGone ? "it is no longer there" : "it couldn't be read");
 }
 
 function checkEntry(stats: Stats): void {
-  if (stats.isSymbolicLink()) throw new NotCopied("it is a link");
-  if (!stats.isFile()) throw new NotCopied("it isn't an ordinary file");
-  if (stats.nlink > 1) throw new NotCopied("it is linked to another file");
+  if (stats.isSymbolicLink()) throw new NotCopiedError("it is a link");
+  if (!stats.isFile()) throw new NotCopiedError("it isn't an ordinary file");
+  if (stats.nlink > 1) throw new NotCopiedError("it is linked to another file");
 }

@@ -58,7 +58,7 @@ export async function startPreviewRun(
     // The registry may have granted the claim to this machine, and no other machine could release it.
     if (mayHaveHappened(error)) {
       await note();
-      void beforeServerStops(giveBack(client, id));
+      void beforeServerStops(releaseClaim(client, id));
     }
     throw error;
   });
@@ -92,10 +92,10 @@ async function makePreview(
   } catch (error) {
     logWarning("preview", `${id} run failed: ${errorMessage(error)}`);
   }
-  await giveBack(client, id);
+  await releaseClaim(client, id);
 }
 
-async function giveBack(client: CapabilityClient, id: string): Promise<void> {
+async function releaseClaim(client: CapabilityClient, id: string): Promise<void> {
   try {
     await client.failPreview(id);
     await dropNote(client, id);

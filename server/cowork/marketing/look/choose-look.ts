@@ -42,7 +42,7 @@ async function chooseAndRemember(
   await updateJsonFile<unknown[]>(path, (stored) => {
     const earlier = stored ?? [];
     if (!Array.isArray(earlier)) throw new UnreadableFileError(path);
-    chosen = unlikeEarlier(seedKey, choices, earlier.filter(isObject));
+    chosen = pickUnlikeEarlier(seedKey, choices, earlier.filter(isObject));
     return [...earlier, chosen];
   });
   return chosen;
@@ -52,7 +52,7 @@ async function chooseAndRemember(
  * Returns the first look that differs enough from all earlier ones. If there is none, returns the one that differs
  * most.
  */
-function unlikeEarlier(
+function pickUnlikeEarlier(
   seedKey: string,
   choices: PresentationChoices,
   earlier: readonly JsonObject[],

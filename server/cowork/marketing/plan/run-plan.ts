@@ -5,7 +5,7 @@ import { errorMessage, logFailure } from "../../../lib/log.js";
 import { requireCloud } from "../../../store/cloud/require-cloud.js";
 import { getBrandProfile } from "../../brand/client-brands.js";
 import type { CoworkContext } from "../../context.js";
-import { extended } from "../plan-item.js";
+import { mergeOutput } from "../plan-item.js";
 import { generateMarketingPlan } from "./generate-plan.js";
 
 const NO_PLAN = "Couldn't produce the marketing plan. Try rephrasing the task.";
@@ -51,7 +51,7 @@ async function writePlan(
       await items.update(itemId, ({ output }) => ({
         status: "ready",
         title: `📈 ${plan.title}`,
-        output: extended(output, plan),
+        output: mergeOutput(output, plan),
       }));
     } else if (!ctx.isClosing) {
       await fail(NO_PLAN);

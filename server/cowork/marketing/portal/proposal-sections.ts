@@ -3,7 +3,7 @@ import type { PresentationDna } from "../../../../common/cowork/plans/presentati
 import type { Proposal } from "../../../../common/cowork/plans/proposal.js";
 import { TO_CONFIRM } from "../../../../common/cowork/plans/to-confirm.js";
 import { portalFacts } from "../deck/sections/frame.js";
-import { type Content, html, joined, type Markup } from "../markup.js";
+import { type Content, html, joinMarkup, type Markup } from "../markup.js";
 import { editionOf } from "./edition.js";
 
 interface Section {
@@ -27,7 +27,7 @@ export function renderProposalSections(
     ({ key, name, title, lead, body }, index) =>
       html`<section class="slide" id="p-${key}" data-proposal-section="${key}" data-mode="${key === "approve" ? "dark" : "light"}" data-layout="${layoutSystem}"${!body && html` data-prose`}><div class="slide-inner reveal" data-motion="${motionStyle}">${index === 0 && portal && portalFacts(portal)}<p class="section-index mono">${String(index + 1).padStart(2, "0")} . ${name}</p><h2 class="section-title">${title}</h2>${lead && html`<p class="lead">${lead}</p>`}${body}</div></section>`,
   );
-  return joined([html`<nav class="parts" aria-label="Proposal">${links}</nav>`, ...slides], "\n");
+  return joinMarkup([html`<nav class="parts" aria-label="Proposal">${links}</nav>`, ...slides], "\n");
 }
 
 const UNKNOWN = html`<span class="tbc">${TO_CONFIRM}</span>`;
@@ -35,7 +35,7 @@ const UNKNOWN = html`<span class="tbc">${TO_CONFIRM}</span>`;
 const fact = (text: string): Markup => (text.trim() ? html`${text.trim()}` : UNKNOWN);
 
 function facts(texts: readonly string[], separator: Markup): Markup {
-  return texts.length > 0 ? joined(texts.map(fact), separator.text) : UNKNOWN;
+  return texts.length > 0 ? joinMarkup(texts.map(fact), separator.text) : UNKNOWN;
 }
 
 const LINE_BREAK = html`<br>`;

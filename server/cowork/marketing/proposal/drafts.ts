@@ -6,7 +6,7 @@ import { mergeEdits } from "../../../lib/edits/merge-edits.js";
 import { KeyedQueue } from "../../../lib/keyed-queue.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import type { CoworkContext } from "../../context.js";
-import { extended, outputOf, requirePlanItem } from "../plan-item.js";
+import { mergeOutput, outputOf, requirePlanItem } from "../plan-item.js";
 import { enhanceProposalNarratives } from "./enhance-narratives.js";
 
 type Context = Pick<CoworkContext, "getCoworkerStore">;
@@ -74,10 +74,10 @@ async function storeDraft(
     await items.update(id, ({ title, output }) => {
       const isNew = client !== undefined && client !== clientOf({ title, output });
       return {
-        output: extended(output, ({ portalUrl, publishedProposal }) => ({
+        output: mergeOutput(output, ({ portalUrl, publishedProposal }) => ({
           proposalDraft: content,
           // Older versions didn't record whom a page is for. Assume the client's name from before this save, until
-          // `learnWhosePage` has read the page itself.
+          // `identifyPageClient` has read the page itself.
           publishedProposal:
             publishedProposal ??
             (portalUrl ? { client: clientOf({ title, output }), isAssumed: true } : undefined),
@@ -109,7 +109,7 @@ export async function professionalizeProposal(
   }
   const proposal = await enhanceProposalNarratives(draft);
   await (await ctx.getCoworkerStore()).update(itemId, ({ output }) => ({
-    output: extended(output, { proposal, polishedFrom: wordingOf(draft) }),
+    output: mergeOutput(output, { proposal, polishedFrom: wordingOf(draft) }),
     // The item of a proposal is now finished. That of a plan still waits for the plan.
     ...(item.kind !== "marketing-plan" && { status: "ready", error: undefined }),
   }));

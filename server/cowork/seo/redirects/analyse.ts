@@ -4,7 +4,7 @@ import { applyRedirectFixes } from "./fixes.js";
 import { siteAddress } from "./normalise-url.js";
 import { poolRules, type ReadFile, readMapFile } from "./read-map.js";
 import { recommendDestination } from "./recommend-destination.js";
-import { type MapFile, takesPart, type UnreadableLine } from "./rule.js";
+import { isComparable, type MapFile, type UnreadableLine } from "./rule.js";
 
 export interface RedirectConflict {
   findingId: string;
@@ -43,7 +43,7 @@ export function analyseMap({
 }): MapAnalysis {
   const read = files.map((file) => readMapFile(file, siteAddress(siteUrl)));
   const pool = poolRules(read.map(({ redirects }) => redirects));
-  const rules = pool.filter(takesPart);
+  const rules = pool.filter(isComparable);
   const findings = auditRedirects(rules, catchAlls.length > 0 ? { catchAlls } : {});
   const groups = rulesBySource(rules);
   const order = new Intl.Collator();

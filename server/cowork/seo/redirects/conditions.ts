@@ -23,7 +23,7 @@ export function readCondition([subject = "", pattern = "", ...rest]: readonly st
 type Answer = boolean | null;
 
 /** Whether a rule with these conditions applies to visitors of the site, with or without "www.". */
-export function holdForSite(conditions: readonly Condition[], siteHost: string | null): Answer {
+export function applyToSite(conditions: readonly Condition[], siteHost: string | null): Answer {
   if (conditions.length === 0) return true;
   const answers = [siteHost, siteHost && `www.${siteHost}`].map((host) => hold(conditions, host));
   return either(answers);

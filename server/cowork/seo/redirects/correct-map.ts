@@ -7,7 +7,7 @@ import { judgeOtherFiles } from "./other-files.js";
 import { type Outcome, type OutcomeOf, outcomeOfRule } from "./outcome.js";
 import { readMapFile } from "./read-map.js";
 import { isRankMathExport, readRankMathRows } from "./read-rules.js";
-import { type MapFile, type RedirectRule, takesPart } from "./rule.js";
+import { isComparable, type MapFile, type RedirectRule } from "./rule.js";
 
 export interface MapToCorrect {
   /** The export that will be corrected. */
@@ -66,7 +66,7 @@ export function correctMap({ exported, others = [], siteUrl, decisions }: MapToC
   const site = siteAddress(siteUrl);
   const { rows, siteHost } = readExport(exported, site);
   const otherMaps = others.map((file) => readMapFile(file, site));
-  const otherRules = otherMaps.flatMap(({ redirects }) => redirects).filter(takesPart);
+  const otherRules = otherMaps.flatMap(({ redirects }) => redirects).filter(isComparable);
   const rules = [...rows.flatMap(({ rule }) => rule ?? []), ...otherRules];
   const ownSources = new Set(rows.flatMap(({ rule }) => rule?.source ?? []));
 
@@ -128,7 +128,7 @@ function readExport(text: string, site: string | undefined): { rows: ExportRow[]
   const read = rows.map(({ id = "" }, index) => {
     const rule = rules[index] ?? null;
     const does = rule ? outcomeOfRule(rule, siteHost) : { end: "", code: 0 };
-    return { id, rule: rule && takesPart(rule) ? rule : null, does };
+    return { id, rule: rule && isComparable(rule) ? rule : null, does };
   });
   return { rows: read, siteHost };
 }

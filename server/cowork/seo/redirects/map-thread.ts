@@ -1,7 +1,7 @@
 import { isMainThread, parentPort, workerData } from "node:worker_threads";
 import { analyseMap } from "./analyse.js";
 import { correctMap, markDeletions } from "./correct-map.js";
-import { leavePatterns } from "./patterns.js";
+import { ignorePatterns } from "./patterns.js";
 import { scriptMap } from "./script-map.js";
 
 /** The functions that can run in the map thread. */
@@ -25,6 +25,6 @@ export function performHere({ mapTask, input }: MapCall): unknown {
 }
 
 if (!isMainThread && workerData?.mapTask) {
-  if (workerData.leavesPatterns) leavePatterns();
+  if (workerData.leavesPatterns) ignorePatterns();
   parentPort?.postMessage(performHere(workerData));
 }

@@ -6,7 +6,7 @@ import { endsRewritesFor, type Line, linesOfFiles, type Step, stepOf } from "./s
 
 const SHOWN_PAGES = 3;
 /** Browsers give up after this many redirects. A folder that leads into itself creates a new address each time. */
-const MOST_STEPS = 20;
+const MAX_REDIRECTS = 20;
 
 export interface JudgedFiles {
   /** Lines that lead visitors to another page than the user decided, or nowhere. */
@@ -73,7 +73,7 @@ export function judgeOtherFiles(
   const leadsTo = (end: string, first: Step): boolean => {
     const visited = new Set<string>();
     for (let at: Step | undefined = first; at && !visited.has(at.page); at = takenFrom(at.page)?.step) {
-      if (visited.size === MOST_STEPS) return false;
+      if (visited.size === MAX_REDIRECTS) return false;
       if (at.end === end) return true;
       const next = decided(at.page);
       if (next) return next !== "open" && next.end === end;
@@ -90,7 +90,7 @@ export function judgeOtherFiles(
     let start = page;
     let goal = decided(page);
     let isThere = goal === null;
-    while (at && !arrived.has(at) && !way.has(at) && way.size < MOST_STEPS) {
+    while (at && !arrived.has(at) && !way.has(at) && way.size < MAX_REDIRECTS) {
       if (isThere && at !== start && pages.has(at)) {
         // From here on, treat them as visitors of that page.
         start = at;
@@ -109,7 +109,7 @@ export function judgeOtherFiles(
       at = next.page;
     }
     // If the decisions themselves form a circle, these lines aren't the cause.
-    const isLost = way.has(at) || way.size === MOST_STEPS;
+    const isLost = way.has(at) || way.size === MAX_REDIRECTS;
     const circle = isLost ? [...way.values()].slice([...way.keys()].indexOf(at)) : [];
     const blamed = circle.find((taken) => {
       const own = taken && decided(taken.page);

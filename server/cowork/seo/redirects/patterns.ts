@@ -6,7 +6,7 @@ let areTried = true;
  * Makes this thread ignore all patterns. Strangers wrote them, and a malicious one can run forever. The thread that got
  * stuck is ended, and the next one calls this.
  */
-export function leavePatterns(): void {
+export function ignorePatterns(): void {
   areTried = false;
 }
 

@@ -1,6 +1,6 @@
 import { detectDelimiter, parseCsv, readCells } from "../../../../common/csv.js";
 import { ownValue } from "../../../../common/json.js";
-import { type Condition, holdForSite, readCondition } from "./conditions.js";
+import { applyToSite, type Condition, readCondition } from "./conditions.js";
 import { hostOf, normaliseDestination, normaliseRedirectUrl, withScheme } from "./normalise-url.js";
 import { isGone, type PagePattern, type ReadRules, type RedirectRule, type UnreadableLine } from "./rule.js";
 import { siteHostOf } from "./site-host.js";
@@ -100,7 +100,7 @@ function underConditions(
   siteHost: string | null,
 ): RedirectRule {
   if (conditions.length === 0) return rule;
-  const holds = holdForSite(conditions, siteHost);
+  const holds = applyToSite(conditions, siteHost);
   const changesHostAlone = rule.matching === "exact" && rule.source === rule.destination;
   if (holds && !changesHostAlone) return rule;
   const source = rule.pattern?.text ?? rule.source;

@@ -61,6 +61,6 @@ const GONE = [410, 451];
 export const isGone = (code: number) => GONE.includes(code);
 
 /** Whether the rule redirects a single address, so that it can be compared with others. */
-export function takesPart({ matching, isOff }: RedirectRule): boolean {
+export function isComparable({ matching, isOff }: RedirectRule): boolean {
   return matching === "exact" && !isOff;
 }

@@ -1,7 +1,7 @@
 import { csvText } from "../../../../common/csv.js";
 import { hostOf, siteAddress } from "./normalise-url.js";
 import { poolRules, readMapFile } from "./read-map.js";
-import { type MapFile, takesPart } from "./rule.js";
+import { isComparable, type MapFile } from "./rule.js";
 
 export interface ScriptMap {
   csv: string;
@@ -17,7 +17,7 @@ export function scriptMap(files: readonly MapFile[], siteUrl?: string, withPatte
   const read = files.map((file) => readMapFile(file, site));
   const pool = poolRules(read.map(({ redirects }) => redirects));
   const rules = pool.filter((rule) => {
-    if (takesPart(rule)) return true;
+    if (isComparable(rule)) return true;
     // The destination of a pattern can only be checked if it is the same for all pages.
     return withPatterns && !rule.isOff && !rule.isVariable && !rule.destination.includes("$");
   });

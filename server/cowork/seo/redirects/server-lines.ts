@@ -3,7 +3,7 @@ import { exactDestination, normaliseDestination } from "./normalise-url.js";
 import { beginningOf, tryablePattern } from "./patterns.js";
 import type { ReadFile } from "./read-map.js";
 import { PAGE_VARIABLES } from "./read-rules.js";
-import { type RedirectRule, takesPart } from "./rule.js";
+import { isComparable, type RedirectRule } from "./rule.js";
 
 /** A line that a server applies, with the texts for messages about it. */
 export interface Line {
@@ -52,7 +52,7 @@ export function linesOfFiles(files: readonly ReadFile[], host: string | null): S
   for (const line of lines) {
     const { pattern } = line.rule;
     if (line.expression && pattern) add(patterns, beginningOf(pattern), line);
-    if (!takesPart(line.rule)) continue;
+    if (!isComparable(line.rule)) continue;
     add(single, line.rule.pattern?.ignoresCase ? line.source.toLowerCase() : line.source, line);
     if (line.rule.hasPagesBelow) add(folders, line.source, line);
   }
@@ -80,14 +80,14 @@ export function linesOfFiles(files: readonly ReadFile[], host: string | null): S
 }
 
 const isFollowed = (rule: RedirectRule) =>
-  !rule.isForOthers && !rule.isOff && (takesPart(rule) || rule.pattern !== undefined);
+  !rule.isForOthers && !rule.isOff && (isComparable(rule) || rule.pattern !== undefined);
 
 const isOfServer = ({ pattern, hasPagesBelow }: RedirectRule) => pattern !== undefined || hasPagesBelow;
 
 function lineOf({ name, siteHost }: ReadFile, rule: RedirectRule, at: number, host: string | null): Line {
   const { source, destination, written = destination, pattern, isConditional } = rule;
   const facts = { file: name, source, rule, at, siteHost: siteHost ?? host };
-  if (!pattern || takesPart(rule)) {
+  if (!pattern || isComparable(rule)) {
     const target = destination && exactDestination(written, host);
     return { ...facts, target, isCertain: true, expression: null, isReadable: true };
   }

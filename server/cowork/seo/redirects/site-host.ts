@@ -8,8 +8,8 @@ interface WrittenRule {
 }
 
 /** If this many rules lead to themselves, it isn't a mistake in the file. */
-const LEAST_MOVED = 5;
-const LEAST_SHARE = 0.1;
+const MIN_MOVED = 5;
+const MIN_SHARE = 0.1;
 
 /**
  * Returns the host that the redirects belong to. Null if it is unknown. Users also type the domain that a site has
@@ -33,7 +33,7 @@ export function siteHostOf(rules: readonly WrittenRule[], siteUrl?: string): str
         sources[index] !== host &&
         normaliseRedirectUrl(source) === normaliseRedirectUrl(destination),
     ).length;
-    if (moved < LEAST_MOVED || moved <= rules.length * LEAST_SHARE) return host;
+    if (moved < MIN_MOVED || moved <= rules.length * MIN_SHARE) return host;
   }
   return null;
 }

@@ -37,7 +37,7 @@ export function isOwn(
 }
 
 /** Sorts the messages by date if all of them have one. */
-export function inOrder(messages: readonly ThreadMessage[]): ThreadMessage[] {
+export function sortByDate(messages: readonly ThreadMessage[]): ThreadMessage[] {
   const at = ({ receivedAt = "" }: ThreadMessage) => Date.parse(receivedAt);
   return messages.every(at) ? messages.toSorted((a, b) => at(a) - at(b)) : [...messages];
 }

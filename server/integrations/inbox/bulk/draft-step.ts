@@ -4,7 +4,7 @@ import { loadCustomerKnowledge } from "../../drafting/customer-knowledge.js";
 import { generateEmailDraft } from "../../drafting/generate-draft.js";
 import { replySubject } from "../../gmail/mail-text.js";
 import type { ThreadMessage } from "../../mail/mail-provider.js";
-import { isKnownClient, knowMail } from "../known-client.js";
+import { haveAllSeen, isKnownClient } from "../known-client.js";
 import { stripQuotedText } from "../quoted-text.js";
 import { draftBodyHash, patchTriage } from "../triage.js";
 import { type BulkRun, type BulkThread, isOwn } from "./bulk-thread.js";
@@ -22,7 +22,7 @@ export async function draftStep(run: BulkRun, thread: BulkThread, project: Proje
   const isClient = isKnownClient(to, project);
   const knowledge = isClient ? await loadCustomerKnowledge(run.ctx, [project.slug], subject) : "";
   // Anybody can write into a thread, even if they never got its earlier mails. The answer must not reveal those.
-  const known = messages.filter((message) => isClient || message === last || knowMail(to, message));
+  const known = messages.filter((message) => isClient || message === last || haveAllSeen(to, message));
   const threading = threadingOf(last);
   const answer = await generateEmailDraft(run.ctx, {
     mode: "reply",

@@ -9,7 +9,7 @@ import { mapInParallel } from "../../../store/trust/side-by-side.js";
 import { stripQuotedText } from "../quoted-text.js";
 import { readTriageToChange } from "../triage.js";
 import { isAutomatedMessage } from "./automated-mail.js";
-import { type BulkRun, type BulkThread, inOrder, isOwn } from "./bulk-thread.js";
+import { type BulkRun, type BulkThread, isOwn, sortByDate } from "./bulk-thread.js";
 import { cardStep } from "./card-step.js";
 import { draftStep } from "./draft-step.js";
 import { matchStep } from "./match-step.js";
@@ -68,7 +68,7 @@ async function openThread(
   const { messages, error } = await provider.getThreadMessages(item.threadId);
   if (error) throw new Error(error);
   const isDraft = ({ labels }: (typeof messages)[number]) => labels.includes("DRAFT");
-  const written = inOrder(messages.filter((message) => !isDraft(message)));
+  const written = sortByDate(messages.filter((message) => !isDraft(message)));
   const last = written.at(-1);
   if (!last) throw new Error("Thread has no sent or received messages");
   const draftMessageIds = messages.filter(isDraft).map(({ messageId }) => messageId);

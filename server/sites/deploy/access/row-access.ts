@@ -7,10 +7,10 @@ import { type AccessOperations, deployCheckDeps } from "./operations.js";
 import { deployPreflight } from "./preflight.js";
 
 /** Each check starts processes that ask GitHub. */
-const PLACES_AT_ONCE = 8;
+const MAX_PARALLEL_CHECKS = 8;
 
 /** Running and waiting checks. Typing in the list's search asks again with every key, so those requests share them. */
-const underWay = new Map<string, Promise<DeployCheck[]>>();
+const openChecks = new Map<string, Promise<DeployCheck[]>>();
 
 /** Checks whether the user may deploy each site and read its source. Leaves out ids that aren't in the team's list. */
 export async function rowAccess(
@@ -38,7 +38,7 @@ function checksOf(site: RunSite, identity: string, ask: AccessOperations): Promi
   const isShared = typeof source === "object" ? source.kind === "shared" : !site.repo;
   const repoPath = isShared ? null : site.repoPath;
   const key = JSON.stringify([identity, isShared ? null : site.repo, repoPath]);
-  const running = underWay.get(key);
+  const running = openChecks.get(key);
   if (running) return running;
   const checks = withFreeSlot(() =>
     deployPreflight(
@@ -50,12 +50,12 @@ function checksOf(site: RunSite, identity: string, ask: AccessOperations): Promi
       },
       ask,
     ),
-  ).finally(() => underWay.delete(key));
-  underWay.set(key, checks);
+  ).finally(() => openChecks.delete(key));
+  openChecks.set(key, checks);
   return checks;
 }
 
-let free = PLACES_AT_ONCE;
+let free = MAX_PARALLEL_CHECKS;
 const waiting: (() => void)[] = [];
 
 async function withFreeSlot<T>(task: () => Promise<T>): Promise<T> {

@@ -58,7 +58,7 @@ const CHECKS: Record<DeployCheckKey, Check> = {
     }
     const connection = await ask.wordpress(site.wpSiteId);
     if (connection.state === "connected") return pass("The WordPress install is connected.");
-    return fail([whatIsWrong(connection), connection.remedy].filter(Boolean).join(" "), contact);
+    return fail([explainConnection(connection), connection.remedy].filter(Boolean).join(" "), contact);
   },
 };
 
@@ -92,7 +92,7 @@ async function checkRepo(
   return fail(`${repo} has no ${output} folder with an index page.`);
 }
 
-function whatIsWrong({ state, reason }: WordpressConnection): string {
+function explainConnection({ state, reason }: WordpressConnection): string {
   if (state === "not-registered") return "This site's WordPress install is not in the site registry.";
   if (state === "no-credentials")
     return "This site's WordPress install has no usable credentials on this machine.";

@@ -86,7 +86,7 @@ async function withSharedClone(
       fetched = await use(dir, wanted ?? (await newestOfRemote(dir, repo)));
     });
   };
-  await whileWanted(signal, task).catch((error: unknown) => {
+  await waitUnlessAborted(signal, task).catch((error: unknown) => {
     // The pages have been fetched. The error is about other commits that wait in the clone to be pushed.
     if (fetched === null) throw error;
   });
@@ -103,7 +103,7 @@ async function newestOfRemote(dir: string, repo: string): Promise<string> {
 }
 
 /** Stops waiting for the clone's lock when the step ends, since that lock may be held for an hour. */
-function whileWanted<T>(signal: AbortSignal, work: (begin: () => void) => Promise<T>): Promise<T> {
+function waitUnlessAborted<T>(signal: AbortSignal, work: (begin: () => void) => Promise<T>): Promise<T> {
   return new Promise((resolve, reject) => {
     const stop = () => reject(signal.reason);
     const begin = () => {

@@ -6,7 +6,7 @@ import { askCloud, CLOUD_LONG_LIMIT_MS } from "../../../store/cloud/ask-cloud.js
 import { isRefusal } from "../../../store/cloud/cloud-error.js";
 import { mapInParallel } from "../../../store/trust/side-by-side.js";
 import { sendFile } from "../../publish/send-file.js";
-import { TELL_BRAIN_REFUSAL } from "../brain-api.js";
+import { DESCRIBE_BRAIN_REFUSAL } from "../brain-api.js";
 import { runPath } from "../cloud-runs.js";
 import type { MachineStep, MachineStepRunner } from "../machine-step.js";
 import { contentTypeOf } from "./content-type.js";
@@ -91,7 +91,7 @@ class Upload {
         headers: { "content-type": await contentTypeOf(path, file) },
         send: sendFile(file),
         signal,
-        tell: TELL_BRAIN_REFUSAL,
+        tell: DESCRIBE_BRAIN_REFUSAL,
         silenceMs: CLOUD_LONG_LIMIT_MS + (size / MEGABYTE) * LIMIT_MS_PER_MB,
       });
       this.sent.add(path);

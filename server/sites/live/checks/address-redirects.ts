@@ -1,11 +1,11 @@
 import { wwwTwin } from "../site-scope.js";
-import { answerOf, fail, type LaunchCheck, leadsTo, ok } from "./check-line.js";
+import { describeAnswer, fail, type LaunchCheck, leadsTo, ok } from "./check-line.js";
 
 export const checkPermanentRedirects: LaunchCheck = async ({ net, scope: { domain, home } }) => {
   const url = `http://${domain}/`;
   const answer = await net.fetch(url);
   if (leadsTo(answer, home)) return [ok("https-redirect", `${url} 301 to ${home}.`)];
-  return [fail("https-redirect", `${url} ${answerOf(answer)}, not a 301 to ${home}.`)];
+  return [fail("https-redirect", `${url} ${describeAnswer(answer)}, not a 301 to ${home}.`)];
 };
 
 /** Checks that the site's other names redirect to its main address. */
@@ -22,7 +22,7 @@ export const checkWwwRedirects: LaunchCheck = async ({ net, scope: { domain, hom
   const misses = checks.flatMap(({ url, places }, index) => {
     const answer = answers[index];
     if (!answer || leadsTo(answer, ...places)) return [];
-    return [fail("www-redirect", `${url} ${answerOf(answer)}, not a 301 to ${home}.`)];
+    return [fail("www-redirect", `${url} ${describeAnswer(answer)}, not a 301 to ${home}.`)];
   });
   if (misses.length > 0) return misses;
   return [ok("www-redirect", `${checks.map(({ url }) => url).join(" and ")} 301 to ${home}.`)];

@@ -1,7 +1,15 @@
 import { isObject } from "../../../../common/json.js";
 import { mapInParallel } from "../../../store/trust/side-by-side.js";
 import { describeFetch, FETCHES_AT_ONCE } from "../guarded-fetch.js";
-import { answerOf, fail, type LaunchCheck, type LaunchedSite, MAX_URLS, note, ok } from "./check-line.js";
+import {
+  describeAnswer,
+  fail,
+  type LaunchCheck,
+  type LaunchedSite,
+  MAX_URLS,
+  note,
+  ok,
+} from "./check-line.js";
 import { recordedList } from "./recorded-list.js";
 
 interface RecordedUrl {
@@ -38,7 +46,7 @@ async function faultOf(
   const answer = await net.fetch(url);
   const { status, location } = answer;
   if (status === 200) return null;
-  if (status !== 301 || location === null) return `${url} ${answerOf(answer)}${suffix}.`;
+  if (status !== 301 || location === null) return `${url} ${describeAnswer(answer)}${suffix}.`;
   if (!scope.onSite(location)) return `${url} 301 to ${location}, which is not on ${scope.domain}${suffix}.`;
   const second = await net.fetch(location);
   return second.status === 200 ? null : `${url} 301 to ${location}, which ${describeFetch(second)}${suffix}.`;

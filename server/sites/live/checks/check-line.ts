@@ -32,7 +32,7 @@ export const note = (count: number, text: string): CheckLine[] =>
   count > 0 ? [{ isFailure: false, text: `${count} ${text}` }] : [];
 
 /** Describes the status of an answer and where it redirects to. */
-export function answerOf(answer: FetchResult): string {
+export function describeAnswer(answer: FetchResult): string {
   return `${describeFetch(answer)}${answer.location === null ? "" : ` to ${answer.location}`}`;
 }
 

@@ -2,7 +2,7 @@ import { mapInParallel } from "../../../store/trust/side-by-side.js";
 import { FETCHES_AT_ONCE } from "../guarded-fetch.js";
 import { fetchOnSite } from "../site-scope.js";
 import { readSitemaps } from "../sitemaps.js";
-import { answerOf, type CheckLine, fail, type LaunchCheck, MAX_URLS, note, ok } from "./check-line.js";
+import { type CheckLine, describeAnswer, fail, type LaunchCheck, MAX_URLS, note, ok } from "./check-line.js";
 import { judgePage } from "./judge-page.js";
 
 /** Checks that pages load nothing over http, and that search engines may show them. */
@@ -18,7 +18,8 @@ export const checkPages: LaunchCheck = async ({ net, scope }) => {
     return {
       loads:
         first === undefined ? null : `${url} loads ${insecure.length} http:// resource(s), first ${first}.`,
-      unread: answer.status === 200 ? null : `${url} ${answerOf(answer)}; the page could not be checked.`,
+      unread:
+        answer.status === 200 ? null : `${url} ${describeAnswer(answer)}; the page could not be checked.`,
       hidden: noindex === null ? null : `${url} ${noindex}.`,
     };
   });

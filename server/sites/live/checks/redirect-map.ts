@@ -2,7 +2,7 @@ import { isObject } from "../../../../common/json.js";
 import { mapInParallel } from "../../../store/trust/side-by-side.js";
 import { describeFetch, FETCHES_AT_ONCE } from "../guarded-fetch.js";
 import {
-  answerOf,
+  describeAnswer,
   fail,
   type LaunchCheck,
   type LaunchedSite,
@@ -42,7 +42,7 @@ async function faultOf({ net, scope }: LaunchedSite, { from, to }: Redirect): Pr
   if (!scope.onSite(from)) return `${from} is not on ${scope.domain}; it was not checked.`;
   const first = await net.fetch(from);
   if (!leadsTo(first, to))
-    return `${from} ${answerOf(first)}, not ${first.status === 301 && first.location ? "" : "a 301 to "}${to}.`;
+    return `${from} ${describeAnswer(first)}, not ${first.status === 301 && first.location ? "" : "a 301 to "}${to}.`;
   if (!scope.onSite(to)) return null;
   const second = await net.fetch(to);
   if (second.status === 200) return null;

@@ -21,7 +21,7 @@ import {
   feedbackSchema,
   importReviewFeedback,
 } from "./import-review-feedback.js";
-import { publishedHere, reviewedCard, reviewedDesign } from "./reviewed-design.js";
+import { createOwnPublishCheck, reviewedCard, reviewedDesign } from "./reviewed-design.js";
 
 const REQUEST_LIMIT_MS = 20_000;
 /**
@@ -56,7 +56,7 @@ export async function importProjectFeedback({
   const board = await ctx.getBoardManager(slug);
   // If the board isn't shared, the design may be on a colleague's board.
   const isShared = (await ctx.registry.get(slug))?.cloudSynced === true;
-  const isPublishedHere = isShared ? null : await publishedHere(ctx.config, cloud);
+  const isPublishedHere = isShared ? null : await createOwnPublishCheck(ctx.config, cloud);
   const isOurs = (row: Feedback) =>
     !isPublishedHere || reviewedCard(row, cards) !== undefined || isPublishedHere(row);
   await importReviewFeedback({

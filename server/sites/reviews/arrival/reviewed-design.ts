@@ -52,7 +52,7 @@ export async function reviewedDesign(
 /**
  * Returns a check for versions that this machine's user has published. A shared gallery also lists those of colleagues.
  */
-export async function publishedHere(
+export async function createOwnPublishCheck(
   config: StoreContext["config"],
   cloud: CloudAccess,
 ): Promise<(row: Reviewed) => boolean> {

@@ -1,6 +1,6 @@
 import type { PlanOutput } from "../../../../../common/cowork/plans/marketing-plan.js";
 import type { Depth, PresentationDna } from "../../../../../common/cowork/plans/presentation.js";
-import { joined, type Markup } from "../../markup.js";
+import { joinMarkup, type Markup } from "../../markup.js";
 import { NARRATIVE_ARCS, PITCH, type SectionKind } from "./arcs.js";
 import { channels, funnel } from "./chapters.js";
 import { close, hero, portalHeader } from "./frame.js";
@@ -26,5 +26,5 @@ export function renderPlanSections(plan: PlanOutput, dna: PresentationDna, depth
     if (section.length > 0) index += 1;
   }
   slides.push(close(plan, { dna, index }));
-  return joined(slides, "\n");
+  return joinMarkup(slides, "\n");
 }
