@@ -1,6 +1,6 @@
 import { createRoot } from "react-dom/client";
 import "./styles.css";
-import { evenOutBrowsers } from "./kit/browser-habits.js";
+import { fixBrowserDifferences } from "./kit/browser-habits.js";
 import { crashesRead } from "./kit/forms/drawer.js";
 import { watchPresses } from "./kit/presses.js";
 import { AppProviders } from "./shell/app-root/app-providers.js";
@@ -12,7 +12,7 @@ const root = document.getElementById("root");
 if (root) {
   applyStoredAppearance();
   migrateLocalStorageKeys();
-  evenOutBrowsers();
+  fixBrowserDifferences();
   watchPresses();
   watchPresence();
   // Not in React's strict mode: it runs effects twice, which takes the focus away from open dialogs.

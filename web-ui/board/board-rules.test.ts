@@ -2,10 +2,10 @@ import { describe, expect, it } from "vitest";
 import { defaultColumns } from "../../common/records/columns.js";
 import type { ListedCard } from "../shell/cards/types.js";
 import {
+  canMoveCard,
+  canOrderColumns,
   findBlockers,
   findCards,
-  mayMoveCard,
-  mayOrderColumns,
   newestCards,
   placeCards,
 } from "./board-rules.js";
@@ -30,8 +30,8 @@ describe("canMoveCard", () => {
     ["from the trash to Done", "trash", "done", true],
     ["to the trash", "done", "trash", true],
   ])("%s", (_, from, to, expected) => {
-    expect(mayMoveCard(columns, from, to)).toBe(expected);
-    expect(mayMoveCard(ungated, from, to)).toBe(true);
+    expect(canMoveCard(columns, from, to)).toBe(expected);
+    expect(canMoveCard(ungated, from, to)).toBe(true);
   });
 });
 
@@ -41,8 +41,8 @@ describe("canOrderColumns", () => {
     ["work after its review", ["backlog", "review", "in-progress", "done"], false],
     ["the same in the older spelling", ["review", "in_progress"], false],
   ])("%s", (_, ids, expected) => {
-    expect(mayOrderColumns(columns, ids)).toBe(expected);
-    expect(mayOrderColumns(ungated, ids)).toBe(true);
+    expect(canOrderColumns(columns, ids)).toBe(expected);
+    expect(canOrderColumns(ungated, ids)).toBe(true);
   });
 });
 

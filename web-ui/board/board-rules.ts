@@ -14,7 +14,7 @@ function isGate({ gateType }: Column): boolean {
  * Whether the user may drag a card from one column to another. No card can skip the review column. The trash isn't part
  * of the order, so that rule doesn't apply to it.
  */
-export function mayMoveCard(columns: readonly Column[], from: string, to: string): boolean {
+export function canMoveCard(columns: readonly Column[], from: string, to: string): boolean {
   if (from === TRASH_COLUMN || to === TRASH_COLUMN) return true;
   const ordered = inOrder(columns);
   const gate = ordered.findIndex(isGate);
@@ -23,7 +23,7 @@ export function mayMoveCard(columns: readonly Column[], from: string, to: string
 }
 
 /** Whether the columns may have this order. Work in progress must come before its review. */
-export function mayOrderColumns(columns: readonly Column[], ids: readonly string[]): boolean {
+export function canOrderColumns(columns: readonly Column[], ids: readonly string[]): boolean {
   const working = ids.findIndex(isInProgress);
   const gate = ids.indexOf(columns.find(isGate)?.id ?? "");
   return working === -1 || gate === -1 || working < gate;

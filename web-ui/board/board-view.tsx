@@ -13,7 +13,7 @@ import { BoardMarks, MarksContext } from "./board-marks.js";
 import { BoardWaiting } from "./board-waiting.js";
 import { useCardFacts, useOwners } from "./card-facts.js";
 import { BoardColumns } from "./columns/board-columns.js";
-import { hasLeftTasks } from "./new-task/kept-tasks.js";
+import { hasUnsavedTasks } from "./new-task/kept-tasks.js";
 import {
   EndedAgentsNotice,
   OldBoardNotice,
@@ -59,9 +59,9 @@ export interface BoardViewProps {
 }
 
 /** Loads the form's files only if there is something to offer. If that fails, the next visit tries again. */
-const offerLeftTasks = (slug: string) =>
+const offerUnsavedTasks = (slug: string) =>
   import("./new-task/new-task-dialog.js").then(
-    (file) => file.offerLeftTasks(slug),
+    (file) => file.offerUnsavedTasks(slug),
     () => {},
   );
 
@@ -96,7 +96,7 @@ export function BoardView(props: BoardViewProps) {
   );
 
   useEffect(() => {
-    if (hasLeftTasks(slug)) void offerLeftTasks(slug);
+    if (hasUnsavedTasks(slug)) void offerUnsavedTasks(slug);
   }, [slug]);
 
   const columnsQuery = rpc.board.getColumns.useQuery({ slug }, POLL);

@@ -3,7 +3,7 @@ import { isObject } from "../../common/json.js";
 import { withPeriod } from "../../common/with-period.js";
 import { errorSentence } from "../kit/error-sentence.js";
 import { DraftKind } from "../kit/forms/drafts.js";
-import { crashesRead, Drawer } from "../kit/forms/drawer.js";
+import { crashesRead, UnsavedStorage } from "../kit/forms/drawer.js";
 import { type Draft, useDraft } from "../kit/forms/use-draft.js";
 import { longCall, type RpcInputs, type RpcOutputs, server } from "../kit/rpc.js";
 import { isServerRefusal } from "../kit/rpc-links.js";
@@ -34,13 +34,13 @@ interface SentRun {
  * continues to wait for it.
  */
 const sent = new Map<string, SentRun>();
-const drawer = new Drawer("build-tasks runs", () =>
+const drawer = new UnsavedStorage("build-tasks runs", () =>
   [...sent.values()].map((run) => ({ name: run.id, value: run })),
 );
 
 // The page renders only after this promise.
 void crashesRead.then(() => {
-  for (const left of drawer.takeAll()) if (isSentRun(left)) void waitFor(left, () => endOf(left));
+  for (const left of drawer.takeAll()) if (isSentRun(left)) void waitFor(left, () => waitForResult(left));
 });
 
 function isSentRun(left: unknown): left is SentRun {
@@ -54,13 +54,13 @@ function isSentRun(left: unknown): left is SentRun {
 }
 
 /** The key of the notice about a failed run. The form keeps that run's text, so the next run replaces the notice. */
-const leftName = (slug: string) => `build tasks ${slug}`;
+const failureKey = (slug: string) => `build tasks ${slug}`;
 const reportFailure = ({ slug }: SentRun, text: string) =>
-  showToast(text, "error", { sticky: true, key: leftName(slug) });
+  showToast(text, "error", { sticky: true, key: failureKey(slug) });
 
 /** Creates cards from a text. A notice shows the result, wherever the user is by then. */
 export async function buildTasks(slug: string, input: BuildTasksInput): Promise<void> {
-  withdrawToast(leftName(slug));
+  withdrawToast(failureKey(slug));
   showToast("Analyzing the transcript. Cards will appear in Backlog when it finishes.");
   const run = { id: crypto.randomUUID(), slug, input };
   await waitFor(run, async () => {
@@ -68,7 +68,7 @@ export async function buildTasks(slug: string, input: BuildTasksInput): Promise<
       return await server.board.buildTasks.mutate({ slug, run: run.id, ...input }, longCall);
     } catch (error) {
       // The server may still be working although the connection was lost.
-      if (!isServerRefusal(error)) return endOf(run);
+      if (!isServerRefusal(error)) return waitForResult(run);
       throw isUnknownProcedure(error) ? new Error(OUTDATED) : error;
     }
   });
@@ -111,7 +111,7 @@ function keepFailedRun({ slug, input }: SentRun, more: Partial<BuildTasksForm> =
 const ASK_AGAIN_MS = 3000;
 
 /** Asks the server until the run has ended, even if the server restarts. Null if the server doesn't know the run. */
-async function endOf({ id }: SentRun): Promise<BuiltTasks | null> {
+async function waitForResult({ id }: SentRun): Promise<BuiltTasks | null> {
   for (;;) {
     const state = await server.board.buildTasksState
       .query({ run: id })

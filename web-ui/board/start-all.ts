@@ -6,7 +6,7 @@ import { showToast } from "../kit/toast-store.js";
 import { refreshCards } from "../shell/cards/card-lists.js";
 import type { ListedCard } from "../shell/cards/types.js";
 import { askToAllow } from "../shell/refusal.js";
-import { onceAtATime, useIsUnderWay } from "../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../shell/under-way.js";
 import { StartAllResults } from "./project/start-all-results.js";
 
 const workName = (slug: string) => `start all ${slug}`;
@@ -15,7 +15,7 @@ const workName = (slug: string) => `start all ${slug}`;
  * Starts the whole backlog, unless that is already running. A notice shows the result, wherever the user is by then.
  */
 async function startAll(slug: string): Promise<void> {
-  await onceAtATime(workName(slug), async () => {
+  await runOnceAtATime(workName(slug), async () => {
     try {
       const answer = await server.session.startAll.mutate({ slug }, longCall);
       // The next start may start what was skipped now, so that notice needs a key. A notice that disappears by itself
@@ -41,14 +41,14 @@ export async function startBacklog(
 ): Promise<void> {
   const count = backlogCount(cards);
   const hidden = count - backlogCount(shown);
-  if (count > 0 && (hidden === 0 || (await isMeant(slug, count, hidden)))) await startAll(slug);
+  if (count > 0 && (hidden === 0 || (await confirmHidden(slug, count, hidden)))) await startAll(slug);
 }
 
 function backlogCount(cards: readonly ListedCard[]): number {
   return cards.filter(({ columnId }) => columnId === BACKLOG_COLUMN).length;
 }
 
-async function isMeant(slug: string, count: number, hidden: number): Promise<boolean> {
+async function confirmHidden(slug: string, count: number, hidden: number): Promise<boolean> {
   const all = count === 1 ? "the only backlog task" : `all ${count} backlog tasks`;
   const which =
     count === 1
@@ -60,7 +60,7 @@ async function isMeant(slug: string, count: number, hidden: number): Promise<boo
     title: "Start hidden tasks",
     confirmLabel: `Start ${count === 1 ? "it" : `all ${count}`}`,
   };
-  const answer = await onceAtATime(`ask to ${workName(slug)}`, () =>
+  const answer = await runOnceAtATime(`ask to ${workName(slug)}`, () =>
     confirmDialog(`Start ${all}? ${which} hidden.`, options),
   );
   return answer === true;

@@ -1,5 +1,5 @@
 import { textOf } from "../../common/json.js";
-import { Drawer } from "../kit/forms/drawer.js";
+import { UnsavedStorage } from "../kit/forms/drawer.js";
 import { KeptState, useKeptState } from "../shell/kept-state.js";
 import { keepUnsentText, unsentText, useUnsentText } from "../shell/unsent-text.js";
 
@@ -10,7 +10,7 @@ import { keepUnsentText, unsentText, useUnsentText } from "../shell/unsent-text.
 
 /** The texts that are being sent, by `place`. */
 const inFlight = new KeptState<Record<string, string | undefined>>({});
-const interrupted = new Drawer("in flight", () =>
+const interrupted = new UnsavedStorage("in flight", () =>
   Object.entries(inFlight.get()).flatMap(([name, value]) => (value ? [{ name, value, isOfTab: true }] : [])),
 );
 

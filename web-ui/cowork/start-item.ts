@@ -3,7 +3,7 @@ import { errorSentence } from "../kit/error-sentence.js";
 import { topmostModal } from "../kit/layer.js";
 import { showToast } from "../kit/toast-store.js";
 import { refreshCowork } from "../shell/cowork/cowork-items.js";
-import { onceAtATime, useIsUnderWay } from "../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../shell/under-way.js";
 
 interface StartSource {
   element: RefObject<HTMLElement | null>;
@@ -49,7 +49,7 @@ interface Start {
  * returns false. Null if another start was still running.
  */
 export function startItem({ place, begin, failureText }: Start): Promise<boolean | null> {
-  return onceAtATime(startName(place), async () => {
+  return runOnceAtATime(startName(place), async () => {
     try {
       const { itemId } = await begin();
       void refreshCowork();

@@ -4,7 +4,7 @@ import type { Draft } from "../kit/forms/use-draft.js";
 import { showToast } from "../kit/toast-store.js";
 import { useIsShown } from "../kit/use-is-shown.js";
 import { refreshCowork } from "../shell/cowork/cowork-items.js";
-import { onceAtATime, useIsUnderWay } from "../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../shell/under-way.js";
 
 interface Work {
   /**
@@ -58,7 +58,7 @@ export function useFormStart(name: string, onClose: () => void) {
   const element = useRef<HTMLDivElement>(null);
   const isStarting = useIsUnderWay(name);
   const start = (work: Work) =>
-    onceAtATime(name, async () => {
+    runOnceAtATime(name, async () => {
       if ((await startWork(work)) && element.current?.isConnected) onClose();
     });
   return { element, isStarting, start };

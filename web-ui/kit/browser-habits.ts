@@ -2,8 +2,8 @@
 const COMPOSITION_KEY_CODE = 229;
 
 /** Evens out differences between browsers, so that fields and buttons don't have to handle them. */
-export function evenOutBrowsers(): void {
-  addEventListener("keydown", keepFromField, true);
+export function fixBrowserDifferences(): void {
+  addEventListener("keydown", hideCompositionKey, true);
   if (navigator.vendor.startsWith("Apple")) addEventListener("mousedown", focusPressed);
 }
 
@@ -12,7 +12,7 @@ export function evenOutBrowsers(): void {
  * half a text. The key code is needed for Safari, which ends the word before it reports the key. Terminals handle these
  * keys themselves.
  */
-function keepFromField(event: KeyboardEvent): void {
+function hideCompositionKey(event: KeyboardEvent): void {
   const { key, keyCode, isComposing, target } = event;
   const isWord = isComposing || keyCode === COMPOSITION_KEY_CODE;
   if (!isWord || (key !== "Enter" && key !== "Escape") || !(target instanceof Element)) return;

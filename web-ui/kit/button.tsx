@@ -103,7 +103,7 @@ export function Button(props: ButtonProps) {
       data-grave={isGrave || undefined}
       {...rest}
       {...(isBusy && busy)}
-      {...(obstacle && obstructed(obstacle))}
+      {...(obstacle && obstacleProps(obstacle))}
       className={classNames(
         "inline-flex shrink-0 items-center max-w-full justify-center gap-1.5 rounded-control font-medium",
         "transition-colors disabled:opacity-50",
@@ -126,7 +126,7 @@ const busy: ButtonHTMLAttributes<HTMLButtonElement> = {
 };
 
 /** Returns the attributes for a plain `<button>` that can't be used now, such as a row of a list, with the reason. */
-export function obstructed(reason: string): ButtonHTMLAttributes<HTMLButtonElement> {
+export function obstacleProps(reason: string): ButtonHTMLAttributes<HTMLButtonElement> {
   return {
     title: reason,
     "aria-disabled": true,

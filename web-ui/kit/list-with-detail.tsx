@@ -24,7 +24,7 @@ export function ListWithDetail({ detail, className, children }: ListWithDetailPr
       if (!page.current?.contains(document.activeElement)) page.current?.focus({ preventScroll: true });
       page.current?.scrollIntoView({ block: "start" });
     } else if (wasOpen.current) {
-      const row = whatStandsThere(pressed.current) ?? list.current;
+      const row = findRowAgain(pressed.current) ?? list.current;
       // If the user pressed the row beside its button, the button gets the focus.
       const target = row?.matches("button, a, [tabindex]") ? row : row?.querySelector("button, a");
       row?.scrollIntoView({ block: row === list.current ? "start" : "center" });
@@ -70,7 +70,7 @@ function wayTo(row: Element, list: Element): Step[] {
   return way;
 }
 
-function whatStandsThere([row, ...around]: readonly Step[]): Element | null {
+function findRowAgain([row, ...around]: readonly Step[]): Element | null {
   if (!row || row.element.isConnected) return row?.element ?? null;
   let { index } = row;
   for (const { element, index: next } of around) {

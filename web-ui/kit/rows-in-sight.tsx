@@ -120,7 +120,8 @@ export function RowsInSight<Row>(props: RowsInSightProps<Row>) {
     if (isGone) focused.current = null;
     const comingAt = coming.current === null ? -1 : rows.findIndex((one) => keyOf(one) === coming.current);
     if (comingAt >= 0) coming.current = null;
-    const left = lost && comingAt < 0 ? heirOf(lastRows.current, isHeld, rows, { keyOf, isBeginning }) : -1;
+    const left =
+      lost && comingAt < 0 ? findSuccessor(lastRows.current, isHeld, rows, { keyOf, isBeginning }) : -1;
     if (focused.current?.isConnected !== false) lastRows.current = rows;
     const row = rows[at];
     if (!row || (!lost && wanted.current !== keyOf(row))) return;
@@ -213,7 +214,7 @@ type IsStop<Row> = (row: Row) => boolean;
  * Returns the index of the row that follows after a removed one: the next row below it that still exists, else the next
  * one above. The row that now has its old index may be a new one, or a button for all rows. -1 if there is none.
  */
-function heirOf<Row>(
+function findSuccessor<Row>(
   before: readonly Row[],
   isGone: IsStop<Row>,
   rows: readonly Row[],

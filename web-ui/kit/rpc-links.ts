@@ -58,7 +58,7 @@ export function rpcLinks(origin: string): TRPCLink<PageRouter>[] {
   const socketUrl = url.replace(/^http/, "ws");
   return [
     watchChanges,
-    nameSilence,
+    unifyNoAnswer,
     splitLink({
       condition: ({ type }) => type === "subscription",
       true: eventSocket(socketUrl),
@@ -88,7 +88,7 @@ export function isServerRefusal(error: unknown): boolean {
 }
 
 /** Gives all errors without an answer from the server the same message. */
-const nameSilence: TRPCLink<PageRouter> =
+const unifyNoAnswer: TRPCLink<PageRouter> =
   () =>
   ({ op, next }) =>
     observable((observer) =>
@@ -96,11 +96,11 @@ const nameSilence: TRPCLink<PageRouter> =
         next: (value) => observer.next(value),
         complete: () => observer.complete(),
         error: (error) =>
-          observer.error(isServerRefusal(error) || op.signal?.aborted ? error : silence(error)),
+          observer.error(isServerRefusal(error) || op.signal?.aborted ? error : noAnswerError(error)),
       }),
     );
 
-function silence(cause: unknown): TRPCClientError<PageRouter> {
+function noAnswerError(cause: unknown): TRPCClientError<PageRouter> {
   return TRPCClientError.from(new Error(NO_ANSWER, { cause }));
 }
 
@@ -151,7 +151,7 @@ function socketPerCall(url: string, otherWay: TRPCLink<PageRouter>): TRPCLink<Pa
         });
         socket.addEventListener("close", () => {
           if (isOver) return;
-          if (isSent) observer.error(silence(undefined));
+          if (isSent) observer.error(noAnswerError(undefined));
           else other = callOtherWay({ op, next }).subscribe(observer);
         });
         // Closing the socket makes the server cancel the call.

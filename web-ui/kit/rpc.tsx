@@ -59,10 +59,10 @@ export const cloudRead = {
 
 const LASTING = ["PRECONDITION_FAILED", "FORBIDDEN", "UNAUTHORIZED", "NOT_FOUND", "BAD_REQUEST"];
 
-const isLastingRefusal = (error: unknown) => LASTING.includes(codeOf(error)) || isSilence(error);
+const isLastingRefusal = (error: unknown) => LASTING.includes(codeOf(error)) || isTimeout(error);
 
 /** By then, the server has already waited for half a minute. Trying again would delay the error as long again. */
-const isSilence = (error: unknown) => codeOf(error) === "TIMEOUT";
+const isTimeout = (error: unknown) => codeOf(error) === "TIMEOUT";
 
 const codeOf = (error: unknown) => (error instanceof TRPCClientError ? String(error.data?.code) : "");
 
@@ -75,7 +75,7 @@ const FRESH_MS = 2000;
 export const queryClient = new QueryClient({
   defaultOptions: {
     queries: {
-      retry: (failures, error) => failures < 1 && !isSilence(error),
+      retry: (failures, error) => failures < 1 && !isTimeout(error),
       refetchOnWindowFocus: false,
       staleTime: FRESH_MS,
       networkMode: "always",

@@ -1,5 +1,5 @@
 import { useLayoutEffect } from "react";
-import { Drawer } from "../kit/forms/drawer.js";
+import { UnsavedStorage } from "../kit/forms/drawer.js";
 import { KeptState, useKeptState } from "./kept-state.js";
 
 /** By place, which is the name of the field that a text was typed in. */
@@ -10,11 +10,11 @@ export const SECRET = " (secret)";
 
 /** Texts that the user has typed somewhere. They outlive the page. */
 export class KeptTexts extends KeptState<Texts> {
-  private readonly drawer: Drawer;
+  private readonly drawer: UnsavedStorage;
 
   constructor(name: string) {
     super({});
-    this.drawer = new Drawer(name, () =>
+    this.drawer = new UnsavedStorage(name, () =>
       Object.entries(this.get()).flatMap(([place, value]) =>
         value === undefined ? [] : [{ name: place, value, isOfTab: value === "" || place.endsWith(SECRET) }],
       ),

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from "vitest";
-import { sendLastWords } from "./last-words.js";
+import { sendOnClose } from "./last-words.js";
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -12,7 +12,7 @@ it("lets requests outlive the page up to the browser's limit for all callers tog
     await answered;
   });
   const send = (notes: string) =>
-    sendLastWords("board", "updateCard", { slug: "shop", cardId: "c1", updates: { notes } });
+    sendOnClose("board", "updateCard", { slug: "shop", cardId: "c1", updates: { notes } });
   // Each character has two bytes.
   for (const length of [20_000, 20_000, 5_000]) send("é".repeat(length));
   expect(sent.map(({ keepalive }) => keepalive)).toEqual([true, false, true]);

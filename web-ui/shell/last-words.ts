@@ -10,7 +10,7 @@ let outlivingBytes = 0;
  * browser's limit is sent anyway and usually arrives, because the server is near. The body is a string, since a `Blob`
  * would only be read after the page is gone.
  */
-export function sendLastWords<Router extends keyof RpcInputs, Name extends keyof RpcInputs[Router]>(
+export function sendOnClose<Router extends keyof RpcInputs, Name extends keyof RpcInputs[Router]>(
   router: Router,
   name: Name,
   input: RpcInputs[Router][Name],

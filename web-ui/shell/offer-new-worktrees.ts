@@ -3,7 +3,7 @@ import { errorSentence } from "../kit/error-sentence.js";
 import { refusalCause } from "../kit/refusal-cause.js";
 import { server } from "../kit/rpc.js";
 import { showToast } from "../kit/toast-store.js";
-import { onceAtATime } from "./under-way.js";
+import { runOnceAtATime } from "./under-way.js";
 
 /**
  * Call this for each failed change. If it failed because the worktrees folder is missing, asks the user about that.
@@ -13,7 +13,7 @@ export async function offerNewWorktrees(error: unknown): Promise<void> {
   const folder = refusalCause(error, "WORKTREES_AWAY")?.folder;
   if (typeof folder !== "string") return;
   // One answer covers all cards.
-  await onceAtATime("ask for new worktrees", async () => {
+  await runOnceAtATime("ask for new worktrees", async () => {
     const isDeleted = await confirmDialog(
       `${folder} is not the folder that your tasks' copies of the code lie in. If it is on another disk, connect that, ` +
         "and all work is there again. If it was deleted, the tasks can begin again from their branches. What was not " +

@@ -22,10 +22,10 @@ export function RenameField(props: RenameFieldProps) {
   const { label, title, onRename, onClose, ...rest } = props;
   const place = `rename ${label} ${title}`;
   // The field loses the focus when it is removed. That must not save a cancelled name, and not save twice.
-  const isOver = useRef(false);
+  const hasEnded = useRef(false);
   const end = (text: string | null, isByKey: boolean) => {
-    if (isOver.current) return;
-    isOver.current = true;
+    if (hasEnded.current) return;
+    hasEnded.current = true;
     const wanted = text?.trim();
     if (text !== null) keepUnsentText(place, "");
     if (wanted && wanted !== title) void rename(wanted);

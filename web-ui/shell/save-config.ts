@@ -31,7 +31,7 @@ export function changeConfig<Key extends keyof AppConfig>(
 }
 
 function runInOrder(write: () => Promise<void>): Promise<void> {
-  const written = lastWrite.then(() => beforeOtherWindows(write));
+  const written = lastWrite.then(() => withConfigLock(write));
   lastWrite = written.catch(() => {});
   return written;
 }
@@ -40,7 +40,7 @@ function runInOrder(write: () => Promise<void>): Promise<void> {
  * Browsers only offer locks on secure addresses. On others, two windows may still write within the same few
  * milliseconds.
  */
-async function beforeOtherWindows(write: () => Promise<void>): Promise<void> {
+async function withConfigLock(write: () => Promise<void>): Promise<void> {
   if (navigator.locks) await navigator.locks.request("plenara:config", write);
   else await write();
 }

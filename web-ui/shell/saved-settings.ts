@@ -1,7 +1,7 @@
 import { parseKeywords } from "../kit/forms/doc-keywords.js";
 import { SavedTexts, type SavedTextsRules } from "../kit/forms/saved-texts.js";
 import type { RpcInputs } from "../kit/rpc.js";
-import { sendLastWords } from "./last-words.js";
+import { sendOnClose } from "./last-words.js";
 import { type StoredConfig, saveConfig } from "./save-config.js";
 
 type WholeRule = Pick<SavedTextsRules, "isWhole">;
@@ -23,7 +23,7 @@ type TextSetting =
 
 /** Returns what a field needs for a setting that is a text. An empty text removes the setting. */
 export function textSetting(config: StoredConfig, key: TextSetting, rules: WholeRule = {}) {
-  const sendLast = (text: string) => sendLastWords("config", "set", { key, value: text || undefined });
+  const sendLast = (text: string) => sendOnClose("config", "set", { key, value: text || undefined });
   return {
     text: settingTexts.textOf(key, { ...rules, sendLast }),
     stored: config[key] ?? "",
@@ -46,7 +46,7 @@ const projectTexts = new SavedTexts("project-settings");
 export function projectText(project: string, name: string, { changeOf, save, ...rules }: ProjectTextRules) {
   const change = (text: string, began: string) => ({ ...changeOf(text), began: changeOf(began) });
   const sendLast = (text: string, began: string) =>
-    sendLastWords("project", "updateMeta", { slug: project, ...change(text, began) });
+    sendOnClose("project", "updateMeta", { slug: project, ...change(text, began) });
   return {
     text: projectTexts.textOf(`${project}/${name}`, { ...rules, isMerged: true, sendLast }),
     onSave: (text: string, began: string) => save(change(text, began)),

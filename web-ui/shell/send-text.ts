@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from "react";
 import { errorSentence } from "../kit/error-sentence.js";
 import { showToast } from "../kit/toast-store.js";
-import { onceAtATime } from "./under-way.js";
+import { runOnceAtATime } from "./under-way.js";
 import { forgetSentText } from "./unsent-text.js";
 
 interface Sending {
@@ -21,7 +21,7 @@ interface Sending {
 export async function sendText({ name, place, typed, send, failure }: Sending): Promise<void> {
   const text = typed.trim();
   if (!text) return;
-  await onceAtATime(name, async () => {
+  await runOnceAtATime(name, async () => {
     try {
       await send(text);
       forgetSentText(place, typed);

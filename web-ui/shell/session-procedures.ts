@@ -4,7 +4,7 @@ import { longCall, type RpcInputs, rpc, server } from "../kit/rpc.js";
 import { showToast } from "../kit/toast-store.js";
 import { refreshCowork } from "./cowork/cowork-items.js";
 import { openWhenMade } from "./open-when-made.js";
-import { onceAtATime, useIsUnderWay } from "./under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "./under-way.js";
 import { openCoworkItem } from "./window-events.js";
 
 const FRESH_MS = 30_000;
@@ -53,7 +53,7 @@ export function useCanTurnIntoSkill(
 export function useTurnIntoSkill(slug: string, cardId: string) {
   const name = `turn into a skill ${slug} ${cardId}`;
   const start = () =>
-    onceAtATime(name, async () => {
+    runOnceAtATime(name, async () => {
       const lead = openWhenMade("An agent is turning the session into a chip.");
       try {
         const input = { fromSession: { slug, cardId } };

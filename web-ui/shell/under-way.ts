@@ -13,7 +13,7 @@ const listeners = new Listeners();
  * Starts a piece of work, unless one with the same name is already running. Then it only returns null. Also removes the
  * notice with this name as its key, which reported why the last attempt failed.
  */
-export async function onceAtATime<Result>(
+export async function runOnceAtATime<Result>(
   name: string,
   begin: () => Promise<Result>,
 ): Promise<Result | null> {

@@ -5,7 +5,7 @@ import { errorSentence } from "../kit/error-sentence.js";
 import { longCall, server } from "../kit/rpc.js";
 import { showToast } from "../kit/toast-store.js";
 import { pageCache } from "../shell/page-cache.js";
-import { onceAtATime } from "../shell/under-way.js";
+import { runOnceAtATime } from "../shell/under-way.js";
 import { dropUnsentTexts } from "../shell/unsent-text.js";
 
 /** Returns an empty list if the stored text isn't a list. */
@@ -46,7 +46,7 @@ function change(
   failureText: string,
   call: () => Promise<void>,
 ): Promise<unknown> {
-  return onceAtATime(workName(work, id), async () => {
+  return runOnceAtATime(workName(work, id), async () => {
     try {
       await call();
       dropUnsentTexts(unsentSubjectKey(id));

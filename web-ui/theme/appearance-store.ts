@@ -19,7 +19,7 @@ export function getAppearance(): Appearance {
 
 /** Saves a change, applies it to the page and notifies the listeners. */
 export function setAppearance(change: Partial<Appearance>): void {
-  takeOverStored();
+  reloadIfChanged();
   current = { ...current, ...change };
   try {
     pageStorage()?.setItem(APPEARANCE_KEY, JSON.stringify(current));
@@ -43,7 +43,7 @@ export function applyStoredAppearance(): void {
     if (current.themeId === "system") show();
   });
   globalThis.addEventListener?.("storage", () => {
-    if (takeOverStored()) show();
+    if (reloadIfChanged()) show();
   });
 }
 
@@ -65,7 +65,7 @@ function show(): void {
 }
 
 /** Reads the stored appearance again if another window has changed it. Returns whether it has. */
-function takeOverStored(): boolean {
+function reloadIfChanged(): boolean {
   const text = storedText();
   if (text === knownText) return false;
   knownText = text;

@@ -13,13 +13,13 @@ export function watchPresence(): void {
     if (left > 0) setTimeout(markIfAway, left);
     else dataset.away = "";
   };
-  const see = () => {
+  const noteActivity = () => {
     seenAt = Date.now();
     if (dataset.away === undefined) return;
     delete dataset.away;
     markIfAway();
   };
-  for (const sign of SIGNS) addEventListener(sign, see, { capture: true, passive: true });
+  for (const sign of SIGNS) addEventListener(sign, noteActivity, { capture: true, passive: true });
   seenAt = Date.now();
   markIfAway();
 }

@@ -28,7 +28,7 @@ import { pressCard } from "./press-card.js";
 import { ResumeButton } from "./resume-button.js";
 import { UpdatedAgo } from "./updated-ago.js";
 import { useCardMenu } from "./use-card-menu.js";
-import { useFocusHeir } from "./use-focus-heir.js";
+import { useFocusHandover } from "./use-focus-heir.js";
 
 interface BoardCardProps extends CardFacts {
   card: ListedCard;
@@ -45,7 +45,7 @@ export const BoardCard = memo(function BoardCard(props: BoardCardProps) {
   const isSource = useMarks(({ source }) => source === card.id);
   const hints = [useOpenHint(), useDragHint()];
   const element = useRef<HTMLDivElement>(null);
-  useFocusHeir(element, card.id);
+  useFocusHandover(element, card.id);
   const [menuAt, setMenuAt] = useState<Point | null>(null);
   const menu = useCardMenu(card, {
     isReadOnly: !!focus,

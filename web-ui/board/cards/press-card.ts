@@ -1,7 +1,7 @@
 import { server } from "../../kit/rpc.js";
 import type { FocusLink } from "../../shell/cards/types.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { onceAtATime } from "../../shell/under-way.js";
+import { runOnceAtATime } from "../../shell/under-way.js";
 import { openFocusSession } from "../../shell/window-events.js";
 import type { BoardContextValue } from "../board-context.js";
 import type { BoardMarks } from "../board-marks.js";
@@ -37,7 +37,7 @@ export function pressCard(
 /** Makes the target wait for the source. If this fails, nothing is shown and the user can still click another card. */
 async function link(slug: string, source: string, target: string, marks: BoardMarks): Promise<void> {
   marks.lastTarget = target;
-  await onceAtATime(`link ${slug}`, async () => {
+  await runOnceAtATime(`link ${slug}`, async () => {
     try {
       await server.board.addDependency.mutate({ slug, fromCardId: source, toCardId: target });
     } catch {

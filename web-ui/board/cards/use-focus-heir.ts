@@ -7,7 +7,7 @@ let lastHolder: string | null = null;
  * Keeps the focus when a card moves to another column, where it is mounted again. If a card is deleted or completed,
  * its neighbour gets the focus. Otherwise the keyboard would start at the top of the page.
  */
-export function useFocusHeir(card: RefObject<HTMLElement | null>, id: string): void {
+export function useFocusHandover(card: RefObject<HTMLElement | null>, id: string): void {
   useLayoutEffect(() => {
     const element = card.current;
     if (lastHolder === id && isFocusLost()) element?.focus({ preventScroll: true });
@@ -16,10 +16,10 @@ export function useFocusHeir(card: RefObject<HTMLElement | null>, id: string): v
       lastHolder = id;
       const item = element.closest("[data-card]");
       const next = item?.nextElementSibling ?? item?.previousElementSibling;
-      const heir = next?.querySelector<HTMLElement>('[role="group"]');
+      const neighbour = next?.querySelector<HTMLElement>('[role="group"]');
       queueMicrotask(() => {
         lastHolder = null;
-        if (isFocusLost()) heir?.focus({ preventScroll: true });
+        if (isFocusLost()) neighbour?.focus({ preventScroll: true });
       });
     };
   }, [card, id]);

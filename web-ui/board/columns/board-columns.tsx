@@ -10,7 +10,7 @@ import { useCardsLoggingTime } from "../../shell/completion/completing.js";
 import { useBoard } from "../board-context.js";
 import { useMarks } from "../board-marks.js";
 import type { Column, Dependency } from "../board-records.js";
-import { findBlockers, inOrder, mayMoveCard, mayOrderColumns, placeCards } from "../board-rules.js";
+import { canMoveCard, canOrderColumns, findBlockers, inOrder, placeCards } from "../board-rules.js";
 import type { FactsOf } from "../card-facts.js";
 import { DependencyArrows } from "../dependency-arrows.js";
 import { dropCard } from "../drop-card.js";
@@ -65,7 +65,7 @@ export const BoardColumns = memo(function BoardColumns(props: BoardColumnsProps)
   };
   const canDrop = (id: string, list: string) => {
     const card = list === ALL_COLUMNS ? undefined : cards.find((other) => other.id === id);
-    return !card || mayMoveCard(columns, card.columnId, list);
+    return !card || canMoveCard(columns, card.columnId, list);
   };
   return (
     <DragArea onDrop={onDrop} canDrop={canDrop}>
@@ -116,7 +116,7 @@ function useColumnOrder(slug: string, read: readonly Column[]) {
     return wanted ? ordered.sort((a, b) => wanted.indexOf(a.id) - wanted.indexOf(b.id)) : ordered;
   }, [read, wanted]);
   const order = async (ids: string[]) => {
-    if (!mayOrderColumns(columns, ids)) return;
+    if (!canOrderColumns(columns, ids)) return;
     setWanted(ids);
     // If this fails, the columns just return to their old order.
     await server.board.reorderColumns.mutate({ slug, columnIds: ids }).catch(() => {});

@@ -50,7 +50,7 @@ function ticketFields(choice: MarrowbyTicketChoice): Partial<CardCreateInput> {
 }
 
 /** Returns why the card could be created but not started. Null if its agent knows where to work. */
-export function missingToStart(
+export function explainMissingRepo(
   { repos }: Pick<TaskForm, "repos">,
   { options }: Pick<ResolvedForm, "options">,
   isMultiRepo: boolean,
@@ -60,7 +60,7 @@ export function missingToStart(
 }
 
 /** Returns why the card can't be created yet. Null if it can. */
-export function missingIn(
+export function explainMissing(
   form: TaskForm,
   { agent, options }: Pick<ResolvedForm, "agent" | "options">,
   agentModels: readonly unknown[],

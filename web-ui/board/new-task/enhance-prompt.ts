@@ -15,7 +15,7 @@ export async function enhancePrompt(draft: TaskDraft, slug: string): Promise<voi
     const { enhancedPrompt } = await server.board.enhancePrompt.mutate(input, longCall);
     if (!isWanted()) return;
     draft.report({ isEnhancing: false });
-    if (draft.form.prompt === rawPrompt) draft.change({ ...wayBack(draft.form), prompt: enhancedPrompt });
+    if (draft.form.prompt === rawPrompt) draft.change({ ...revertState(draft.form), prompt: enhancedPrompt });
     else reportKeptText();
   } catch (error) {
     if (isWanted()) draft.report({ isEnhancing: false, enhanceError: errorSentence(error) });
@@ -26,7 +26,7 @@ export async function enhancePrompt(draft: TaskDraft, slug: string): Promise<voi
  * Returns what "Revert" will restore. A template's text can be selected again, so this is what the user had typed
  * before it.
  */
-function wayBack(form: TaskForm): Partial<TaskForm> {
+function revertState(form: TaskForm): Partial<TaskForm> {
   const { prompt, templatePrompt } = form;
   const typed = prompt === templatePrompt ? revertForm(form)?.prompt : undefined;
   if (typed !== undefined) return { previousPrompt: typed };

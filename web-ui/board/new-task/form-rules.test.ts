@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { planModePrefix } from "../../../common/card-defaults.js";
 import type { NewTaskInitialValues } from "../../shell/cards/types.js";
-import { cardInput, missingIn } from "./card-input.js";
+import { cardInput, explainMissing } from "./card-input.js";
 import { afterCancel, afterClose, afterCreate, isTyped, newForm, type TaskForm } from "./form-state.js";
 import { choiceInProject, choiceOf } from "./marrowby-ticket.js";
 import { modelFamily, modelsByFamily } from "./model-families.js";
@@ -131,7 +131,7 @@ describe("the card", () => {
     ["nothing", {}, "", [{}], null],
   ])("lacks %s", (_, change, model, models, sentence) => {
     const form = fill({ options: { model }, ...change });
-    expect(missingIn(form, resolveForm(form, {}), models)).toBe(sentence);
+    expect(explainMissing(form, resolveForm(form, {}), models)).toBe(sentence);
   });
 });
 

@@ -1,5 +1,5 @@
 import { isObject } from "../../../common/json.js";
-import { Drawer } from "../../kit/forms/drawer.js";
+import { UnsavedStorage } from "../../kit/forms/drawer.js";
 import type { CardDestination } from "./card-input.js";
 import { isTyped, newForm, type TaskForm } from "./form-state.js";
 
@@ -14,7 +14,7 @@ interface KeptTask {
 const readers = new Set<() => KeptTask | null>();
 
 // Use another name when the form's fields change their shape.
-const drawer = new Drawer("new tasks", () =>
+const drawer = new UnsavedStorage("new tasks", () =>
   [...readers].flatMap((read) => {
     const task = read();
     return task ? [{ name: nameOf(task.place.slug), value: withoutFiles(task) }] : [];
@@ -37,11 +37,11 @@ export function keepTask(
   return () => void readers.delete(read);
 }
 
-export function hasLeftTasks(slug: string): boolean {
+export function hasUnsavedTasks(slug: string): boolean {
   return drawer.look(nameOf(slug)).length > 0;
 }
 
-export function takeLeftTasks(slug: string): KeptTask[] {
+export function takeUnsavedTasks(slug: string): KeptTask[] {
   return drawer.takeAll(nameOf(slug)).flatMap((task) => readTask(task) ?? []);
 }
 

@@ -5,7 +5,7 @@ import type { NewTaskInitialValues } from "../../shell/cards/types.js";
 import { askInDialog } from "../../shell/page-dialogs.js";
 import { AddCardButton } from "./add-card-button.js";
 import type { CardDestination } from "./card-input.js";
-import { keepTask, takeLeftTasks } from "./kept-tasks.js";
+import { keepTask, takeUnsavedTasks } from "./kept-tasks.js";
 import { cancelTask, isDiscarded } from "./submit-task.js";
 import { TaskDraft } from "./task-draft.js";
 import { TaskModal } from "./task-modal.js";
@@ -42,7 +42,7 @@ function ProjectTaskDialog(props: NewTaskDialogProps) {
     const place = { slug, columnId };
     const forget = keepTask(place, draft);
     // Also runs when the whole board is removed, for example because the user follows a notice to another card.
-    return () => void offerBack(draft, place).finally(forget);
+    return () => void offerRestore(draft, place).finally(forget);
   }, [draft, slug, columnId]);
 
   const close = () => {
@@ -71,7 +71,7 @@ function ProjectTaskDialog(props: NewTaskDialogProps) {
 }
 
 /** Offers to restore a discarded task, because Escape is quickly pressed and a prompt can be an hour's work. */
-async function offerBack(draft: TaskDraft, place: CardDestination): Promise<void> {
+async function offerRestore(draft: TaskDraft, place: CardDestination): Promise<void> {
   if (!(await isDiscarded(draft))) return;
   const { isGivenUp, form } = draft;
   const bringBack = () => {
@@ -100,11 +100,11 @@ function isOffered(action: ToastAction): boolean {
 }
 
 /** Offers the tasks that were being written when the last page closed, and those that it was still offering. */
-export function offerLeftTasks(slug: string): void {
-  for (const { place, form, isGivenUp } of takeLeftTasks(slug)) {
+export function offerUnsavedTasks(slug: string): void {
+  for (const { place, form, isGivenUp } of takeUnsavedTasks(slug)) {
     const draft = new TaskDraft();
     draft.replace(form);
     draft.isGivenUp = isGivenUp;
-    void offerBack(draft, place);
+    void offerRestore(draft, place);
   }
 }

@@ -6,7 +6,7 @@ import { refreshCards } from "../../shell/cards/card-lists.js";
 import { startCard } from "../../shell/cards/start-card.js";
 import { askAboutUpdate } from "../../shell/cards/update-question.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { type CardDestination, cardInput, missingIn } from "./card-input.js";
+import { type CardDestination, cardInput, explainMissing } from "./card-input.js";
 import { afterCancel, afterClose, afterCreate, isTyped } from "./form-state.js";
 import { uploadsSucceed } from "./prompt-files.js";
 import { type Answers, type ResolvedForm, resolveForm } from "./resolve-form.js";
@@ -38,7 +38,7 @@ export async function submitTask(draft: TaskDraft, { place, isStart, onClose }: 
 
     const sent = draft.form;
     const resolved = resolveForm(sent, answers);
-    const missing = missingIn(sent, resolved, models);
+    const missing = explainMissing(sent, resolved, models);
     if (missing) return showToast(missing, "warn");
     const input = {
       ...cardInput(place, sent, resolved),

@@ -5,7 +5,7 @@ import { useReadFailure } from "../../kit/read-failure.js";
 import { longCall, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { reportKeptText } from "../../shell/rewriting.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 
 const RETRY_MS = 3000;
 
@@ -58,7 +58,7 @@ export function useClaudeMd(slug: string) {
     type: (typed: string) => draft.change({ text: typed }),
     revert: () => draft.change({ text: earlier, earlier: null }),
     enhance: () =>
-      void onceAtATime(rewriting, async () => {
+      void runOnceAtATime(rewriting, async () => {
         const answer = draft.awaitAnswer();
         try {
           const { enhancedContent } = await server.project.enhanceClaudeMd.mutate(

@@ -12,7 +12,7 @@ export type MailMode = "latest" | "sender";
 
 const LATEST_COUNT = 10;
 /** The key of the notice about mails that have no card yet. The next import replaces it. */
-const leftName = (slug: string) => `mail import ${slug}`;
+const failureKey = (slug: string) => `mail import ${slug}`;
 
 interface Options {
   slug: string;
@@ -141,7 +141,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
     async create() {
       if (rows.length === 0) return setError("Nothing to do — fetch some emails first.");
       setError(null);
-      withdrawToast(leftName(slug));
+      withdrawToast(failureKey(slug));
       const { created, left, problems } = await importMail({
         slug,
         rows: rows.map(({ failure: _, ...row }) => row),
@@ -161,7 +161,7 @@ export function useMailImport({ slug, onClose, onCompleted }: Options) {
         return;
       }
       const failures = left.flatMap((row) => (row.failure ? `${titleOf(row)}: ${row.failure}` : []));
-      if (hasFailed) reportError([...failures, ...problems].join("\n\n"), leftName(slug));
+      if (hasFailed) reportError([...failures, ...problems].join("\n\n"), failureKey(slug));
     },
   };
 }

@@ -13,9 +13,9 @@ import {
   idOf,
   isSampleReady,
   isUnsaved,
+  remedyFor,
   savedOf,
   untouchedFromElsewhere,
-  wayOutOf,
 } from "./editor-state.js";
 import { dropEditing, openEditing } from "./kept-editings.js";
 import type { ChipTarget } from "./read-chip.js";
@@ -140,7 +140,7 @@ interface TroublesProps {
  */
 function Troubles({ editing, state, needsSample }: TroublesProps) {
   const { error, obstacle, work } = state;
-  const wayOut = wayOutOf(error);
+  const wayOut = remedyFor(error);
   return (
     <div className="flex flex-wrap items-center gap-x-4 gap-y-2 empty:hidden">
       <Failure>{problemOf(state) ?? error}</Failure>

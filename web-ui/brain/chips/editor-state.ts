@@ -177,7 +177,7 @@ export function isSampleReady({ text, sample }: Pick<EditorState, "text" | "samp
 }
 
 /** Returns which button helps with an error. Null if none does. */
-export function wayOutOf(error: string | null): "reopen" | "remove-dependency" | null {
+export function remedyFor(error: string | null): "reopen" | "remove-dependency" | null {
   if (error === STALE_DRAFT) return "reopen";
   return error && MISSING_DEPENDENCY.test(error) ? "remove-dependency" : null;
 }

@@ -1,4 +1,4 @@
-import { Drawer } from "../../kit/forms/drawer.js";
+import { UnsavedStorage } from "../../kit/forms/drawer.js";
 import { ChipEditing } from "./chip-editing.js";
 import { type EditorState, savedOf } from "./editor-state.js";
 import type { ChipTarget } from "./read-chip.js";
@@ -7,7 +7,7 @@ import { parseEdits, type StoredEdit } from "./stored-edits.js";
 /** Edits that are open, and those that were closed with unsaved text. */
 const editings = new Set<ChipEditing>();
 
-const drawer = new Drawer("chips", () =>
+const drawer = new UnsavedStorage("chips", () =>
   [...editings]
     .filter(({ isWorthKeeping }) => isWorthKeeping)
     .map((editing) => {

@@ -3,7 +3,7 @@ import { cloudRead, rpc } from "../../kit/rpc.js";
 import type { Submission } from "./read-chip.js";
 
 /** Always reloads, because a reviewer has to see what the registry has at this moment. */
-export const asItIsNow = { ...cloudRead, refetchOnMount: "always" } as const;
+export const alwaysFresh = { ...cloudRead, refetchOnMount: "always" } as const;
 
 /**
  * Finds the published chip that a submission would replace. Submissions don't name their family, so this searches all
@@ -12,7 +12,7 @@ export const asItIsNow = { ...cloudRead, refetchOnMount: "always" } as const;
 export function usePublishedChip({ capabilityId, publishedVersion }: Submission) {
   const lists = rpc.useQueries((read) =>
     publishedVersion
-      ? CHIP_FAMILIES.map(({ id: family }) => read.capabilities.library({ family }, asItIsNow))
+      ? CHIP_FAMILIES.map(({ id: family }) => read.capabilities.library({ family }, alwaysFresh))
       : [],
   );
   const chip = lists.flatMap(({ data }) => data?.capabilities ?? []).find(({ id }) => id === capabilityId);

@@ -11,7 +11,7 @@ import { ReadState } from "../../shell/read-state.js";
 import { compareTools } from "./change-set.js";
 import { inputText } from "./chip-text.js";
 import { FileTexts, VersionChanges } from "./file-texts.js";
-import { asItIsNow, usePublishedChip } from "./published-chip.js";
+import { alwaysFresh, usePublishedChip } from "./published-chip.js";
 import type { LibraryChip, Submission } from "./read-chip.js";
 import { ReviewDecision } from "./review-decision.js";
 import { TestRuns } from "./test-runs.js";
@@ -29,12 +29,12 @@ interface SubmissionPaneProps {
 export function SubmissionPane(props: SubmissionPaneProps) {
   const { row, canDecide, isListLoading, isNewer, onDecided } = props;
   const { capabilityId: id, label, version, reviewHash, publishedVersion } = row;
-  const submitted = rpc.capabilities.versionFiles.useQuery({ id, version, reviewHash }, asItIsNow);
+  const submitted = rpc.capabilities.versionFiles.useQuery({ id, version, reviewHash }, alwaysFresh);
   const published = rpc.capabilities.versionFiles.useQuery(
     publishedVersion ? { id, version: publishedVersion } : skipToken,
     cloudRead,
   );
-  const runs = rpc.capabilities.testRuns.useQuery({ id, version }, asItIsNow);
+  const runs = rpc.capabilities.testRuns.useQuery({ id, version }, alwaysFresh);
   const { chip: listed, isNewest, failed } = usePublishedChip(row);
   const hasSample = Boolean(row.sampleSummary || row.reviewSampleType);
   const hasRuns = Boolean(runs.data?.runs.length);
@@ -192,7 +192,7 @@ function SampleRequest({ row }: { row: Submission }) {
   const { capabilityId: id, version, sampleSummary, sampleInput, reviewSampleType } = row;
   const file = rpc.capabilities.reviewSampleFile.useQuery(
     reviewSampleType ? { id, version } : skipToken,
-    asItIsNow,
+    alwaysFresh,
   );
   return (
     <PaneSection title="Sample request">

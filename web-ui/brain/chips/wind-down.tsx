@@ -7,13 +7,13 @@ import { dropUnsentTexts, useTypedText } from "../../shell/unsent-text.js";
 import { changeRegistry } from "./change-registry.js";
 import { canEndOn, endOfDay } from "./wind-down-day.js";
 
-const PLACE = "chip-wind-down:";
+const TEXT_KEY_PREFIX = "chip-wind-down:";
 
 /** The form that sets the last day of a shared chip. */
 export function WindDown() {
-  const [id, typeId] = useTypedText(`${PLACE}id`, "");
-  const [day, typeDay] = useTypedText(`${PLACE}day`, "");
-  const [note, typeNote] = useTypedText(`${PLACE}note`, "");
+  const [id, typeId] = useTypedText(`${TEXT_KEY_PREFIX}id`, "");
+  const [day, typeDay] = useTypedText(`${TEXT_KEY_PREFIX}day`, "");
+  const [note, typeNote] = useTypedText(`${TEXT_KEY_PREFIX}note`, "");
   const [isBusy, setBusy] = useState(false);
   const isPast = day !== "" && !canEndOn(day, new Date());
   const send = async () => {
@@ -21,7 +21,7 @@ export function WindDown() {
     const input = { id: id.trim(), sunsetAt: endOfDay(day), ...(note.trim() && { note: note.trim() }) };
     const done = "Wind-down set. The chip keeps working until that date.";
     if (await changeRegistry(() => server.capabilities.setSunset.mutate(input, longCall), done)) {
-      dropUnsentTexts(PLACE);
+      dropUnsentTexts(TEXT_KEY_PREFIX);
     }
     setBusy(false);
   };

@@ -51,10 +51,10 @@ it.each<[string, Partial<BarSituation>, string[]]>([
   expect(names.sort()).toEqual(shown.sort());
 });
 
-type Standing = [label: string | null, tone: string, text: string | undefined, textTone?: string];
+type ShownStatus = [label: string | null, tone: string, text: string | undefined, textTone?: string];
 
 /** Tests the status above the buttons, and which button is filled. */
-it.each<[string, string, Partial<CardSession>, Standing, ReturnType<typeof leadingButton>]>([
+it.each<[string, string, Partial<CardSession>, ShownStatus, ReturnType<typeof leadingButton>]>([
   ["works", "in-progress", {}, ["Running", "running", "Thinking...", "running"], null],
   [
     "asks something",

@@ -12,7 +12,7 @@ import type { OpenCard } from "../use-open-card.js";
 import { useWorkElsewhere } from "../use-work-elsewhere.js";
 import { type BarControls, barControls, leadingButton, startObstacle } from "./bar-controls.js";
 import { CompletionProgressToast } from "./completion-progress-toast.js";
-import { DesignButtons, revisedDesign } from "./design-buttons.js";
+import { DesignButtons, revisedDesignId } from "./design-buttons.js";
 import { TimeButtons } from "./time-buttons.js";
 import { useMoreItems } from "./use-more-items.js";
 import type { Publishing } from "./use-publish.js";
@@ -48,7 +48,7 @@ export function CardActionBar(props: CardActionBarProps) {
     hasAnswers,
   };
   const controls = barControls(situation);
-  const design = useOpenDesignForCard(revisedDesign(open) ?? cardId);
+  const design = useOpenDesignForCard(revisedDesignId(open) ?? cardId);
   const items = useMoreItems(open, { onBack, onSelectTask, design: controls.design ? design : null });
   const hasChanges = showChanges.use();
   // The user is asked for the card's time before the completion starts, and can take as long as they want.
@@ -144,7 +144,7 @@ function SessionButtons(props: SessionButtonsProps) {
   return (
     <>
       {/* Work on a client's comment is started from the feedback bar at the top, because it happens on the design's card. */}
-      {controls.start && !revisedDesign(open) && (
+      {controls.start && !revisedDesignId(open) && (
         <Button
           type="button"
           size="sm"

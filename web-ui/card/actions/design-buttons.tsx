@@ -23,7 +23,7 @@ interface DesignButtonsProps {
 }
 
 export function DesignButtons({ open, design, publish, onSelectTask }: DesignButtonsProps) {
-  const revised = revisedDesign(open);
+  const revised = revisedDesignId(open);
   return (
     <>
       {design.choices.map(({ designId, label }) => (
@@ -55,7 +55,7 @@ export function DesignButtons({ open, design, publish, onSelectTask }: DesignBut
  * Returns the id of the design card that a client's comment is about. Null for any other card. An agent changes the
  * design on that card, so the comment's own card never has pages.
  */
-export function revisedDesign({ card, project }: Pick<OpenCard, "card" | "project">): string | null {
+export function revisedDesignId({ card, project }: Pick<OpenCard, "card" | "project">): string | null {
   const link = project?.name === DESIGN_DNA_PROJECT_NAME && card ? cardDesignLink(card) : null;
   return link && !isLiveSiteRequest(link.designCardId) ? link.designCardId : null;
 }

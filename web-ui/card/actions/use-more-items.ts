@@ -92,7 +92,7 @@ function useCardItems(open: OpenCard, leave: () => void, select: (cardId: string
   });
 
   /** Saves the user's changes first, because the server copies or moves the saved card. */
-  const onceStored = async (go: () => unknown) => {
+  const afterSaving = async (go: () => unknown) => {
     const reason = await edits.save();
     if (reason) showToast(reason, "error");
     else await go();
@@ -121,13 +121,13 @@ function useCardItems(open: OpenCard, leave: () => void, select: (cardId: string
       label: duplicate.isBusy ? "Duplicating…" : "Duplicate",
       disabled: duplicate.isBusy,
       title: "Clone this card to the backlog with all settings intact",
-      onSelect: () => void onceStored(() => duplicate.run(card)),
+      onSelect: () => void afterSaving(() => duplicate.run(card)),
     },
     {
       label: isMoving ? "Moving…" : "Move to project…",
       disabled: isMoving,
       title: "Move this card to a different project",
-      onSelect: () => void onceStored(move),
+      onSelect: () => void afterSaving(move),
     },
     ...(hasLocalCopy
       ? [

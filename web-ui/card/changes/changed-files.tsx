@@ -83,11 +83,11 @@ function RepositoryFiles({ repository, filesBefore, held }: RepositoryFilesProps
 }
 
 /** Parsed patches. Reopening a card gets the same object from the cache, and parsing a large patch takes a while. */
-const readBefore = new WeakMap<Repository, readonly PatchFile[]>();
+const parsedPatches = new WeakMap<Repository, readonly PatchFile[]>();
 
 function filesOf(repository: Repository, last?: readonly PatchFile[]): readonly PatchFile[] {
-  const files = readBefore.get(repository) ?? patchFiles(repository.diff, last);
-  readBefore.set(repository, files);
+  const files = parsedPatches.get(repository) ?? patchFiles(repository.diff, last);
+  parsedPatches.set(repository, files);
   return files;
 }
 

@@ -1,7 +1,7 @@
 import { useMemo, useState } from "react";
 import { appearLate } from "../../kit/appear-late.js";
 import { Badge } from "../../kit/badge.js";
-import { obstructed } from "../../kit/button.js";
+import { obstacleProps } from "../../kit/button.js";
 import { counted } from "../../kit/counted.js";
 import { Icon } from "../../kit/icon.js";
 import { Input } from "../../kit/input.js";
@@ -144,7 +144,7 @@ function CardBlock({ card, isElsewhere, onOpen }: CardBlockProps) {
         type="button"
         title={title}
         onClick={onOpen}
-        {...(isElsewhere && obstructed("Join this project to open the card"))}
+        {...(isElsewhere && obstacleProps("Join this project to open the card"))}
         className="focus-inset group/open flex min-h-10 w-full items-center gap-2.5 rounded-card px-4 text-left transition-colors not-aria-disabled:hover:bg-surface-2 aria-disabled:cursor-default"
       >
         <span className="min-w-0 truncate font-medium">{title}</span>

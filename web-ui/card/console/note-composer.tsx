@@ -4,7 +4,7 @@ import { server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { followPointer } from "../../shell/follow-pointer.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { onceAtATime } from "../../shell/under-way.js";
+import { runOnceAtATime } from "../../shell/under-way.js";
 import { forgetSentText, keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
 import { clampComposerHeight, composerHeight } from "./composer-height.js";
 import { MAX_NOTE_CHARS, NoteEditor } from "./note-editor.js";
@@ -52,7 +52,7 @@ export function NoteComposer({ slug, limit, takesFocus }: NoteComposerProps) {
  */
 async function postNote(slug: string, place: string, text: string): Promise<void> {
   if (!text.trim()) return;
-  await onceAtATime(place, async () => {
+  await runOnceAtATime(place, async () => {
     try {
       await server.scratch.notes.add.mutate({ slug, text });
       forgetSentText(place, text);

@@ -1,6 +1,6 @@
 import { REVIEW_COLUMN } from "../../../common/records/columns.js";
 import { Badge } from "../../kit/badge.js";
-import { obstructed } from "../../kit/button.js";
+import { obstacleProps } from "../../kit/button.js";
 import { cardAssigneeName } from "../../kit/cloud-member-rules.js";
 import { useCloudMembersBySub } from "../../kit/cloud-members.js";
 import { MemberAvatar } from "../../kit/member-avatar.js";
@@ -28,7 +28,7 @@ export function InboxRow({ card, isWaiting, onOpen }: InboxRowProps) {
       title={cardTitle}
       data-help="home#card"
       onClick={onOpen}
-      {...(!joinedByMe && obstructed("Join this project to open the card"))}
+      {...(!joinedByMe && obstacleProps("Join this project to open the card"))}
       className="focus-inset relative flex min-h-9 w-full flex-col justify-center gap-x-3 gap-y-1 rounded-control py-1.5 pr-2.5 pl-3 text-left transition-colors [contain-intrinsic-height:auto_2.25rem] [content-visibility:auto] not-aria-disabled:hover:bg-surface-2 aria-disabled:cursor-default aria-disabled:text-muted @2xl:flex-row @2xl:items-center @2xl:py-0"
     >
       {stripe !== "neutral" && <ToneStripe tone={stripe} />}

@@ -31,7 +31,7 @@ export function CardLine({ open, isAgentGone }: CardLineProps) {
   return (
     <div ref={line} className="@container shrink-0 border-t border-hairline bg-surface-1">
       <div className="flex h-9 items-center gap-3 pl-3 @max-md:gap-1.5">
-        <Standing open={open} isAgentGone={isAgentGone} />
+        <CardStatus open={open} isAgentGone={isAgentGone} />
         <button
           type="button"
           aria-expanded={isOpen}
@@ -49,7 +49,7 @@ export function CardLine({ open, isAgentGone }: CardLineProps) {
   );
 }
 
-function Standing({ open, isAgentGone }: CardLineProps) {
+function CardStatus({ open, isAgentGone }: CardLineProps) {
   const { slug, cardId, card, columnId, session } = open;
   const landed = useLanded()?.[cardId];
   const isBesideChanges = showChanges.use();

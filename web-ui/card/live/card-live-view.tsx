@@ -1,6 +1,6 @@
 import { ConsoleUtilities } from "../card-places.js";
 import { roomForStrip } from "../console/strip-room.js";
-import { keepClip } from "../keep-clip.js";
+import { saveClip } from "../keep-clip.js";
 import { TicketNotice } from "../ticket-notice.js";
 import type { OpenCard } from "../use-open-card.js";
 import { CardLine } from "./card-line.js";
@@ -34,7 +34,7 @@ export function CardLiveView({ open, focusTrigger, face, onFace, hasAnswers }: C
           focusTrigger={focusTrigger}
           onFace={onFace}
           hasAnswers={hasAnswers}
-          onCopy={(text) => keepClip({ slug, text, cardId, cardTitle: title })}
+          onCopy={(text) => saveClip({ slug, text, cardId, cardTitle: title })}
         />
         <ConsoleUtilities slug={slug} expanded top={0} onExpand={() => {}} />
       </div>

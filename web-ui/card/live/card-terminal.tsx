@@ -65,7 +65,7 @@ export function CardTerminal(props: CardTerminalProps) {
   if (isInterrupted) {
     const hasRestarted = session?.interruptedAt !== undefined;
     return (
-      <GoneSession
+      <EndedSession
         slug={slug}
         taskId={taskId}
         hasRestarted={hasRestarted}
@@ -105,7 +105,7 @@ interface GoneSessionProps {
   onResumed: () => void;
 }
 
-function GoneSession({ slug, taskId, hasRestarted, isNext, onResumed }: GoneSessionProps) {
+function EndedSession({ slug, taskId, hasRestarted, isNext, onResumed }: GoneSessionProps) {
   const isResuming = useIsResuming(taskId);
   const resume = async () => {
     if (!(await resumeCard(slug, taskId))) return;

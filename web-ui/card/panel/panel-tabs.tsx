@@ -106,7 +106,7 @@ function FoldedTabs({ ref, shell, tabs, tabOf }: FoldedTabsProps) {
   const start = useRef<HTMLDivElement>(null);
   const wrapped = useWrapped(start);
   const [first, ...others] = tabs.filter(({ taskId }) => wrapped.has(taskId));
-  const room = useRoomBehind(start, tabs.length - others.length - (first ? 1 : 0));
+  const room = useRemainingWidth(start, tabs.length - others.length - (first ? 1 : 0));
   const least = MIN_TAB_PX + (first?.needsInput ? NEEDS_INPUT_PX : 0);
   const isCut = first !== undefined && room >= least * interfaceScale();
   return (
@@ -134,7 +134,7 @@ function FoldedTabs({ ref, shell, tabs, tabOf }: FoldedTabsProps) {
  * Returns the width in pixels that is left behind the tabs that fit. The next tab can be shown there with a shortened
  * title.
  */
-function useRoomBehind(row: RefObject<HTMLElement | null>, fitting: number): number {
+function useRemainingWidth(row: RefObject<HTMLElement | null>, fitting: number): number {
   const [room, setRoom] = useState(0);
   useLayoutEffect(() => {
     const element = row.current;

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { isShellId } from "../../shell/terminal/terminal-id.js";
 import { TerminalTab } from "../../shell/terminal/terminal-tab.js";
-import { keepClip } from "../keep-clip.js";
+import { saveClip } from "../keep-clip.js";
 
 interface PanelTerminalProps {
   slug: string;
@@ -27,7 +27,7 @@ export function PanelTerminal(props: PanelTerminalProps) {
       isInPanel
       taskId={terminalId}
       takesFocus={takesFocus}
-      onCopy={(text) => keepClip({ slug, text, cardId: terminalId, cardTitle })}
+      onCopy={(text) => saveClip({ slug, text, cardId: terminalId, cardTitle })}
       onIdleKey={isShell ? onStartShell : undefined}
     />
   );

@@ -44,6 +44,6 @@ it.each([
   ["nothing of either", "done", {}, false],
   ["what was folded", "qa", { qa: false }, false],
   ["what was opened", "done", { done: true }, true],
-])("decides whether a section is open: %s", (_, id, folded, isOpen) => {
-  expect(isSectionOpen(id, folded, "qa")).toBe(isOpen);
+])("decides whether a section is open: %s", (_, id, openSections, isOpen) => {
+  expect(isSectionOpen(id, openSections, "qa")).toBe(isOpen);
 });

@@ -68,8 +68,10 @@ export function visibleCards<Card extends RailCard>(
  */
 export function isSectionOpen(
   id: string,
-  folded: Readonly<Record<string, boolean>>,
+  openSections: Readonly<Record<string, boolean>>,
   activeColumn: string | undefined,
 ): boolean {
-  return Object.hasOwn(folded, id) ? folded[id] === true : isInProgress(id) || id === activeColumn;
+  return Object.hasOwn(openSections, id)
+    ? openSections[id] === true
+    : isInProgress(id) || id === activeColumn;
 }

@@ -42,7 +42,7 @@ export function TaskRail({ slug, activeTaskId, onSelectTask, onBack, isNarrow = 
   const { me } = useMe();
   const waiting = useWaitingCards();
   const mineOnly = isMineOnly.use() && isMeKnown(me);
-  const [folded, setFolded] = useState<Record<string, boolean>>({});
+  const [openSections, setOpenSections] = useState<Record<string, boolean>>({});
   /** The card that the open list covers. The list closes when the user opens another card. */
   const [overCard, setOverCard] = useState<string | null>(null);
   const isOver = isNarrow && overCard === activeTaskId;
@@ -61,7 +61,9 @@ export function TaskRail({ slug, activeTaskId, onSelectTask, onBack, isNarrow = 
   const activeColumn = cards?.find(({ id }) => id === activeTaskId)?.columnId;
   const sections = railSections(columns ?? [], visible);
   const foldAll = (isOpen: boolean) =>
-    setFolded(Object.fromEntries([...(columns ?? []), { id: TRASH_COLUMN }].map(({ id }) => [id, isOpen])));
+    setOpenSections(
+      Object.fromEntries([...(columns ?? []), { id: TRASH_COLUMN }].map(({ id }) => [id, isOpen])),
+    );
   return (
     <nav
       ref={nav}
@@ -83,7 +85,7 @@ export function TaskRail({ slug, activeTaskId, onSelectTask, onBack, isNarrow = 
       <div className="min-h-0 flex-1 overflow-y-auto px-1.5 pb-4">
         {columns && cards
           ? sections.map((section) => {
-              const isOpen = isSectionOpen(section.id, folded, activeColumn);
+              const isOpen = isSectionOpen(section.id, openSections, activeColumn);
               return (
                 <RailSectionView
                   key={section.id}
@@ -92,7 +94,7 @@ export function TaskRail({ slug, activeTaskId, onSelectTask, onBack, isNarrow = 
                   activeId={activeTaskId}
                   me={me}
                   isWaiting={(id) => waiting.some(({ cardId }) => cardId === id)}
-                  onToggle={() => setFolded({ ...folded, [section.id]: !isOpen })}
+                  onToggle={() => setOpenSections({ ...openSections, [section.id]: !isOpen })}
                   onSelect={onSelectTask}
                 />
               );

@@ -3,7 +3,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, type RpcOutputs, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 
 export type AdsAccount = RpcOutputs["ads"]["accounts"]["accounts"][number];
 
@@ -45,7 +45,7 @@ export function useAdsAccounts(authUser: number) {
 /** Reads both lists again, even if the form is closed in the meantime. */
 export function refreshAdsAccounts(authUser: number): Promise<unknown> {
   const { identities, accounts } = pageCache.ads;
-  return onceAtATime(reading(authUser), async () => {
+  return runOnceAtATime(reading(authUser), async () => {
     await Promise.all([identities.cancel(), accounts.cancel()]);
     const readIdentities = async () =>
       identities.setData(LAST_READ, await server.ads.identities.query({ refresh: true }, longCall));

@@ -6,7 +6,7 @@ import { server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { type CoworkItem, refreshCowork, useCoworkItems } from "../../shell/cowork/cowork-items.js";
 import { dayTimeText } from "../../shell/dates.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { openCoworkItem } from "../../shell/window-events.js";
 import { requestOf } from "../jobs/job-view.js";
 
@@ -25,7 +25,7 @@ async function confirmPausedBuild(itemId: string, plan: AdsSetupPlan, isAgain: b
     ? "\n\nWhat an earlier build has created stays, so the account may have these campaigns twice."
     : "";
   if (await confirmDialog(pausedBuildQuestion(plan) + twice, options))
-    await onceAtATime(start(itemId), () => build(itemId));
+    await runOnceAtATime(start(itemId), () => build(itemId));
 }
 
 async function build(itemId: string): Promise<void> {

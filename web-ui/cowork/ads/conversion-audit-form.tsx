@@ -9,7 +9,7 @@ import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { readCoworkItems, refreshCowork, useCoworkItem } from "../../shell/cowork/cowork-items.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { openCoworkItem } from "../../shell/window-events.js";
 import type { AskedFormProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
@@ -32,19 +32,19 @@ const drafts = new DraftKind<Fields>("conversion-audit");
  */
 const kept = new KeptState<{ reply: (ConversionAudit & { account: string }) | null }>({ reply: null });
 
-const LOOK_AGAIN_MS = 200;
+const CHECK_INTERVAL_MS = 200;
 /** After these checks, the regular polling has loaded the items anyway. */
-const MOST_LOOKS = 25;
+const MAX_CHECKS = 25;
 
 /**
  * Shows the audit's item as soon as the server has created it, without waiting for the next poll. The result takes
  * minutes.
  */
 async function showItem(isOver: () => boolean): Promise<void> {
-  for (let checks = 0; checks < MOST_LOOKS && !isOver(); checks++) {
+  for (let checks = 0; checks < MAX_CHECKS && !isOver(); checks++) {
     const items = await readCoworkItems().catch(() => []);
     if (items.some(({ type, status }) => type === "ads-plan" && status === "working")) return;
-    await new Promise((done) => setTimeout(done, LOOK_AGAIN_MS));
+    await new Promise((done) => setTimeout(done, CHECK_INTERVAL_MS));
   }
 }
 
@@ -67,7 +67,7 @@ export function ConversionAuditForm({ onBack, onClose, asked }: AskedFormProps) 
     );
   }
   const audit = () =>
-    onceAtATime(AUDIT, async () => {
+    runOnceAtATime(AUDIT, async () => {
       const { id: accountId, name: accountName, authUser } = account;
       const end = draft.awaitStart();
       const reading = server.ads.auditConversions.mutate({ accountId, accountName, authUser }, longCall);

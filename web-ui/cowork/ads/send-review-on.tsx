@@ -10,7 +10,7 @@ import { longCall, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useAction } from "../../kit/use-action.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { GoogleDocButton, useGoogleDocExport, WordButton } from "../results/export-buttons.js";
 
 const PLAN = "ads team plan";
@@ -47,7 +47,7 @@ export function SendReviewOn({ item }: { item: CoworkItem }) {
         <Button
           type="button"
           disabled={isBuilding}
-          onClick={() => void onceAtATime(PLAN, () => downloadPlan(itemId))}
+          onClick={() => void runOnceAtATime(PLAN, () => downloadPlan(itemId))}
         >
           Download the ads-team plan
         </Button>

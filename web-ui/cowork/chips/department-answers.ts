@@ -1,9 +1,9 @@
 import { errorSentence } from "../../kit/error-sentence.js";
-import { Drawer } from "../../kit/forms/drawer.js";
+import { UnsavedStorage } from "../../kit/forms/drawer.js";
 import { longCall, type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import {
   dropUnsentTexts,
   forgetSentText,
@@ -33,7 +33,7 @@ const UNANSWERED: Answered = { question: "", answer: null, failure: null, isCorr
 
 /** The last answers by chip. Kept while the dialog is closed, because an answer takes minutes, and across reloads. */
 const answers = new KeptState<Record<string, Answered | undefined>>({});
-const drawer = new Drawer("department answers", () =>
+const drawer = new UnsavedStorage("department answers", () =>
   Object.entries(answers.get()).flatMap(([name, value]) =>
     value?.answer ? [{ name, value, isOfTab: true }] : [],
   ),
@@ -74,7 +74,7 @@ export function useIsAsking(id: string): { isAsking: boolean; isSending: boolean
 /** Shows the last answer until the new one arrives. Returns why the chip didn't answer, or null if it did. */
 export function askDepartment(id: string, question: string): Promise<string | null | undefined> {
   const last = () => answers.get()[id] ?? UNANSWERED;
-  return onceAtATime(askName(id), async () => {
+  return runOnceAtATime(askName(id), async () => {
     answers.change({ [id]: { ...last(), failure: null } });
     try {
       const answer = await server.capabilities.runDepartmentChip.mutate({ id, question }, longCall);
@@ -92,7 +92,7 @@ export function askDepartment(id: string, question: string): Promise<string | nu
 }
 
 export function sendCorrection(id: string, answerId: string, correction: string): Promise<unknown> {
-  return onceAtATime(correctionName(id), async () => {
+  return runOnceAtATime(correctionName(id), async () => {
     try {
       await server.capabilities.correctAnswer.mutate({ answerId, correction });
       forgetSentText(correctionPlace(id), correction);

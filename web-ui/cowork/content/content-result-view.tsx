@@ -125,7 +125,7 @@ function ContentResult({ item }: { item: CoworkItem }) {
       <ResearchSection research={output.research} />
       <EditingPassesSection passes={output.passes} />
       <Sources sources={output.sources} />
-      <WaysOn item={item} output={output} />
+      <ResultLinks item={item} output={output} />
     </>
   );
 }
@@ -177,7 +177,7 @@ function Sources({ sources }: { sources: unknown }) {
 }
 
 /** Links to where the result is published, and buttons to export it. */
-function WaysOn({ item, output }: { item: CoworkItem; output: Output }) {
+function ResultLinks({ item, output }: { item: CoworkItem; output: Output }) {
   const links = [
     ["Published page", textOf(output.publishedUrl) || textOf(recordOf(item.links).publishedUrl)],
     ["Client portal", textOf(output.portalUrl)],

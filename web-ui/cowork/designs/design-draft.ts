@@ -10,7 +10,7 @@ import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import type { DriveFile } from "../../shell/pickers/drive-folder.js";
 import { useClientName } from "../../shell/publish/use-client-options.js";
 import { reportKeptText } from "../../shell/rewriting.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { startWork } from "../start-work.js";
 import {
   betterTexts,
@@ -49,7 +49,7 @@ export class DesignForm {
   }
 
   takeExample(file: File): Promise<unknown> {
-    return onceAtATime(this.nameOf("upload"), async () => {
+    return runOnceAtATime(this.nameOf("upload"), async () => {
       const answer = this.answerLater();
       try {
         const example = await uploadDesignExample(file);
@@ -71,7 +71,7 @@ export class DesignForm {
 
   /** Has an agent improve the brand's texts. Texts that the user changes in the meantime stay. */
   enhanceTexts(design: NewDesign): Promise<unknown> {
-    return onceAtATime(this.nameOf("enhance"), async () => {
+    return runOnceAtATime(this.nameOf("enhance"), async () => {
       const answer = this.answerLater();
       const { buildType, domain, clientSlug } = design;
       const request = {
@@ -96,7 +96,7 @@ export class DesignForm {
 
   /** Returns whether an agent has started. If not, tells the user why, and keeps the brief for another try. */
   async start(design: NewDesign): Promise<boolean> {
-    const isBegun = await onceAtATime(this.nameOf("start"), () =>
+    const isBegun = await runOnceAtATime(this.nameOf("start"), () =>
       startWork({
         form: this.entry,
         onEmptied: () => {

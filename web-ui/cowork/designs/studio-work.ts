@@ -6,7 +6,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { type CoworkItem, refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { KeptState } from "../../shell/kept-state.js";
 import { forgetRewriting, keepEarlier } from "../../shell/rewriting.js";
-import { onceAtATime } from "../../shell/under-way.js";
+import { runOnceAtATime } from "../../shell/under-way.js";
 import { readAsked } from "../jobs/asked.js";
 import type { Cartridge, StudioArgs } from "./studio-form.js";
 
@@ -59,7 +59,7 @@ export const GENERATE = "studio: generate";
 
 /** Each asset costs money, so it belongs to an item in Recent work and isn't lost if the dialog closes. */
 export function generateAsset({ id, label, outExt = "" }: Cartridge, typed: StudioArgs): Promise<unknown> {
-  return onceAtATime(GENERATE, async () => {
+  return runOnceAtATime(GENERATE, async () => {
     const { pictures } = studioWork.get();
     const end = studioDrafts.entryOf(id).awaitStart();
     const chosen = Object.entries(pictures).filter(([, picture]) => picture?.url);

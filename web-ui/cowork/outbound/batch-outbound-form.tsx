@@ -8,7 +8,7 @@ import { Input, Textarea } from "../../kit/input.js";
 import { Modal } from "../../kit/modal.js";
 import { emptyListText } from "../../kit/read-failure.js";
 import { SearchableSelect } from "../../kit/searchable-select.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import type { ChipScreenProps } from "../chip-screens.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
 import { BatchPlanPanel } from "./batch-plan-panel.js";
@@ -34,7 +34,7 @@ export function BatchOutboundForm({ onBack, onClose }: ChipScreenProps) {
   const isCreating = useIsUnderWay(START);
   const element = useRef<HTMLDivElement>(null);
   const create = (on: BatchBoard) =>
-    onceAtATime(START, async () => {
+    runOnceAtATime(START, async () => {
       if ((await createBatch(batch.value, on)) && element.current?.isConnected) onClose();
     });
   const label = isCreating

@@ -77,14 +77,14 @@ export function useBatchBoard(projectId: string | null): BatchBoard | null {
 }
 
 /** The key of the notice about prospects that have no card yet. They stay in the form for another try. */
-const LEFT = "outbound batch";
+const FAILED_NOTICE = "outbound batch";
 
 /** Creates the cards and tells the user the result. Returns whether every prospect has a card. */
 export async function createBatch(form: BatchForm, { slug, name, column }: BatchBoard): Promise<boolean> {
   const { projectId: _, ...answers } = form;
   const entry = drafts.entryOf("");
   const end = entry.awaitStart();
-  withdrawToast(LEFT);
+  withdrawToast(FAILED_NOTICE);
   try {
     const { created, existing, failed, expected, allCreated } = await server.outreach.createBatch.mutate(
       { ...answers, slug, columnId: column.id },
@@ -106,7 +106,7 @@ export async function createBatch(form: BatchForm, { slug, name, column }: Batch
       if (entry.edits.typed.prospects === form.prospects) entry.change({ prospects: left });
       const hosts = failed.map(({ host }) => host).join(", ");
       const made = `${created.length} of ${expected} created. Failed: ${hosts}.`;
-      showToast([made, known].filter(Boolean).join(" "), "error", { ...options, key: LEFT });
+      showToast([made, known].filter(Boolean).join(" "), "error", { ...options, key: FAILED_NOTICE });
     }
     return allCreated;
   } catch (error) {

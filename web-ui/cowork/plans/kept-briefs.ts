@@ -2,7 +2,7 @@ import { skipToken } from "@tanstack/react-query";
 import { DraftKind } from "../../kit/forms/drafts.js";
 import { type Draft, useDraft, useTypedField } from "../../kit/forms/use-draft.js";
 import { cloudRead, longCall, rpc, server } from "../../kit/rpc.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { startWork } from "../start-work.js";
 import {
   type BriefFields,
@@ -39,7 +39,7 @@ export function useKeptBrief(place: string, initial: PlanBrief): KeptBrief {
     draft,
     isStarting: useIsUnderWay(startName(place)),
     async start() {
-      const isStarted = await onceAtATime(startName(place), () =>
+      const isStarted = await runOnceAtATime(startName(place), () =>
         startWork({
           form: draft,
           begin: () => server.coworker.runMarketingPlan.mutate(intakeOf(brief), longCall),

@@ -3,7 +3,7 @@ import type { SavedText } from "../../kit/forms/saved-text.js";
 import { SavedTexts } from "../../kit/forms/saved-texts.js";
 import { server } from "../../kit/rpc.js";
 import { refreshCowork } from "../../shell/cowork/cowork-items.js";
-import { sendLastWords } from "../../shell/last-words.js";
+import { sendOnClose } from "../../shell/last-words.js";
 
 interface BuilderTexts {
   landing: SavedText;
@@ -17,14 +17,14 @@ export function builderTexts(itemId: string): BuilderTexts {
   return {
     landing: kept.textOf(`${itemId}/landing`, {
       isWhole: isWholeAddress,
-      sendLast: (landingUrl) => sendLastWords("coworker", "setPortalLanding", { itemId, landingUrl }),
+      sendLast: (landingUrl) => sendOnClose("coworker", "setPortalLanding", { itemId, landingUrl }),
     }),
     button: kept.textOf(`${itemId}/button`, {
       isWhole: isWholeAddress,
-      sendLast: (buttonUrl) => sendLastWords("coworker", "setPlanButton", { itemId, buttonUrl }),
+      sendLast: (buttonUrl) => sendOnClose("coworker", "setPlanButton", { itemId, buttonUrl }),
     }),
     radio: kept.textOf(`${itemId}/radio`, {
-      sendLast: (script) => sendLastWords("coworker", "setCreativeRadio", { itemId, script }),
+      sendLast: (script) => sendOnClose("coworker", "setCreativeRadio", { itemId, script }),
     }),
   };
 }

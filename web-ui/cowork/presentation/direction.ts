@@ -44,7 +44,7 @@ function pickRandom<Value>(values: readonly [Value, ...Value[]]): Value {
 }
 
 /** Chooses a random direction, but keeps the user's choice of how much moves. */
-export function surpriseDirection({ dynamism }: PresentationChoices): PresentationChoices {
+export function randomDirection({ dynamism }: PresentationChoices): PresentationChoices {
   return { mood: pickRandom(MOODS), format: pickRandom(FORMATS), depth: pickRandom(DEPTHS), dynamism };
 }
 

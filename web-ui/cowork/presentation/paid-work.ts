@@ -3,7 +3,7 @@ import { longCall, type RpcInputs, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { type FeatureGate, useFeatureGate } from "../../shell/feature-gate.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 
 /*
  * Scenes and kits take minutes and cost money. They continue after the builder is closed. The item tells every window
@@ -34,7 +34,7 @@ export function generateKit(input: KitInput): Promise<unknown> {
 
 /** The result gets into the item, so every builder shows it, even one that was opened in the meantime. */
 function make(name: string, readyText: string, ask: () => Promise<unknown>): Promise<unknown> {
-  return onceAtATime(name, async () => {
+  return runOnceAtATime(name, async () => {
     try {
       await ask();
       showToast(readyText, "success");

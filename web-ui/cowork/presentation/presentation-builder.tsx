@@ -23,7 +23,7 @@ import {
   PRESENTATION_FORMATS,
   PRESENTATION_MOODS,
   presentationFileName,
-  surpriseDirection,
+  randomDirection,
 } from "./direction.js";
 import { PagePreview } from "./page-preview.js";
 import { PortalBox } from "./portal-box.js";
@@ -149,7 +149,7 @@ function Direction({ choices, onChange, hasDeck }: DirectionProps) {
           />
         )}
       </div>
-      <button type="button" className="sentence-link" onClick={() => onChange(surpriseDirection(choices))}>
+      <button type="button" className="sentence-link" onClick={() => onChange(randomDirection(choices))}>
         Surprise me
       </button>
     </div>

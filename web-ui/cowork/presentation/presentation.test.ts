@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { FIRST_DIRECTION, presentationFileName, surpriseDirection } from "./direction.js";
+import { FIRST_DIRECTION, presentationFileName, randomDirection } from "./direction.js";
 import { withOwnAddress } from "./page-preview.js";
 
 it.each([
@@ -14,7 +14,7 @@ it.each([
 
 it("chooses everything at random except how much moves", () => {
   const direction = { ...FIRST_DIRECTION, dynamism: "imagery" as const };
-  const drawn = Array.from({ length: 60 }, () => surpriseDirection(direction));
+  const drawn = Array.from({ length: 60 }, () => randomDirection(direction));
   expect(new Set(drawn.map(({ dynamism }) => dynamism))).toEqual(new Set(["imagery"]));
   expect(new Set(drawn.map(({ mood, depth }) => `${mood} ${depth}`)).size).toBeGreaterThan(3);
 });

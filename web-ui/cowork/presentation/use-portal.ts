@@ -5,7 +5,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, type RpcInputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { refreshCowork } from "../../shell/cowork/cowork-items.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { builderTexts } from "./builder-texts.js";
 import { mediaOf } from "./use-deck.js";
 
@@ -41,7 +41,7 @@ export function usePortal(itemId: string, plan: PlanOutput) {
 
   const publishing = `publish portal ${itemId}`;
   const publish = (choice: PublishChoice) =>
-    onceAtATime(publishing, async () => {
+    runOnceAtATime(publishing, async () => {
       const newest = last.current && (await build(last.current.choices));
       if (!newest) return;
       try {

@@ -1,7 +1,7 @@
 import { CHANGED_ELSEWHERE } from "../../../common/changed-elsewhere.js";
 import { type Proposal, readProposal } from "../../../common/cowork/plans/proposal.js";
 import { errorSentence } from "../../kit/error-sentence.js";
-import { Drawer } from "../../kit/forms/drawer.js";
+import { UnsavedStorage } from "../../kit/forms/drawer.js";
 import { watchPageEnd } from "../../kit/forms/page-end.js";
 import { isSame, only, without } from "../../kit/forms/typed-fields.js";
 import { TypedSender } from "../../kit/forms/typed-sender.js";
@@ -10,7 +10,7 @@ import { type RpcInputs, server } from "../../kit/rpc.js";
 import { showToast, withdrawToast } from "../../kit/toast-store.js";
 import { type CoworkItem, refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { KeptState } from "../../shell/kept-state.js";
-import { sendLastWords } from "../../shell/last-words.js";
+import { sendOnClose } from "../../shell/last-words.js";
 import {
   EMPTY_FORM,
   formOf,
@@ -130,7 +130,7 @@ export class IntakeDraft extends KeptState<IntakeState> {
     if (!form) return;
     const { began, ...request } = this.requestOf(form);
     const from = began && { began: this.sender.beganBy(request.content, began) };
-    sendLastWords("coworker", "saveProposalDraft", { ...request, ...from });
+    sendOnClose("coworker", "saveProposalDraft", { ...request, ...from });
   }
 
   /** Keeps the user's own version of a field that somebody else has changed too. */
@@ -244,7 +244,7 @@ const NOT_STORED =
 /** The draft of the open dialog, and those that still have to be stored. */
 const drafts = new Set<IntakeDraft>();
 
-const drawer = new Drawer("proposals", () =>
+const drawer = new UnsavedStorage("proposals", () =>
   [...drafts]
     .flatMap(({ left }) => left ?? [])
     .map(({ value, hasFailed }) => ({

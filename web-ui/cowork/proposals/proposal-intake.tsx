@@ -12,7 +12,7 @@ import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { type CoworkItem, refreshCowork, useCoworkItem } from "../../shell/cowork/cowork-items.js";
 import { useKeptState } from "../../shell/kept-state.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { ChipPreviewLayout } from "../chips/chip-preview-layout.js";
 import { PresentationBuilder } from "../presentation/presentation-builder.js";
 import { type IntakeDraft, intakeDraft } from "./intake-draft.js";
@@ -31,7 +31,7 @@ const CHOOSE_FIRST = "First choose which of the other person's changes to keep."
 const polishName = (itemId: string | null) => `proposal ${itemId}`;
 
 function polish(draft: IntakeDraft): Promise<unknown> {
-  return onceAtATime(polishName(draft.get().itemId), async () => {
+  return runOnceAtATime(polishName(draft.get().itemId), async () => {
     // First stores what was typed last, so that the agent gets it too.
     if (!(await draft.store())) return;
     const { itemId } = draft.get();

@@ -1,5 +1,5 @@
 /** Splits the text so that every second part is a match for a word of the query. */
-export function highlighted(text: string, query: string): string[] {
+export function splitAtMatches(text: string, query: string): string[] {
   const words = query.split(/\s+/).filter(Boolean);
   if (words.length === 0) return [text];
   const escaped = words.map((word) => word.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"));
@@ -7,7 +7,7 @@ export function highlighted(text: string, query: string): string[] {
 }
 
 export function HighlightMatches({ text, query }: { text: string; query: string }) {
-  return highlighted(text, query).map((part, index) =>
+  return splitAtMatches(text, query).map((part, index) =>
     index % 2 === 0 ? (
       part
     ) : (

@@ -2,7 +2,7 @@ import { describe, expect, it } from "vitest";
 import type { CoworkerItem } from "../../../common/records/cowork.js";
 import { readItem } from "../../../common/records/cowork-items.js";
 import { groupRecentWork, itemsInScope, parseCollapsedSections } from "./group-items.js";
-import { highlighted } from "./highlight-matches.js";
+import { splitAtMatches } from "./highlight-matches.js";
 import { displayTitle, itemTypeIcon } from "./titles.js";
 import { countByWorkFilter, workFilterFrom } from "./work-filters.js";
 
@@ -90,5 +90,5 @@ it.each([
   ["a.b", ".", ["a", ".", "b"]],
   ["Plan", "  ", ["Plan"]],
 ])("finds in %j the words of %j", (text, query, parts) => {
-  expect(highlighted(text, query)).toEqual(parts);
+  expect(splitAtMatches(text, query)).toEqual(parts);
 });

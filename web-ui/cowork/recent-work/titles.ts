@@ -29,12 +29,12 @@ export function itemTypeIcon(type: string): IconName {
 }
 
 /** Emoji, with the characters that join and colour them. `\p{Emoji}` would also match digits. */
-const LEADING_PICTURES = /^(?:\p{Extended_Pictographic}|[\u{1F3FB}-\u{1F3FF}]|\uFE0F|\u200D)+\s*/u;
+const LEADING_EMOJI = /^(?:\p{Extended_Pictographic}|[\u{1F3FB}-\u{1F3FF}]|\uFE0F|\u200D)+\s*/u;
 const ADDRESS = /^https?:\/\/(?:www\.)?(\S+?)\/*$/i;
 
 /** Shortens a title for a narrow list: removes emoji at the start, and reduces a web address to its host and path. */
 export function displayTitle(title: string): string {
-  const text = title.trim().replace(LEADING_PICTURES, "");
+  const text = title.trim().replace(LEADING_EMOJI, "");
   return (ADDRESS.exec(text)?.[1] ?? text) || title;
 }
 

@@ -9,7 +9,7 @@ import { Textarea } from "../../kit/input.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { Switch } from "../../kit/switch.js";
 import { showToast } from "../../kit/toast-store.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { readTextFiles } from "../read-text-files.js";
 import { startWork } from "../start-work.js";
 import { appendLines, countNumericOnly, deadUrlDrafts, NO_DEAD_URLS, urlLines } from "./dead-urls.js";
@@ -43,7 +43,7 @@ export function DeadUrlMatcher({ files, siteUrl, projectId, onStarted }: DeadUrl
     }
   };
   const start = () =>
-    onceAtATime(START, async () => {
+    runOnceAtATime(START, async () => {
       const isStarted = await startWork({
         form: draft,
         begin: () =>

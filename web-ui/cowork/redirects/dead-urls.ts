@@ -7,7 +7,7 @@ export const NO_DEAD_URLS = { urls: "", useArchive: false };
 export const deadUrlDrafts = new DraftKind<typeof NO_DEAD_URLS>("dead-urls", { startsSomething: true });
 
 /** Moves addresses that were typed before the user chose a project to that project, unless it already has some. */
-export function keepDeadUrlsFor(projectId: string): void {
+export function moveDeadUrlsTo(projectId: string): void {
   const [unnamed, own] = ["", projectId].map((client) => deadUrlDrafts.entryOf(client));
   if (!unnamed?.isUnsaved || own?.isUnsaved) return;
   own?.change(unnamed.edits.typed);

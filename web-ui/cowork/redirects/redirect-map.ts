@@ -5,8 +5,8 @@ import { longCall, type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
-import { appendLines, deadUrlDrafts, keepDeadUrlsFor, urlLines } from "./dead-urls.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { appendLines, deadUrlDrafts, moveDeadUrlsTo, urlLines } from "./dead-urls.js";
 
 export interface MapFile {
   name: string;
@@ -131,7 +131,7 @@ export function exportInput({
 }
 
 export function readMap(files: MapFile[], siteUrl: string): Promise<unknown> {
-  return onceAtATime(READING, async () => {
+  return runOnceAtATime(READING, async () => {
     const { projectId = null } = typed.edits.typed;
     let analysis: MapAnalysis;
     try {
@@ -154,7 +154,7 @@ export function chooseProject(projectId: string | null): void {
   // If a map is open, its site belongs to this client from now on.
   const isRead = work.get().read !== null;
   typeInMap({ projectId, ...(isOther ? { siteUrl: "", siteOf: null } : isRead && { siteOf: projectId }) });
-  if (projectId) keepDeadUrlsFor(projectId);
+  if (projectId) moveDeadUrlsTo(projectId);
   // What the last export left to do by hand was based on another client's decisions.
   changeMap({ byHand: null });
   const { read } = work.get();

@@ -3,7 +3,7 @@ import { counted } from "../../kit/counted.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { longCall, rpc, server } from "../../kit/rpc.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { startWork } from "../start-work.js";
 import { type MapAnalysis, type MapFile, PASTED, withLongestFirst } from "./redirect-map.js";
 
@@ -63,7 +63,7 @@ export function MapChecks({ files, siteUrl, onStarted }: MapChecksProps) {
   const isStarting = useIsUnderWay(CHECK);
   const input = { ...withLongestFirst(files), siteUrl };
   const check = () =>
-    onceAtATime(CHECK, async () => {
+    runOnceAtATime(CHECK, async () => {
       // All pasted maps would have the same name. A run without a name is labelled with its number of rules instead.
       const label = files.flatMap(({ name }) => (name === PASTED ? [] : [name])).join(", ");
       const hasStarted = await startWork({

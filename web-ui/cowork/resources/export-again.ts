@@ -3,7 +3,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { type CoworkItem, refreshCowork } from "../../shell/cowork/cowork-items.js";
-import { onceAtATime } from "../../shell/under-way.js";
+import { runOnceAtATime } from "../../shell/under-way.js";
 import { exportDraft } from "./collect-resources.js";
 
 /** Exports an item again with its current content, and downloads the file. */
@@ -11,7 +11,7 @@ export async function exportAgain(item: CoworkItem, kind: "markdown" | "docx"): 
   const { id } = item;
   const draft = exportDraft(item);
   if (!draft) return;
-  await onceAtATime(`export ${id}`, async () => {
+  await runOnceAtATime(`export ${id}`, async () => {
     try {
       const { base64, mime, filename } = await server.coworker.exportContent.mutate({ id, kind, draft });
       downloadBase64File(base64, mime, filename);

@@ -12,7 +12,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { useCardStatuses } from "../../shell/cowork/cowork-cards.js";
 import { COWORK_POLL_MS, refreshCowork, useCoworkItems } from "../../shell/cowork/cowork-items.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { forgetSentText, useTypedText } from "../../shell/unsent-text.js";
 import { openCoworkItem } from "../../shell/window-events.js";
 import { leftOutText, submitObstacle, testRunLabel } from "./test-run-texts.js";
@@ -91,7 +91,7 @@ function TestForm({ itemId }: { itemId: string }) {
   const [request, type] = useTypedText(place, "");
   const isBusy = useIsUnderWay(place);
   const test = () =>
-    onceAtATime(place, async () => {
+    runOnceAtATime(place, async () => {
       try {
         await server.coworker.testDraftChip.mutate({ itemId, request: request.trim() }, longCall);
         forgetSentText(place, request);
@@ -150,7 +150,7 @@ function Submission({ itemId, draft }: { itemId: string; draft: DraftState }) {
     return <p className="text-muted">Sent to your organization's admins for review.</p>;
   }
   const submit = () =>
-    onceAtATime(name, async () => {
+    runOnceAtATime(name, async () => {
       try {
         await server.coworker.submitDraftChip.mutate({ itemId }, longCall);
       } catch (error) {

@@ -22,7 +22,7 @@ import { longCall, type RpcOutputs, server } from "../../kit/rpc.js";
 import { type CoworkItem, refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { openWhenMade } from "../../shell/open-when-made.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { RailSection } from "../rail-section.js";
 import { downloadRunFile } from "../session/rail/run-files.js";
 import { savedRunFile } from "./saved-run-file.js";
@@ -72,7 +72,7 @@ export function RunResultDelivery({ item, files }: RunResultDeliveryProps) {
     }
   };
   const deliver = () =>
-    onceAtATime(name, async () => {
+    runOnceAtATime(name, async () => {
       problems.change({ [itemId]: undefined });
       const lead = openWhenMade("The result is in Google Drive.");
       try {

@@ -5,7 +5,7 @@ import { DraftKind } from "../../kit/forms/drafts.js";
 import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
 import { longCall, type RpcInputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import type { Asked } from "../jobs/asked.js";
 
 type ReviewRequest = RpcInputs["coworker"]["runGscReview"];
@@ -59,7 +59,7 @@ export function requestOf({ performance, ...fields }: ReviewFields): ReviewReque
 export const useIsReadingExport = () => useIsUnderWay(READING);
 
 export function readPerformanceExport(draft: ReviewDraft, file: File): Promise<unknown> {
-  return onceAtATime(READING, async () => {
+  return runOnceAtATime(READING, async () => {
     const fill = draft.awaitAnswer();
     try {
       const input = { xlsxBase64: await base64OfFile(file), brandTerms: draft.value.brandTerms.trim() };

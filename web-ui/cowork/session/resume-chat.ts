@@ -3,7 +3,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { resumeCard } from "../../shell/cards/resume-card.js";
 import { startCard } from "../../shell/cards/start-card.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import type { CardOf } from "./chat/replies.js";
 import type { TranscriptReader } from "./chat/transcript-reader.js";
 
@@ -11,7 +11,7 @@ const resumeName = (cardId: string) => `resume chat ${cardId}`;
 
 /** Continues a chat. If its first start was refused, there is no conversation yet, so this starts it. */
 export async function resumeChat({ slug, cardId }: CardOf, reader: TranscriptReader): Promise<void> {
-  await onceAtATime(resumeName(cardId), async () => {
+  await runOnceAtATime(resumeName(cardId), async () => {
     const [card] = await Promise.all([
       pageCache.board.getCard.fetch({ slug, cardId }).catch(() => null),
       reader.readToEnd(),

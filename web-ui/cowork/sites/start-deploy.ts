@@ -2,7 +2,7 @@ import type { Draft } from "../../kit/forms/use-draft.js";
 import { longCall, type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
 import type { CoworkItem } from "../../shell/cowork/cowork-items.js";
 import { designName } from "../../shell/publish/newest-designs.js";
-import { onceAtATime } from "../../shell/under-way.js";
+import { runOnceAtATime } from "../../shell/under-way.js";
 import { startWork } from "../start-work.js";
 
 export type DeployMode = RpcInputs["coworker"]["runWpDeploy"]["mode"];
@@ -29,7 +29,7 @@ export async function startDeploy(
   draft: Draft<DeployChoice>,
   tellFailure: (sentence: string) => void,
 ): Promise<boolean> {
-  const isStarted = await onceAtATime(START_DEPLOY, () => {
+  const isStarted = await runOnceAtATime(START_DEPLOY, () => {
     const { wpSiteId, mode } = draft.value;
     const { slug: dnaSlug, url: dnaUrl } = design;
     const request = { dnaSlug, dnaName: designName(design), dnaUrl, wpSiteId, mode };

@@ -3,7 +3,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { isSame } from "../../kit/forms/typed-fields.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import {
   findUnsentText,
   forgetSentText,
@@ -82,7 +82,7 @@ export function dropDraft(place: string): void {
 }
 
 export function addDocument(place: string, draft: UpdateDraft, file: File): Promise<unknown> {
-  return onceAtATime(uploadName(place), async () => {
+  return runOnceAtATime(uploadName(place), async () => {
     keepDraft(place, draft);
     try {
       const document = await uploadDesignExample(file, "Upload a .zip, .html, .pdf, .docx, or an image");
@@ -116,7 +116,7 @@ export async function startUpdate(
 ): Promise<boolean> {
   const { siteId, documents } = draft;
   if (siteId === null) return false;
-  const isStarted = await onceAtATime(startName(place), async () => {
+  const isStarted = await runOnceAtATime(startName(place), async () => {
     keepDraft(place, draft);
     const request = {
       siteId,

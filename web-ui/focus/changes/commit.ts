@@ -2,7 +2,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptTexts, useKeptText } from "../../shell/kept-texts.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { forgetSentText, keepUnsentText, unsentText } from "../../shell/unsent-text.js";
 import { askForDraft, withDraft } from "./drafts.js";
 import { refreshBranch, refreshChanges } from "./git-steps.js";
@@ -61,7 +61,7 @@ export async function commit(
 ): Promise<void> {
   const message = unsentText(messageKey(sessionId));
   boxes.get(sessionId)?.(null);
-  await onceAtATime(commitName(sessionId), async () => {
+  await runOnceAtATime(commitName(sessionId), async () => {
     try {
       const input = { sessionId, message, amend };
       const { ok, output, hash } = await server.focus.git.commit.mutate(input, longCall);

@@ -1,7 +1,7 @@
 import { errorSentence } from "../../kit/error-sentence.js";
 import { rpc } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { onceAtATime } from "../../shell/under-way.js";
+import { runOnceAtATime } from "../../shell/under-way.js";
 
 const FRESH_MS = 60_000;
 
@@ -22,7 +22,7 @@ export async function askForDraft<Draft extends { available: boolean }>(
   ask: () => Promise<Draft>,
 ): Promise<Draft | null> {
   try {
-    const draft = await onceAtATime(name, ask);
+    const draft = await runOnceAtATime(name, ask);
     return draft?.available ? draft : null;
   } catch (error) {
     showToast(`Could not draft ${what}: ${errorSentence(error)}`, "error");

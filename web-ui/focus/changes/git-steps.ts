@@ -1,7 +1,7 @@
 import { errorSentence } from "../../kit/error-sentence.js";
 import { showToast, withdrawToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { openShell } from "../console/open-shell.js";
 
 /** The result of a git command. If git refuses, `output` has git's own message. */
@@ -77,7 +77,7 @@ const nameOf = (sessionId: string, label: string) => `git ${sessionId} ${label}`
 export function runStepOnce<Answer extends Outcome>(
   ...[sessionId, label, step, refusal]: Parameters<typeof runStep<Answer>>
 ): Promise<Answer | null> {
-  return onceAtATime(nameOf(sessionId, label), () => runStep(sessionId, label, step, refusal));
+  return runOnceAtATime(nameOf(sessionId, label), () => runStep(sessionId, label, step, refusal));
 }
 
 export function useIsRunning(sessionId: string, label: string): boolean {

@@ -3,13 +3,13 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import type { ReviewTarget } from "../workspace/focus-workspace-view.js";
 
 /** Sends the pending comments to an agent. This waits while the agent is asking the user something. */
 export async function sendReview(sessionId: string, target: ReviewTarget): Promise<void> {
   const { kind } = target;
-  await onceAtATime(`review ${sessionId}`, () =>
+  await runOnceAtATime(`review ${sessionId}`, () =>
     act(sessionId, "send the review", async () => {
       const to = kind === "main" ? { kind } : { kind, childId: target.childId };
       const { sent } = await server.focus.review.send.mutate({ sessionId, target: to }, longCall);
@@ -26,7 +26,7 @@ export function useIsSendingReview(sessionId: string): boolean {
 }
 
 export async function clearSent(sessionId: string): Promise<void> {
-  await onceAtATime(`clear ${sessionId}`, () =>
+  await runOnceAtATime(`clear ${sessionId}`, () =>
     act(sessionId, "clear sent comments", () => server.focus.review.clearSent.mutate({ sessionId })),
   );
 }

@@ -10,7 +10,7 @@ import { detectLanguage } from "../../shell/editor/languages.js";
 import { useLanguageSupport } from "../../shell/editor/use-language-support.js";
 import { Waiting } from "../../shell/on-demand.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { type EditedTexts, saveEdited } from "../changes/edited-texts.js";
 import { confirmRepository } from "../changes/file-steps.js";
 import { runStep } from "../changes/git-steps.js";
@@ -88,7 +88,7 @@ export function DiffView(props: DiffViewProps) {
 
   /** Runs a step, and then reloads the texts even if it failed. */
   const act = (label: string, index: number, call: () => Promise<GitOutcome | { ok: true }>) =>
-    onceAtATime(work, async () => {
+    runOnceAtATime(work, async () => {
       focusNext.current = index;
       const answer = await runStep(sessionId, label, async () => ({ output: "", ...(await call()) }));
       if (!answer?.ok) focusNext.current = null;

@@ -1,4 +1,4 @@
-import { type LineChange, lineChanges, ofLines } from "../../shell/diff/line-changes.js";
+import { type LineChange, lineChanges, withoutEmptyLastLine } from "../../shell/diff/line-changes.js";
 
 export interface Hunks {
   /** In the order of the text. */
@@ -27,7 +27,7 @@ export function hunkText({ a, b }: Hunks, change: LineChange, way: "apply" | "re
 export function diffLineCounts({ a, b, changes }: Hunks): { added: number; removed: number } {
   let added = 0;
   let removed = 0;
-  for (const { fromA, toA, fromB, toB } of ofLines(changes, a, b)) {
+  for (const { fromA, toA, fromB, toB } of withoutEmptyLastLine(changes, a, b)) {
     removed += toA - fromA;
     added += toB - fromB;
   }

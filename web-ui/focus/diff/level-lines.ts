@@ -70,7 +70,7 @@ export function keepLevel(changes: readonly LineChange[], oldText: () => EditorV
 
 function gapsFor(view: EditorView, changes: readonly LineChange[]): Gap[] {
   return linesWithBlocks(view.state).flatMap((number) => {
-    const line = unchangedLike(number - 1, changes);
+    const line = unchangedLineOf(number - 1, changes);
     if (line === null) return [];
     const { type } = view.lineBlockAt(view.state.doc.line(number).from);
     const parts = Array.isArray(type) ? type.filter(({ widget }) => isOwnBlock(widget)) : [];
@@ -98,7 +98,7 @@ function linesWithBlocks(state: EditorState): number[] {
 }
 
 /** Returns the line of the old text that equals this line of the new one. Null if the line was changed. */
-export function unchangedLike(line: number, changes: readonly LineChange[]): number | null {
+export function unchangedLineOf(line: number, changes: readonly LineChange[]): number | null {
   const before = changes.findLast(({ fromB }) => fromB <= line);
   if (!before) return line;
   return line < before.toB ? null : line - before.toB + before.toA;

@@ -4,7 +4,7 @@ import { type Extension, Text } from "@codemirror/state";
 import { EditorView, lineNumbers } from "@codemirror/view";
 import { comparedLines } from "../../shell/diff/changed-lines.js";
 import { showInline } from "../../shell/diff/inline-diff.js";
-import { type LineChange, ofLines } from "../../shell/diff/line-changes.js";
+import { type LineChange, withoutEmptyLastLine } from "../../shell/diff/line-changes.js";
 import { focusDiffConfig } from "../../shell/diff/merge-diff.js";
 import { readOnlyExtensions } from "../../shell/editor/editing-aids.js";
 import { focusEditorTheme } from "../../shell/editor/theme.js";
@@ -41,7 +41,7 @@ export function showDiff(options: ShownDiffOptions): ShownDiff {
       parent,
       language,
       marksWords: true,
-      text: { before, after, changes: ofLines(changes, before, after) },
+      text: { before, after, changes: withoutEmptyLastLine(changes, before, after) },
       extensions: [
         readOnlyExtensions(true),
         EditorView.contentAttributes.of({ "aria-label": "Changes" }),

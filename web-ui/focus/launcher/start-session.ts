@@ -2,7 +2,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { onceAtATime, useUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useUnderWay } from "../../shell/under-way.js";
 import { storeSetup } from "../session/setup-changes.js";
 
 const SPAWNING = "spawn from template ";
@@ -14,7 +14,7 @@ export function useSpawningTemplate(): string | null {
 
 export async function duplicateSession(sessionId: string): Promise<string | null> {
   try {
-    const copy = await onceAtATime(`duplicate ${sessionId}`, async () => {
+    const copy = await runOnceAtATime(`duplicate ${sessionId}`, async () => {
       await storeSetup(sessionId);
       return server.focus.duplicate.mutate({ sessionId });
     });
@@ -28,7 +28,7 @@ export async function duplicateSession(sessionId: string): Promise<string | null
 
 /** Returns the id of the new session, even if its agent could not be started. The session's page explains that. */
 export function spawnFromTemplate(templateId: string): Promise<string | null> {
-  return onceAtATime(SPAWNING + templateId, async () => {
+  return runOnceAtATime(SPAWNING + templateId, async () => {
     const id = await duplicateSession(templateId);
     if (!id) return null;
     try {

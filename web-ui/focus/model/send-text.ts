@@ -1,7 +1,7 @@
 import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 
 const nameOf = (sessionId: string, text: string) => `send ${sessionId} ${text}`;
 
@@ -11,7 +11,7 @@ const nameOf = (sessionId: string, text: string) => `send ${sessionId} ${text}`;
  */
 export async function sendText(sessionId: string, text: string, told?: string): Promise<void> {
   try {
-    const isSent = await onceAtATime(nameOf(sessionId, text), async () => {
+    const isSent = await runOnceAtATime(nameOf(sessionId, text), async () => {
       await server.focus.sendCommand.mutate({ sessionId, text }, longCall);
       return true;
     });

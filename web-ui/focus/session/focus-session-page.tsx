@@ -4,7 +4,7 @@ import { Button } from "../../kit/button.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { Failure } from "../../kit/failure.js";
 import { Modal } from "../../kit/modal.js";
-import { whoWentOn } from "../../shell/completion/ask-while-working.js";
+import { findNewOwner } from "../../shell/completion/ask-while-working.js";
 import { Waiting } from "../../shell/on-demand.js";
 import { focusTerminalSoon } from "../../shell/terminal/terminal-focus.js";
 import { focusAgentId } from "../../shell/terminal/terminal-id.js";
@@ -134,7 +134,7 @@ function OpenSession({ session, state, onExit }: OpenSessionProps) {
     if (!(await shells.confirmEnd())) return;
     if (!(await endSession(sessionId)) || !cardLink) return;
     // If a colleague is working on the card now, don't ask what to do with it.
-    if ((await whoWentOn(cardLink.projectSlug, cardLink.cardId)) === null) setEnded(true);
+    if ((await findNewOwner(cardLink.projectSlug, cardLink.cardId)) === null) setEnded(true);
   };
   const start = {
     session,

@@ -12,7 +12,7 @@ import { useIsUnderWay } from "../../shell/under-way.js";
 import type { WorkspaceSlot } from "../workspace/controller.js";
 import { UnsavedFilesDialog } from "../workspace/unsaved-files-dialog.js";
 import { discardSession, saveSession } from "./session-actions.js";
-import { wayOut } from "./unsaved-session.js";
+import { howToLeave } from "./unsaved-session.js";
 
 /**
  * Returns to the list of sessions. A blank session is deleted. If there are unsaved files, or the session isn't saved,
@@ -34,7 +34,7 @@ export function useLeaving(
   const leaveFiles = async () => {
     if (!session || session.saved || session.isTemplate || running) return onExit();
     try {
-      const way = await wayOut(session.id);
+      const way = await howToLeave(session.id);
       if (way === "ask") setAsked(true);
       else if (way === "leave" || (await discardSession(session.id))) onExit();
     } catch (error) {

@@ -5,7 +5,7 @@ import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { withTakeOver } from "../../shell/cards/start-card.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { keepSession } from "./session-cache.js";
 import { storeSetup } from "./setup-changes.js";
 
@@ -16,7 +16,7 @@ import { storeSetup } from "./setup-changes.js";
 async function act(name: string, work: () => Promise<unknown>): Promise<boolean> {
   let isDone = false;
   try {
-    await onceAtATime(name, async () => {
+    await runOnceAtATime(name, async () => {
       isDone = (await work()) !== null;
     });
   } catch (error) {

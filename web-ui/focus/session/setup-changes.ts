@@ -4,7 +4,7 @@ import { watchPageEnd } from "../../kit/forms/page-end.js";
 import { server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
-import { sendLastWords } from "../../shell/last-words.js";
+import { sendOnClose } from "../../shell/last-words.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { keepSession, lastReadSession } from "./session-cache.js";
 
@@ -125,6 +125,6 @@ watchPageEnd({
 /** Sends each field separately, so that none is lost if the server refuses another one. */
 export function sendLastPatch(sessionId: string, patch: FocusSetupPatch, began?: FocusSetupPatch): void {
   for (const [field, value] of Object.entries(patch)) {
-    sendLastWords("focus", "updateSetup", { sessionId, patch: { [field]: value }, began });
+    sendOnClose("focus", "updateSetup", { sessionId, patch: { [field]: value }, began });
   }
 }

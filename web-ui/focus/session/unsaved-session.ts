@@ -10,7 +10,7 @@ import { storeSetup } from "./setup-changes.js";
  * session. Asks the server, because the record on the page may be seconds old, and another window may show the same
  * session. Throws if the server doesn't respond.
  */
-export async function wayOut(sessionId: string): Promise<"leave" | "ask" | "discard"> {
+export async function howToLeave(sessionId: string): Promise<"leave" | "ask" | "discard"> {
   await storeSetup(sessionId);
   const [{ session, running }, files] = await Promise.all([
     server.focus.get.query({ sessionId }, largeAnswer),

@@ -3,7 +3,7 @@ import { Field } from "../../kit/field.js";
 import { useSavedText } from "../../kit/forms/saved-field.js";
 import { rpc } from "../../kit/rpc.js";
 import { Switch } from "../../kit/switch.js";
-import { sendLastWords } from "../../shell/last-words.js";
+import { sendOnClose } from "../../shell/last-words.js";
 import { SavedDirPicker } from "../../shell/pickers/dir-picker.js";
 import { saveConfig } from "../../shell/save-config.js";
 import { chooseSetup } from "../session/setup-changes.js";
@@ -46,7 +46,7 @@ export function ClaudeFolders({ session }: { session: FocusSession }) {
 function useGlobalFolder(sessionId: string) {
   const stored = rpc.config.get.useQuery().data?.claudeBaseDir ?? "";
   const text = keptText(sessionId, "claudeBaseDir", {
-    sendLast: (path) => sendLastWords("config", "set", { key: "claudeBaseDir", value: path || undefined }),
+    sendLast: (path) => sendOnClose("config", "set", { key: "claudeBaseDir", value: path || undefined }),
   });
   return useSavedText(stored, (path) => saveConfig("claudeBaseDir", path || undefined), text);
 }

@@ -6,13 +6,13 @@ import { largeAnswer, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { aboutCard } from "../../shell/cards/about-card.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
-import { isMeantHere } from "../../shell/completion/ask-while-working.js";
+import { confirmCompleteHere } from "../../shell/completion/ask-while-working.js";
 import { completeCard } from "../../shell/completion/complete-card.js";
 import { reportStartedCards } from "../../shell/completion/tell-what-starts.js";
 import { reportUnmergedMove } from "../../shell/completion/unmerged-move.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { askInDialog } from "../../shell/page-dialogs.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import {
   FocusTeamworkLogDialog,
   type FocusTeamworkLogDialogProps,
@@ -32,7 +32,7 @@ const workName = (sessionId: string) => `complete tracked card ${sessionId}`;
  */
 export function useCompleteTrackedCard(sessionId: string) {
   const isCompleting = useIsUnderWay(workName(sessionId));
-  const complete = () => onceAtATime(workName(sessionId), () => completeTrackedCard(sessionId));
+  const complete = () => runOnceAtATime(workName(sessionId), () => completeTrackedCard(sessionId));
   return { isCompleting, complete };
 }
 
@@ -46,7 +46,7 @@ async function completeTrackedCard(sessionId: string): Promise<CompletedCard | n
       return null;
     }
     const { cardContext } = time;
-    if (cardContext && !(await isMeantHere(cardContext.projectSlug, cardContext.cardId))) return null;
+    if (cardContext && !(await confirmCompleteHere(cardContext.projectSlug, cardContext.cardId))) return null;
     const willOfferLog = unloggedMs(time.session) > 0 && (await isTeamworkConfigured());
     const answer = await whileShowing(willOfferLog, () =>
       server.focus.completeTrackedCard.mutate({ sessionId }),

@@ -4,7 +4,7 @@ import type { FocusSession } from "../../../common/records/focus-session.js";
 import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
 import { useSavedText } from "../../kit/forms/saved-field.js";
-import { TakenBack } from "../../kit/forms/saved-text.js";
+import { SaveCancelled } from "../../kit/forms/saved-text.js";
 import { rpc } from "../../kit/rpc.js";
 import { Select } from "../../kit/select.js";
 import { SavedDirPicker } from "../../shell/pickers/dir-picker.js";
@@ -63,7 +63,7 @@ export function WorkingFolder({ session, projects, project }: WorkingFolderProps
 
 async function saveFolder(sessionId: string, path: string): Promise<void> {
   if (!(await changeFolder(sessionId, path)))
-    throw new TakenBack("The working project directory was not changed.");
+    throw new SaveCancelled("The working project directory was not changed.");
 }
 
 /** Only shown for a folder in a repository. */

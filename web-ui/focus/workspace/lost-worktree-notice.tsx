@@ -4,7 +4,7 @@ import { longCall, type RpcOutputs, rpc, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { StackedNotice } from "../../shell/cards/notice-stack.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { changeFolder } from "../setup/change-folder.js";
 
 const POLL_MS = 10_000;
@@ -75,7 +75,7 @@ function lostText({ state, branch, takenBy }: LostWorktree): string {
 }
 
 async function settle(sessionId: string, work: () => Promise<unknown>): Promise<void> {
-  await onceAtATime(workOf(sessionId), async () => {
+  await runOnceAtATime(workOf(sessionId), async () => {
     try {
       await work();
       await pageCache.focus.invalidate();

@@ -1,6 +1,6 @@
 import { Button } from "../../kit/button.js";
 import { Field } from "../../kit/field.js";
-import { DraftKind, giveUp } from "../../kit/forms/drafts.js";
+import { confirmAndDiscard, DraftKind } from "../../kit/forms/drafts.js";
 import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../kit/forms/use-draft.js";
 import { Textarea } from "../../kit/input.js";
@@ -54,7 +54,7 @@ export function ReviewCommentDialog(props: ReviewCommentDialogProps) {
   const save = () => onSave(body, suggests ? suggestion : null);
   const rows = Math.min(Math.max(suggestion.split("\n").length + 1, 3), 14);
   const cancel = async () => {
-    if (await giveUp(form)) onClose();
+    if (await confirmAndDiscard(form)) onClose();
   };
   return (
     <Modal

@@ -18,7 +18,7 @@ export interface Edits<Fields> {
  * The unsaved edits that a page leaves for the next one. `unsure` has saves that may have reached the server, although
  * no response has confirmed it.
  */
-export interface LeftEdits<Fields> extends Pick<Edits<Fields>, "typed" | "began"> {
+export interface UnsavedEdits<Fields> extends Pick<Edits<Fields>, "typed" | "began"> {
   unsure?: readonly Partial<Fields>[];
 }
 
@@ -77,7 +77,7 @@ export class DraftEntry<Fields extends object> {
   }
 
   /** The edits to keep for the next page. Null if there are none. */
-  get left(): LeftEdits<Fields> | null {
+  get left(): UnsavedEdits<Fields> | null {
     const { typed, began } = this.edits;
     const { unsure } = this.sender;
     const names = this.changedFrom(this.stored);

@@ -1,10 +1,10 @@
 import { confirmDialog } from "../dialog-queue.js";
 import { DraftEntry, type DraftSection, editsOf } from "./draft-entry.js";
-import { Drawer, type Left } from "./drawer.js";
+import { type UnsavedItem, UnsavedStorage } from "./drawer.js";
 
-const kinds = new Set<{ left(): Left[]; dropUnfit(): boolean }>();
+const kinds = new Set<{ left(): UnsavedItem[]; dropUnfit(): boolean }>();
 /** Keeps the drafts of closed pages, by the names of their kind and object. */
-const drawer = new Drawer("drafts", () => [...kinds].flatMap((kind) => kind.left()));
+const drawer = new UnsavedStorage("drafts", () => [...kinds].flatMap((kind) => kind.left()));
 
 /**
  * One kind of form. Its name must be unique in the whole page. Give it another name when its fields change their shape,
@@ -55,7 +55,7 @@ export class DraftKind<Fields extends object> {
     return null;
   }
 
-  left(): Left[] {
+  left(): UnsavedItem[] {
     return [...this.entries].flatMap(([object, { left }]) =>
       left ? { name: this.keyOf(object), value: left, isOfTab: this.rules.hasSecret } : [],
     );
@@ -87,7 +87,7 @@ export function confirmDiscard(places: readonly string[] = []): Promise<boolean>
 }
 
 /** For a "Cancel" button that discards what was typed. Returns whether the form may close. */
-export async function giveUp(draft: { isChanged: boolean; discard(): void }): Promise<boolean> {
+export async function confirmAndDiscard(draft: { isChanged: boolean; discard(): void }): Promise<boolean> {
   if (draft.isChanged && !(await confirmDiscard())) return false;
   draft.discard();
   return true;
@@ -125,7 +125,7 @@ export class DraftScope {
     this.isLeaving = true;
     try {
       const saves = [...this.entries].flatMap(({ saving }) => saving ?? []);
-      if (saves.length > 0) await endOf(saves);
+      if (saves.length > 0) await waitForSaves(saves);
       return await this.askToDiscard();
     } finally {
       this.isLeaving = false;
@@ -142,7 +142,7 @@ export class DraftScope {
   }
 }
 
-async function endOf(saves: readonly Promise<unknown>[]): Promise<void> {
+async function waitForSaves(saves: readonly Promise<unknown>[]): Promise<void> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const patience = new Promise((done) => {
     timer = setTimeout(done, SAVE_WAIT_MS);

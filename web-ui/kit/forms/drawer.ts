@@ -4,7 +4,7 @@ import { copyForCrash, dropCopy, takeCrashed } from "./open-pages.js";
 import { watchPageEnd } from "./page-end.js";
 
 /** Something unsaved that a page leaves when it closes. */
-export interface Left {
+export interface UnsavedItem {
   name: string;
   value: unknown;
   /** Only this tab may restore it, because it may be a password or a key, or is being sent to the server. */
@@ -16,7 +16,7 @@ export interface Left {
   isForCrash?: boolean | undefined;
 }
 
-interface Stored extends Left {
+interface Stored extends UnsavedItem {
   drawer: string;
 }
 
@@ -25,7 +25,7 @@ const OWN_KEY = "plenara:left";
 const CLOSED_KEY = "plenara:closed:";
 const CLOSED_KEPT_MS = 60 * 24 * 60 * 60 * 1000;
 
-const drawers = new Map<string, () => readonly Left[]>();
+const drawers = new Map<string, () => readonly UnsavedItem[]>();
 
 /** What the previous page in this tab left, until something asks for it. */
 let own: readonly Stored[] = takeOwn();
@@ -35,11 +35,11 @@ let own: readonly Stored[] = takeOwn();
  * texts back. Those of a closed tab go to the first page that asks for them and are then deleted here, so that a text
  * saved in one tab doesn't come back in another. A crashed page counts as a closed tab.
  */
-export class Drawer {
+export class UnsavedStorage {
   /** `read` returns what is unsaved when the page closes. */
   constructor(
     private readonly id: string,
-    read: () => readonly Left[],
+    read: () => readonly UnsavedItem[],
   ) {
     drawers.set(id, read);
   }
@@ -60,19 +60,19 @@ export class Drawer {
   }
 
   /** Removes and returns only what this tab has left. */
-  takeOwn(): Left[] {
+  takeOwn(): UnsavedItem[] {
     const taken = own.filter(({ drawer }) => drawer === this.id);
     own = own.filter((left) => !taken.includes(left));
     return taken;
   }
 
   /** Returns the items without removing them. */
-  look(beginning = ""): Left[] {
+  look(beginning = ""): UnsavedItem[] {
     const all = [...own, ...[...closedPages().values()].flat()];
     return all.filter(({ drawer, name }) => drawer === this.id && name.startsWith(beginning));
   }
 
-  private takeFirst(fits: (left: Left) => boolean): Left | undefined {
+  private takeFirst(fits: (left: UnsavedItem) => boolean): UnsavedItem | undefined {
     const isMeant = (left: Stored) => left.drawer === this.id && fits(left);
     const found = own.find(isMeant);
     if (!found) return takeFromClosed(isMeant);
@@ -135,9 +135,9 @@ function unsaved(): Stored[] {
   return [...own, ...lefts];
 }
 
-const isShared = ({ isOfTab }: Left) => !isOfTab;
+const isShared = ({ isOfTab }: UnsavedItem) => !isOfTab;
 
-function leave(): void {
+function storeUnsaved(): void {
   // First, because the copy takes up space that is needed below.
   dropCopy();
   const all = unsaved();
@@ -191,7 +191,7 @@ if (typeof window !== "undefined") {
     return shared.length > 0 ? JSON.stringify(shared) : "";
   });
   // If the storage is full or forbidden, nothing can be kept for the next page, so the browser must warn the user.
-  watchPageEnd({ leave, isAtRisk: () => !copyNow() });
+  watchPageEnd({ leave: storeUnsaved, isAtRisk: () => !copyNow() });
   // The browser may show the same page again. It still has everything, so delete what it left.
   window.addEventListener("pageshow", ({ persisted }) => persisted && takeOwn());
   window.addEventListener("storage", ({ key }) => {

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from "vitest";
 import { CHANGED_ELSEWHERE } from "../../../common/changed-elsewhere.js";
-import { SavedText, TakenBack } from "./saved-text.js";
+import { SaveCancelled, SavedText } from "./saved-text.js";
 
 /** The requests to a server that responds only when the test tells it to. */
 let calls: { text: string; answer: (error?: string) => Promise<void> }[];
@@ -219,7 +219,7 @@ describe("a text that outlives its field", () => {
   it("is replaced by the stored text if the user cancels the save", async () => {
     field.rules = {
       reportLost: (sentence) => lost.push(sentence),
-      save: () => Promise.reject(new TakenBack("Nothing was changed.")),
+      save: () => Promise.reject(new SaveCancelled("Nothing was changed.")),
     };
     write("/elsewhere");
     field.leave();

@@ -24,7 +24,7 @@ export interface SavedTextState {
   isClash: boolean;
 }
 
-export interface LeftText {
+export interface UnsavedText {
   draft: string;
   error: string | null;
   isClash: boolean;
@@ -34,7 +34,7 @@ export interface LeftText {
 }
 
 /** Thrown by a save that the user has cancelled. The field then shows what is stored. */
-export class TakenBack extends Error {}
+export class SaveCancelled extends Error {}
 
 /**
  * The text of a field that saves when the user leaves it. From the first key until it is stored, no response replaces
@@ -139,7 +139,7 @@ export class SavedText {
   }
 
   /** What to keep for the next page because it isn't stored. Null if there is nothing. */
-  get left(): LeftText | null {
+  get left(): UnsavedText | null {
     const { draft, error, isClash } = this.state;
     const { unsure } = this.sender;
     const isTyped = this.isTyped && (draft?.trim() !== this.stored.trim() || unsure.length > 0);
@@ -157,7 +157,7 @@ export class SavedText {
   }
 
   /** Restores what an earlier page left. `isMerged` means that saving merges the text with changes from elsewhere. */
-  resume({ began, unsure, ...state }: LeftText, isMerged = false): void {
+  resume({ began, unsure, ...state }: UnsavedText, isMerged = false): void {
     if (unsure) this.sender.resume(unsure, { text: began });
     this.isOld = !isMerged;
     this.isTyped = true;
@@ -213,7 +213,7 @@ export class SavedText {
     // Only the response to the newest request counts.
     if (this.sent !== sent) return null;
     const error = sent.result === "refused" ? errorSentence(reason) : null;
-    if (reason instanceof TakenBack) this.takeBack();
+    if (reason instanceof SaveCancelled) this.takeBack();
     else if (error !== null) this.refuse(error, refusalCause(reason, CHANGED_ELSEWHERE) !== null);
     else {
       // If the page hasn't read the new value yet, the user may type the next text before it does.

@@ -1,4 +1,4 @@
-import { Drawer } from "./drawer.js";
+import { UnsavedStorage } from "./drawer.js";
 import { watchPageEnd } from "./page-end.js";
 import { SavedText } from "./saved-text.js";
 
@@ -45,10 +45,10 @@ watchPageEnd({
  */
 export class SavedTexts {
   private readonly all = new Map<string, Kept>();
-  private readonly drawer: Drawer;
+  private readonly drawer: UnsavedStorage;
 
   constructor(name: string) {
-    this.drawer = new Drawer(name, () =>
+    this.drawer = new UnsavedStorage(name, () =>
       [...this.all].flatMap(([key, kept]) => {
         const { left } = kept.text;
         const { rules } = kept;

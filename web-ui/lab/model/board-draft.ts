@@ -62,7 +62,7 @@ function joinedWith(draft: BoardDraft, from: BlueprintBoard, record: Blueprint, 
  * Adds a board that this window has just saved to the record of another draft. Otherwise the user couldn't delete the
  * part that contains the board, because it would count as somebody else's work.
  */
-export function knowingOwn(draft: BoardDraft, key: string, saved: string, record: Blueprint): BoardDraft {
+export function withOwnSave(draft: BoardDraft, key: string, saved: string, record: Blueprint): BoardDraft {
   const stored = ownValue(record.boards, saved);
   if (!stored) return draft;
   const boards = { ...draft.began.boards, [saved]: stored };

@@ -10,15 +10,15 @@ import { server } from "../../kit/rpc.js";
 import { isServerRefusal } from "../../kit/rpc-links.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState } from "../../shell/kept-state.js";
-import { sendLastWords } from "../../shell/last-words.js";
+import { sendOnClose } from "../../shell/last-words.js";
 import {
   type BoardDraft,
   baseOf,
   draftOf,
   EMPTY_BOARD,
   followRecord,
-  knowingOwn,
   settleSaved,
+  withOwnSave,
   withUnsaved,
 } from "./board-draft.js";
 
@@ -204,7 +204,7 @@ export class OpenBlueprint extends KeptState<OpenState> {
     for (const { began, ...save } of this.lastWords().saves) {
       // If the request would be too large with both boards, it is sent without `began`. The server then only compares
       // the time stamps.
-      sendLastWords("blueprint", "saveBoard", { ...save, began }, save);
+      sendOnClose("blueprint", "saveBoard", { ...save, began }, save);
       const { sent } = this.drafts.get(save.boardKey) ?? {};
       this.update(save.boardKey, { sent: sent ?? save.board });
     }
@@ -320,7 +320,7 @@ export class OpenBlueprint extends KeptState<OpenState> {
     for (const [other, draft] of this.drafts) {
       this.keep(
         other,
-        other === key ? settleSaved(draft, record, key) : knowingOwn(draft, other, key, record),
+        other === key ? settleSaved(draft, record, key) : withOwnSave(draft, other, key, record),
       );
     }
     this.take(record);

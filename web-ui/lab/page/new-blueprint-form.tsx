@@ -11,7 +11,7 @@ import { keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
 
 const LAST_FOLDER_KEY = "lab:lastDir";
 /** Keeps the typed name while the form is closed. */
-const NAME_PLACE = "lab/new-blueprint";
+const NAME_KEY = "lab/new-blueprint";
 
 interface NewBlueprintFormProps {
   onCreated: (id: string) => void;
@@ -19,14 +19,14 @@ interface NewBlueprintFormProps {
 }
 
 export function NewBlueprintForm({ onCreated, onClose }: NewBlueprintFormProps) {
-  const name = useUnsentText(NAME_PLACE);
+  const name = useUnsentText(NAME_KEY);
   const [folder, setFolder] = useState(() => readStored(LAST_FOLDER_KEY) ?? "");
   const [failure, setFailure] = useState<string | null>(null);
   const cache = rpc.useUtils();
   const creation = useAction(rpc.blueprint.create, {
     onDone: (_, { dir }) => {
       writeStored(LAST_FOLDER_KEY, dir);
-      keepUnsentText(NAME_PLACE, "");
+      keepUnsentText(NAME_KEY, "");
       void cache.blueprint.listAll.invalidate();
     },
     onFailed: (error) => setFailure(errorSentence(error)),
@@ -51,7 +51,7 @@ export function NewBlueprintForm({ onCreated, onClose }: NewBlueprintFormProps) 
             autoFocus
             value={name}
             placeholder="Blueprint name"
-            onChange={(event) => keepUnsentText(NAME_PLACE, event.target.value)}
+            onChange={(event) => keepUnsentText(NAME_KEY, event.target.value)}
           />
         </Field>
       </div>

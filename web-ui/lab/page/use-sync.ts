@@ -4,7 +4,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { type RpcInputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { uploadBlueprintImage } from "../../shell/uploads.js";
 import type { OpenBlueprint } from "../model/open-blueprint.js";
 import {
@@ -83,12 +83,12 @@ export function useSync(lab: OpenBlueprint) {
     isSyncing,
     failure,
     warnings,
-    sync: () => void onceAtATime(name, sync),
+    sync: () => void runOnceAtATime(name, sync),
     dismissWarnings: () => setWarnings([]),
     dismissImages: () => dispatch({ type: "dismiss" }),
     syncWithoutImages: () => {
       dispatch({ type: "dismiss" });
-      void onceAtATime(name, () => write());
+      void runOnceAtATime(name, () => write());
     },
   };
 }

@@ -8,7 +8,7 @@ import { clientAddressNote, NO_ADDRESS } from "../../shell/publish/client-option
 import { ReadState } from "../../shell/read-state.js";
 import { SettingsSection } from "../dialog/settings-section.js";
 import { BrandProfileDialog } from "./brand-profile-dialog.js";
-import { becauseOf } from "./brand-texts.js";
+import { withReason } from "./brand-texts.js";
 
 /** Lists the brand profiles of the team's clients. */
 export default function BrandProfilesSettings() {
@@ -28,7 +28,7 @@ export default function BrandProfilesSettings() {
       <ReadState
         query={profiles}
         waiting="Loading brand profiles…"
-        failure={(sentence) => becauseOf("Could not load brand profiles", sentence)}
+        failure={(sentence) => withReason("Could not load brand profiles", sentence)}
       >
         {(list) =>
           list.length === 0 ? (

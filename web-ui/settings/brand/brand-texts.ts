@@ -32,6 +32,6 @@ function statusText(status: WriteBack["status"], at: string): string | null {
 }
 
 /** Adds the server's reason to what has failed. */
-export function becauseOf(what: string, sentence: string): string {
+export function withReason(what: string, sentence: string): string {
   return `${what}: ${sentence}${/[.!?…]$/.test(sentence) ? "" : "."}`;
 }

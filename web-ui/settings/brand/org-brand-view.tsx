@@ -4,7 +4,7 @@ import { ExternalLink } from "../../kit/external-link.js";
 import { cloudRead, rpc } from "../../kit/rpc.js";
 import { ReadState } from "../../shell/read-state.js";
 import { SettingsSection } from "../dialog/settings-section.js";
-import { becauseOf, colorText, writeBackText } from "./brand-texts.js";
+import { colorText, withReason, writeBackText } from "./brand-texts.js";
 
 const FRESH_MS = 30_000;
 const WRITE_BACK_POLL_MS = 3_000;
@@ -25,7 +25,7 @@ export default function OrgBrandView() {
         )
       }
     >
-      <ReadState query={brand} failure={(sentence) => becauseOf("Could not load the brand", sentence)}>
+      <ReadState query={brand} failure={(sentence) => withReason("Could not load the brand", sentence)}>
         {(row) =>
           row ? (
             <OrgBrand row={row} />

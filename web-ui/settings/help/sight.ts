@@ -1,4 +1,4 @@
-interface Seen {
+interface CheckedElement {
   /** The element's position, and how many overlays were open. */
   situation: string;
   isOnTop: boolean;
@@ -8,9 +8,9 @@ interface Seen {
  * Finds out which elements aren't covered by others. On a long page each check takes a millisecond. So it only checks
  * elements again if they have moved or an overlay has opened, and each time one of the others in turn.
  */
-export class Sight {
-  private known = new Map<Element, Seen>();
-  private next = new Map<Element, Seen>();
+export class VisibilityChecker {
+  private known = new Map<Element, CheckedElement>();
+  private next = new Map<Element, CheckedElement>();
   private due: Element | undefined;
   private overlays = "";
 
@@ -46,7 +46,7 @@ export class Sight {
   }
 
   /** Moves the element that was checked in turn to the end of the queue. */
-  private inTurn(): Map<Element, Seen> {
+  private inTurn(): Map<Element, CheckedElement> {
     const line = [...this.known.keys(), ...this.next.keys()].filter((element) => element !== this.due);
     const order = new Set(this.due ? [...line, this.due] : line);
     return new Map(

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useState } from "react";
 import { type HelpMark, measureHelpMarks } from "./measure-help-marks.js";
-import { Sight } from "./sight.js";
+import { VisibilityChecker } from "./sight.js";
 
 const PERIOD_MS = 500;
 
@@ -11,7 +11,7 @@ const PERIOD_MS = 500;
 export function useHelpMarks(layer: RefObject<Element | null>): readonly HelpMark[] | null {
   const [marks, setMarks] = useState<readonly HelpMark[] | null>(null);
   useEffect(() => {
-    const sight = new Sight();
+    const sight = new VisibilityChecker();
     let frame = 0;
     const measure = () => {
       frame = 0;

@@ -1,13 +1,13 @@
 import { type RefObject, useEffect, useState } from "react";
 
-interface Sight {
+interface Visibility {
   /** Whether the element has ever been in view. */
   isSeen: boolean;
   isInView: boolean;
 }
 
-export function useSeen(element: RefObject<Element | null>): Sight {
-  const [sight, setSight] = useState<Sight>({ isSeen: false, isInView: false });
+export function useSeen(element: RefObject<Element | null>): Visibility {
+  const [sight, setSight] = useState<Visibility>({ isSeen: false, isInView: false });
   useEffect(() => {
     if (!element.current) return;
     const observer = new IntersectionObserver((entries) => {

@@ -2,7 +2,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { openExternalLink } from "../../kit/external-link.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 
 const NAME = "regenerate showcase";
 
@@ -10,7 +10,7 @@ export const useIsRegenerating = () => useIsUnderWay(NAME);
 
 /** Creates the public gallery again, and reports the result. */
 export function regenerateShowcase(): Promise<unknown> {
-  return onceAtATime(NAME, async () => {
+  return runOnceAtATime(NAME, async () => {
     try {
       const answer = await server.board.regenerateShowcase.mutate(undefined, longCall);
       if ("error" in answer) throw new Error(answer.error);

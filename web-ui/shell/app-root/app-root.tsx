@@ -13,7 +13,7 @@ import { useAgentNotifications, useNotificationsAllowed } from "./notifications.
 import { PageHosts } from "./page-hosts.js";
 import { useProjectData } from "./project-data.js";
 import { screenNames } from "./screen-names.js";
-import { useUntrueNotices } from "./untrue-notices.js";
+import { useOutdatedNotices } from "./untrue-notices.js";
 
 /** The whole page: keeps track of where the user is, and shows the matching screen. */
 export function AppRoot() {
@@ -29,7 +29,7 @@ export function AppRoot() {
 
   const isAllowed = useNotificationsAllowed();
   const data = useProjectData(at.project, isAllowed);
-  useUntrueNotices(at.project, data);
+  useOutdatedNotices(at.project, data);
   const coworkProject = projects?.find(isInCoworkFolder)?.id ?? null;
   useAgentNotifications({ project: at.project, coworkProject, data, isAllowed });
 

@@ -12,9 +12,9 @@ interface MainAreaProps {
 let shownName: string | null = null;
 
 /** Marks buttons that open a screen and stay visible afterwards. The focus may move from them to the new screen. */
-export const wayMark = { "data-ways": "" };
+export const navigationMark = { "data-ways": "" };
 
-const isOnTheWay = () => isFocusFree() || !!document.activeElement?.closest("[data-ways]");
+const canMoveFocus = () => isFocusFree() || !!document.activeElement?.closest("[data-ways]");
 
 /**
  * Contains every screen. When the user opens another screen, the focus moves there too. Otherwise the next Tab would
@@ -25,7 +25,7 @@ export function MainArea({ names: { name, title }, children }: MainAreaProps) {
   useEffect(() => {
     const isOther = shownName !== null && shownName !== name;
     shownName = name;
-    if (isOther && isOnTheWay()) focusMain();
+    if (isOther && canMoveFocus()) focusMain();
   }, [name]);
   return (
     <main

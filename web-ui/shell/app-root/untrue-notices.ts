@@ -14,10 +14,10 @@ import type { ProjectData } from "./project-data.js";
  * Removes notices about a card or a branch that are no longer true, because another window, an agent or a colleague has
  * changed something.
  */
-export function useUntrueNotices(project: string | null, data: ProjectData): void {
+export function useOutdatedNotices(project: string | null, data: ProjectData): void {
   const { sessionMap, cards, hasAllCards } = data;
-  useTakenBack(project, sessionMap, untrueBySessions);
-  useTakenBack(project, hasAllCards ? cards : undefined, untrueByCards);
+  useNoticeRemoval(project, sessionMap, untrueBySessions);
+  useNoticeRemoval(project, hasAllCards ? cards : undefined, untrueByCards);
   // The bar polls this status, so only the cached one is read here.
   const input = project === null ? skipToken : { slug: project };
   const status = rpc.project.gitStatus.useQuery(input, { enabled: false }).data;
@@ -25,7 +25,7 @@ export function useUntrueNotices(project: string | null, data: ProjectData): voi
     ({ branch, isSentUp }: Status) => (project && branch && isSentUp ? [now(pushName(project, branch))] : []),
     [project],
   );
-  useTakenBack(project, status, untrueByStatus);
+  useNoticeRemoval(project, status, untrueByStatus);
 }
 
 type Status = RpcOutputs["project"]["gitStatus"];
@@ -57,7 +57,7 @@ const untrueByCards = (cards: NonNullable<ProjectCards>) =>
  * Only what changes between two reads of a project's list counts: a card that was in Done already may have failed to be
  * merged from there.
  */
-function useTakenBack<List>(
+function useNoticeRemoval<List>(
   project: string | null,
   list: List | undefined,
   factsOf: (list: List) => Fact[],

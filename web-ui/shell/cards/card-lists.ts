@@ -6,7 +6,7 @@ import { useReadFailure } from "../../kit/read-failure.js";
 import { largeAnswer, queryClient, type RpcInputs, rpc } from "../../kit/rpc.js";
 import { pageCache } from "../page-cache.js";
 import { useChanges } from "./change-store.js";
-import { layOver, mergeCards, shareCards } from "./merge-cards.js";
+import { applyCardChanges, mergeCards, shareCards } from "./merge-cards.js";
 import type { ListedCard } from "./types.js";
 
 /*
@@ -53,8 +53,8 @@ export function useCardLists(slug: string | null): CardLists {
     () => (active.data || done.data ? mergeCards(active.data, done.data) : undefined),
     [active.data, done.data],
   );
-  const cards = useMemo(() => merged && layOver(merged, changes), [merged, changes]);
-  useDoneWhenMissed(slug, active.data);
+  const cards = useMemo(() => merged && applyCardChanges(merged, changes), [merged, changes]);
+  useDoneCardsRefresh(slug, active.data);
   return { cards, isComplete: !!active.data && !!done.data, failure: useReadFailure(active) };
 }
 
@@ -63,7 +63,7 @@ export function useAllCards(slug: string | null, pollMs?: number) {
   const query = useCardQuery(slug === null ? null : { slug }, pollMs);
   const changes = useChanges(slug);
   const { data } = query;
-  const cards = useMemo(() => data && layOver(data, changes), [data, changes]);
+  const cards = useMemo(() => data && applyCardChanges(data, changes), [data, changes]);
   return { cards, failure: useReadFailure(query) };
 }
 
@@ -96,7 +96,7 @@ function shareLists(before: unknown, after: unknown): unknown {
  * Reloads the done cards if an active card has disappeared, because an agent or another window has probably completed
  * it.
  */
-function useDoneWhenMissed(slug: string | null, active: readonly ListedCard[] | undefined): void {
+function useDoneCardsRefresh(slug: string | null, active: readonly ListedCard[] | undefined): void {
   const last = useRef<{ slug: string | null; active: readonly ListedCard[] }>(undefined);
   useEffect(() => {
     if (!active) return;

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { type CardChange, layOver, mergeCards, type PlacedCard, shareCards } from "./merge-cards.js";
+import { applyCardChanges, type CardChange, mergeCards, type PlacedCard, shareCards } from "./merge-cards.js";
 
 /** "a:review@3" is card a in Review, updated at time 3. Cards are created in the order of their letters. */
 function card(text: string): PlacedCard {
@@ -91,6 +91,6 @@ describe("layOver", () => {
       "c:review a:review b:backlog d:review",
     ],
   ])("shows %s", (_, list, changes, expected) => {
-    expect(listText(layOver(cards(list), changes))).toBe(expected);
+    expect(listText(applyCardChanges(cards(list), changes))).toBe(expected);
   });
 });

@@ -46,7 +46,7 @@ export function mergeCards<Card extends PlacedCard>(
 }
 
 /** Applies the user's changes to a loaded list, which may be older than them. */
-export function layOver<Card extends PlacedCard>(
+export function applyCardChanges<Card extends PlacedCard>(
   cards: readonly Card[],
   changes: readonly CardChange<Card>[],
 ): readonly Card[] {

@@ -4,7 +4,7 @@ import { queryClient } from "../../kit/rpc.js";
 import { subscribeToasts } from "../../kit/toast-store.js";
 import { answerCalls } from "../page-server.fixture.js";
 import { changesOf } from "./change-store.js";
-import { layOver } from "./merge-cards.js";
+import { applyCardChanges } from "./merge-cards.js";
 import { moveCard } from "./move-card.js";
 import type { ListedCard } from "./types.js";
 
@@ -27,7 +27,7 @@ function cardIn(columnId: string, id = "c1"): ListedCard {
 }
 
 const columnOf = (id: string, fetched: readonly ListedCard[]) =>
-  layOver(fetched, changesOf(SLUG)).find((card) => card.id === id)?.columnId;
+  applyCardChanges(fetched, changesOf(SLUG)).find((card) => card.id === id)?.columnId;
 
 /** A server call that waits until the test answers or refuses it. */
 function held() {

@@ -1,8 +1,8 @@
 import { isObject } from "../../../common/json.js";
-import { crashesRead, Drawer } from "../../kit/forms/drawer.js";
+import { crashesRead, UnsavedStorage } from "../../kit/forms/drawer.js";
 import { watchPageEnd } from "../../kit/forms/page-end.js";
 import { server } from "../../kit/rpc.js";
-import { sendLastWords } from "../last-words.js";
+import { sendOnClose } from "../last-words.js";
 import { CardEdits, type EditsState } from "./card-edits.js";
 import { readDraft } from "./text-draft.js";
 
@@ -32,7 +32,7 @@ export async function storeEdits(slug: string, cardId: string): Promise<void> {
 watchPageEnd({
   leave() {
     for (const update of [...edits.values()].flatMap((each) => each.unsaved())) {
-      sendLastWords("board", "updateCard", update);
+      sendOnClose("board", "updateCard", update);
     }
   },
 });
@@ -42,7 +42,7 @@ watchPageEnd({
  * refused them. If the tab itself was closed, only texts are kept that the server had already refused, because it can
  * be days until the next page.
  */
-const drawer = new Drawer("cards", () =>
+const drawer = new UnsavedStorage("cards", () =>
   [...edits].flatMap(([name, each]) => {
     const value = each.left();
     return value ? [{ name, value, isOfTab: !each.isRefused }] : [];

@@ -3,7 +3,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, type RpcInputs, server } from "../../kit/rpc.js";
 import { withdrawToast } from "../../kit/toast-store.js";
 import { refusalCause } from "../refusal.js";
-import { onceAtATime, useIsUnderWay } from "../under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../under-way.js";
 import { refreshCards } from "./card-lists.js";
 import { isStartStopped, reportStartFailure, startCard, startName, withTakeOver } from "./start-card.js";
 
@@ -27,7 +27,7 @@ export async function resumeCard(
   feedback?: string,
   revision?: Revision,
 ): Promise<boolean> {
-  const isResumed = await onceAtATime(resumeName(taskId), async () => {
+  const isResumed = await runOnceAtATime(resumeName(taskId), async () => {
     withdrawToast(startName(taskId));
     try {
       const input = { slug, taskId, feedback, revision };

@@ -6,7 +6,7 @@ import { startFailureMessage } from "../card-texts.js";
 import { dialogOnDemand } from "../on-demand.js";
 import { askInDialog } from "../page-dialogs.js";
 import { refusalCause } from "../refusal.js";
-import { onceAtATime, useIsUnderWay } from "../under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../under-way.js";
 import { aboutCard } from "./about-card.js";
 import { refreshCards } from "./card-lists.js";
 import { storeEdits } from "./open-edits.js";
@@ -49,7 +49,7 @@ export async function callStart<Result>(
   start: () => Promise<Result>,
   { isUpdateAsked = false, onFailed }: StartOptions = {},
 ): Promise<Result | null> {
-  const result = await onceAtATime(startName(cardId), async () => {
+  const result = await runOnceAtATime(startName(cardId), async () => {
     if (!isUpdateAsked && !(await askAboutUpdate())) return null;
     try {
       await storeEdits(slug, cardId);

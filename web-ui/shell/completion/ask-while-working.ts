@@ -1,7 +1,7 @@
 import type { AgentDoing } from "../../../server/agents/completion/assert-finished.js";
 import { confirmDialog } from "../../kit/dialog-queue.js";
 import { server } from "../../kit/rpc.js";
-import { onceAtATime } from "../under-way.js";
+import { runOnceAtATime } from "../under-way.js";
 
 function questionAbout(doing: NonNullable<AgentDoing>): string {
   if (doing === "asks")
@@ -27,16 +27,16 @@ async function isConfirmed(name: string, ...question: Parameters<typeof confirmD
  * Returns whether the user really wants to complete the card now and on this machine. Asks them if its agent is busy or
  * waits for an answer, because completing ends the agent and would merge half of its work.
  */
-export async function isMeantNow(
+export async function confirmCompleteNow(
   slug: string,
   taskId: string,
   { isFollowUp = false } = {},
 ): Promise<boolean> {
   // Null if the question is already open. The user's answer then continues the earlier call.
-  const answer = await onceAtATime(`ask before completing ${taskId}`, async () => {
+  const answer = await runOnceAtATime(`ask before completing ${taskId}`, async () => {
     const asked = server.session.isWorking.query({ slug, taskId }).catch(() => null);
     if (!isFollowUp) confirmed.delete(`now ${taskId}`);
-    if (!(await isMeantHere(slug, taskId, { isFollowUp }))) return false;
+    if (!(await confirmCompleteHere(slug, taskId, { isFollowUp }))) return false;
     const doing = await asked;
     if (!doing) return true;
     const options = { title: "Complete the card now", confirmLabel: "Complete now" };
@@ -49,13 +49,13 @@ export async function isMeantNow(
  * Asks the user if a colleague has continued the card on another machine, because the colleague's work would be missing
  * or merged a second time.
  */
-export async function isMeantHere(
+export async function confirmCompleteHere(
   slug: string,
   taskId: string,
   { isFollowUp = false } = {},
 ): Promise<boolean> {
   if (!isFollowUp) confirmed.delete(`here ${taskId}`);
-  const owner = await whoWentOn(slug, taskId);
+  const owner = await findNewOwner(slug, taskId);
   if (owner === null) return true;
   return isConfirmed(
     `here ${taskId}`,
@@ -68,7 +68,7 @@ export async function isMeantHere(
  * Returns the colleague who has continued a card that was started here. Null if there is none, or if that can't be
  * determined.
  */
-export async function whoWentOn(slug: string, taskId: string): Promise<string | null> {
+export async function findNewOwner(slug: string, taskId: string): Promise<string | null> {
   const whose = await server.session.whoseWork.query({ slug, taskId }).catch(() => null);
   return whose?.kind === "taken over" ? whose.owner : null;
 }

@@ -15,7 +15,7 @@ import {
   showMergeNotice,
   showPushNotice,
 } from "./handle-outcome.js";
-import { mayStayUnpublished } from "./publish-gate.js";
+import { confirmUnpublished } from "./publish-gate.js";
 import { hasOpenTime, mustLogTime, type TimedCard } from "./time-log-gate.js";
 
 export interface CompleteCardOptions {
@@ -40,7 +40,7 @@ export async function completeCard(
 ): Promise<void> {
   const { card, gate = (timed) => mustLogTime(slug, timed), waitsForTime = false, onResult } = options;
   await whileCompleting({ slug, taskId }, async () => {
-    if (!(await mayStayUnpublished(slug, taskId))) return;
+    if (!(await confirmUnpublished(slug, taskId))) return;
     const asks = (await hasOpenTime(slug, taskId)) && (await gate(card));
     const input = asks ? await inputWithTime(slug, taskId, waitsForTime) : { slug, taskId };
     if (!input) return;

@@ -1,6 +1,6 @@
 import { withdrawToast } from "../../kit/toast-store.js";
-import { onceAtATime, useIsUnderWay, useUnderWay } from "../under-way.js";
-import { isMeantNow } from "./ask-while-working.js";
+import { runOnceAtATime, useIsUnderWay, useUnderWay } from "../under-way.js";
+import { confirmCompleteNow } from "./ask-while-working.js";
 
 const LOGGING = "log time ";
 
@@ -27,9 +27,9 @@ export async function whileCompleting<Result>(
   complete: () => Promise<Result>,
 ): Promise<Result | null> {
   // Asks first, otherwise "Completing…" would already show behind the question.
-  if (!(await isMeantNow(slug, taskId, { isFollowUp }))) return null;
+  if (!(await confirmCompleteNow(slug, taskId, { isFollowUp }))) return null;
   withdrawToast(unmergedName(taskId));
-  return onceAtATime(completionName(taskId), complete);
+  return runOnceAtATime(completionName(taskId), complete);
 }
 
 /** Whether the card is being completed, no matter on which screen that was started. */
@@ -38,7 +38,7 @@ export function useIsCompleting(cardId: string): boolean {
 }
 
 export function whileLoggingTime<Result>(cardId: string, ask: () => Promise<Result>): Promise<Result | null> {
-  return onceAtATime(timeLogName(cardId), ask);
+  return runOnceAtATime(timeLogName(cardId), ask);
 }
 
 /** The cards whose Log Time dialog is open. They stay in their column meanwhile, whatever the polls return. */

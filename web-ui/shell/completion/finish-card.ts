@@ -4,10 +4,10 @@ import { showToast } from "../../kit/toast-store.js";
 import { aboutCard } from "../cards/about-card.js";
 import { refreshCards } from "../cards/card-lists.js";
 import type { ApproveInput, ApproveResult } from "../cards/types.js";
-import { onceAtATime, useIsUnderWay } from "../under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../under-way.js";
 import { settleCompletion } from "./complete-card.js";
 import { completionName, whileCompleting } from "./completing.js";
-import { mayStayUnpublished } from "./publish-gate.js";
+import { confirmUnpublished } from "./publish-gate.js";
 
 const finishName = (cardId: string) => `finish ${cardId}`;
 
@@ -24,8 +24,8 @@ export async function finishCard(
   publish?: () => unknown,
 ): Promise<void> {
   await whileCompleting({ slug, taskId }, () =>
-    onceAtATime(finishName(taskId), async () => {
-      if (!(await mayStayUnpublished(slug, taskId, publish))) return;
+    runOnceAtATime(finishName(taskId), async () => {
+      if (!(await confirmUnpublished(slug, taskId, publish))) return;
       try {
         const result = await server.session.finish.mutate({ slug, taskId }, longCall);
         await settleCompletion(result, { slug, taskId }, onResult);

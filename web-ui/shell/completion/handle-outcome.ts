@@ -31,7 +31,7 @@ export function handleCompletionOutcome(
   if (!outcome) return false;
   const { slug, taskId } = input;
   const run = async (followUp: FollowUp) => {
-    if (followUp.kind === "retryPush") await sendUp(input, followUp.branch, client);
+    if (followUp.kind === "retryPush") await pushAgain(input, followUp.branch, client);
     else await approveAgain({ ...input, ...followUp.extra }, client, onSettled);
     onSettled();
   };
@@ -75,7 +75,7 @@ async function approveAgain(
   }
 }
 
-async function sendUp(
+async function pushAgain(
   { slug, taskId }: ApproveInput,
   branch: string,
   client: CompletionClient,

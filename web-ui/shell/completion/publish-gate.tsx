@@ -9,7 +9,7 @@ import { publishCard } from "../publish/publish-card.js";
  * open. `publish` opens the place where the change can be published. If the server can't say whether there is such a
  * change, the card may be closed.
  */
-export async function mayStayUnpublished(
+export async function confirmUnpublished(
   slug: string,
   cardId: string,
   publish: () => unknown = () => publishCard({ slug, cardId }),

@@ -28,7 +28,7 @@ export function lineChanges(a: readonly string[], b: readonly string[]): LineCha
 }
 
 /** Returns the same changes without the empty text after the last line break, which isn't a line. */
-export function ofLines(
+export function withoutEmptyLastLine(
   changes: readonly LineChange[],
   a: readonly string[],
   b: readonly string[],

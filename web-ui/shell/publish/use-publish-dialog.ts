@@ -2,7 +2,7 @@ import { useState } from "react";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { showToast } from "../../kit/toast-store.js";
 import { useIsShown } from "../../kit/use-is-shown.js";
-import { onceAtATime, useIsUnderWay } from "../under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../under-way.js";
 import { type PublishedDesign, publishDesign, publishName } from "./publish-design.js";
 import { publishDrafts, typedAccess } from "./publish-drafts.js";
 import type { PublishRequest } from "./publish-request.js";
@@ -64,6 +64,6 @@ export function usePublishDialog(card: { slug: string; cardId: string }, reports
       setDialogOpen(false);
       gate.onDialogDismiss();
     },
-    publish: (request: PublishRequest) => void onceAtATime(name, () => publish(request)),
+    publish: (request: PublishRequest) => void runOnceAtATime(name, () => publish(request)),
   };
 }

@@ -7,13 +7,13 @@ import {
   type ScopeReview,
 } from "../../../common/scope/review.js";
 import { errorSentence } from "../../kit/error-sentence.js";
-import { Drawer } from "../../kit/forms/drawer.js";
+import { UnsavedStorage } from "../../kit/forms/drawer.js";
 import { watchPageEnd } from "../../kit/forms/page-end.js";
 import { longCall, type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast, withdrawToast } from "../../kit/toast-store.js";
 import { KeptState } from "../kept-state.js";
 import { pageCache } from "../page-cache.js";
-import { onceAtATime } from "../under-way.js";
+import { runOnceAtATime } from "../under-way.js";
 import { type LeftReview, type LeftScopeWork, readLeftScopeWork } from "./left-scope-work.js";
 import { readScopeFile, type StoredScopeFile, storedScopeFile } from "./read-scope-file.js";
 import { classifyScopeSaveError, type ScopeSaveFailure } from "./save-errors.js";
@@ -83,7 +83,7 @@ interface ProjectScope {
 const scopes = new Map<string, ProjectScope>();
 
 /** Keeps what was read and corrected for the next page. */
-const drawer = new Drawer("scopes", () =>
+const drawer = new UnsavedStorage("scopes", () =>
   [...scopes].flatMap(([name, scope]) => {
     const value = leftOf(scope);
     return value ? [{ name, value }] : [];
@@ -154,7 +154,7 @@ export async function extractScope(slug: string): Promise<void> {
   const work = scopeWorkOf(slug);
   const { file, projectStart } = work.get();
   if (!file) return;
-  await onceAtATime(`scope extraction ${slug}`, async () => {
+  await runOnceAtATime(`scope extraction ${slug}`, async () => {
     const abort = new AbortController();
     extractions.set(slug, abort);
     withdrawToast(discardedKey(slug));

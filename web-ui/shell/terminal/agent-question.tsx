@@ -2,7 +2,7 @@ import { classNames } from "../../kit/class-names.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import type { RpcOutputs } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
-import { onceAtATime, useIsUnderWay } from "../under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../under-way.js";
 
 type AgentPrompt = NonNullable<RpcOutputs["focus"]["prompt"]>;
 
@@ -22,7 +22,7 @@ export function AgentQuestion({ prompt, terminalId, answer, onAnswered, onFailed
   const isBusy = useIsUnderWay(work);
   const choose = async (index: number) => {
     try {
-      const reply = await onceAtATime(work, () => answer({ menuId: prompt.id, index }));
+      const reply = await runOnceAtATime(work, () => answer({ menuId: prompt.id, index }));
       if (!reply) return;
       if (reply.freeText) showToast("Type your answer in Claude's terminal.", "info");
       onAnswered(reply);

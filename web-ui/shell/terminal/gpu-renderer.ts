@@ -9,21 +9,21 @@ import type { Terminal } from "@xterm/xterm";
  * change of the renderer, because the old number of columns would no longer fill the element.
  */
 export function drawByGpu(terminal: Terminal, onCellSize: () => void): () => void {
-  let isOver = false;
+  let hasEnded = false;
   const load = async () => {
     const { WebglAddon } = await import("@xterm/addon-webgl");
-    if (isOver) return;
+    if (hasEnded) return;
     const addon = new WebglAddon();
     addon.onContextLoss(() => {
       addon.dispose();
-      if (!isOver) onCellSize();
+      if (!hasEnded) onCellSize();
     });
     terminal.loadAddon(addon);
     onCellSize();
   };
   load().catch(() => undefined);
   return () => {
-    isOver = true;
+    hasEnded = true;
     for (const canvas of terminal.element?.querySelectorAll("canvas") ?? []) {
       canvas.getContext("webgl2")?.getExtension("WEBGL_lose_context")?.loseContext();
     }

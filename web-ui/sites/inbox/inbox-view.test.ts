@@ -7,7 +7,7 @@ import {
   isInView,
   labelIdsOf,
   NO_SELECTION,
-  newerRow,
+  newerThread,
   projectCounts,
   searchQuery,
   select,
@@ -142,8 +142,8 @@ it("uses the newest mail that the list or the reader knows", () => {
     thread: row(ids.at(-1) ?? ""),
     messages: ids.map((messageId) => ({ messageId })),
   });
-  const newest = (listed: string, of?: Parameters<typeof newerRow>[1]) =>
-    newerRow(row(listed), of).latestMessageId;
+  const newest = (listed: string, of?: Parameters<typeof newerThread>[1]) =>
+    newerThread(row(listed), of).latestMessageId;
   expect(newest("m1", read("m1", "m2"))).toBe("m2");
   // The list knows a mail that the reader hasn't loaded yet.
   expect(newest("m3", read("m1", "m2"))).toBe("m3");

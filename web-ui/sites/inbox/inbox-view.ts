@@ -138,7 +138,7 @@ export function actionTargets(
  * Returns the thread with the newer mail, from the list or the reader. The reader's is newer if it contains the list's
  * newest mail and later ones.
  */
-export function newerRow(
+export function newerThread(
   listed: InboxThread,
   read: { thread?: InboxThread | null; messages: readonly { messageId: string }[] } | undefined,
 ): InboxThread {

@@ -4,7 +4,7 @@ import type { Draft } from "../../kit/forms/use-draft.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 
 /** Where a site's source is: in the organization's shared repository of designs, or in one of its own. */
 export type SourceKind = "monorepo" | "own-repo";
@@ -34,7 +34,7 @@ export function isComplete(kind: SourceKind, fields: Registration): boolean {
 
 /** Returns whether to close the form. If registering fails, shows the error and keeps what the user typed. */
 export async function registerSite(kind: SourceKind, draft: Draft<Registration>): Promise<boolean> {
-  const isDone = await onceAtATime(REGISTER, async () => {
+  const isDone = await runOnceAtATime(REGISTER, async () => {
     try {
       await draft.save(async () => showToast(await send(kind, draft.value), "success"));
     } catch (error) {

@@ -3,7 +3,7 @@ import { errorSentence } from "../../kit/error-sentence.js";
 import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import type { SiteEdit } from "./site-rules.js";
 
 const STATUS = "site status";
@@ -24,7 +24,7 @@ export async function changeSite(id: string, changes: SiteEdit, began?: object):
 export const useIsStatusChanging = () => useIsUnderWay(STATUS);
 
 export function changeSiteStatus(id: string, status: SiteStatus): Promise<unknown> {
-  return onceAtATime(STATUS, async () => {
+  return runOnceAtATime(STATUS, async () => {
     try {
       await changeSite(id, { status });
       showToast("Updated", "success");

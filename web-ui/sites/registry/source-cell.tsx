@@ -1,13 +1,13 @@
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
-import { DraftKind, giveUp } from "../../kit/forms/drafts.js";
+import { confirmAndDiscard, DraftKind } from "../../kit/forms/drafts.js";
 import { UnsavedMark } from "../../kit/forms/unsaved-mark.js";
 import { type Draft, useDraft } from "../../kit/forms/use-draft.js";
 import { Input } from "../../kit/input.js";
 import { LinkButton } from "../../kit/link-button.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { changeSite } from "./site-changes.js";
 import { isWordpress, type Site, sourceLabel, sourceOf, type TypedSource } from "./site-rules.js";
 
@@ -43,7 +43,7 @@ function SourceEditor({ site, draft }: { site: Site; draft: Draft<TypedSource> }
   const isSaving = useIsUnderWay(saveName(id));
   const hasPath = repoPath.trim() !== "";
   const cancel = async () => {
-    if (await giveUp(draft)) opened.change({ [id]: undefined });
+    if (await confirmAndDiscard(draft)) opened.change({ [id]: undefined });
   };
   return (
     <form
@@ -89,7 +89,7 @@ function SourceEditor({ site, draft }: { site: Site; draft: Draft<TypedSource> }
 }
 
 function save(id: string, draft: Draft<TypedSource>): Promise<unknown> {
-  return onceAtATime(saveName(id), async () => {
+  return runOnceAtATime(saveName(id), async () => {
     const trimmed = ({ repo, repoPath }: TypedSource) => ({ repo: repo.trim(), repoPath: repoPath.trim() });
     try {
       // Saves both fields together, because a path only makes sense with its repository.

@@ -6,7 +6,7 @@ import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { onceAtATime } from "../../shell/under-way.js";
+import { runOnceAtATime } from "../../shell/under-way.js";
 import { refreshReviews } from "./request-actions.js";
 
 /**
@@ -19,12 +19,12 @@ const changedAt = new KeptState<Record<string, number | undefined>>({});
  * Returns the link that the user can send to a customer. Null until the list was read after the last change, because
  * the earlier link may no longer work.
  */
-export function useGoodLink({ id, link }: ReviewSite, listedAt: number): string | null {
+export function useValidLink({ id, link }: ReviewSite, listedAt: number): string | null {
   const changed = useKeptState(changedAt, (all) => all[id] ?? 0);
   return listedAt > changed ? link : null;
 }
 
-export const changingOf = (id: string) => `review link ${id}`;
+export const linkChangeName = (id: string) => `review link ${id}`;
 
 export interface LinkChange {
   question?: { text: string; title: string; confirmLabel: string };
@@ -76,7 +76,7 @@ export async function changeLink(id: string, { question, send, done }: LinkChang
     const { text, ...options } = question;
     if (!(await confirmDialog(text, { ...options, danger: true }))) return;
   }
-  await onceAtATime(changingOf(id), async () => {
+  await runOnceAtATime(linkChangeName(id), async () => {
     changedAt.change({ [id]: Number.POSITIVE_INFINITY });
     let failure: string | null = null;
     try {

@@ -4,7 +4,7 @@ import { Button } from "../../kit/button.js";
 import { CopyButton } from "../../kit/copy-button.js";
 import { openExternalLink } from "../../kit/external-link.js";
 import { useIsUnderWay } from "../../shell/under-way.js";
-import { changeLink, changingOf, type LinkChange, linkChanges, useGoodLink } from "./link-changes.js";
+import { changeLink, type LinkChange, linkChangeName, linkChanges, useValidLink } from "./link-changes.js";
 
 interface LiveSiteRowProps {
   site: ReviewSite;
@@ -16,8 +16,8 @@ interface LiveSiteRowProps {
 /** Shows a live site, and the link that its client reviews it with. */
 export function LiveSiteRow({ site, listedAt, onOpen }: LiveSiteRowProps) {
   const { id, name, enabled, target_host, project_slug, open_count, resolved_count } = site;
-  const link = useGoodLink(site, listedAt);
-  const isBusy = useIsUnderWay(changingOf(id));
+  const link = useValidLink(site, listedAt);
+  const isBusy = useIsUnderWay(linkChangeName(id));
   const changes = linkChanges(site);
   const isOn = enabled === 1;
   const button = { type: "button", variant: "ghost", size: "sm" } as const;

@@ -5,7 +5,7 @@ import { longCall, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { onceAtATime, useIsUnderWay } from "../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../shell/under-way.js";
 import { refreshSites } from "./link-changes.js";
 import { projectNameOf } from "./site-rules.js";
 
@@ -39,7 +39,7 @@ const CREATING = "create review link";
 
 export function createLink(link: NewLink): void {
   if (!isComplete(link)) return;
-  void onceAtATime(CREATING, async () => {
+  void runOnceAtATime(CREATING, async () => {
     failed.change({ failure: null });
     try {
       await entry.save(() => send(link));

@@ -5,14 +5,14 @@ import { onSendKey } from "../../shell/send-text.js";
 import { useUnderWay } from "../../shell/under-way.js";
 import { keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
 import { inbox } from "./inbox-state.js";
-import { replyTo, unsentReplyKey, workOn } from "./request-actions.js";
+import { replyTo, requestWorkPrefix, unsentReplyKey } from "./request-actions.js";
 
 /** Lets the user reply to a request. The text stays until it is sent or the user cancels. */
 export function ReplyBox({ request }: { request: ReviewComment }) {
   const { id, author_name: author } = request;
   const place = unsentReplyKey(id);
   const typed = useUnsentText(place);
-  const [running] = useUnderWay(workOn(id));
+  const [running] = useUnderWay(requestWorkPrefix(id));
   const mayNotSend = !typed.trim() || running !== undefined;
   return (
     <div className="mt-1 flex max-w-[80ch] flex-col gap-2">

@@ -6,7 +6,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { refusalCode } from "../../shell/refusal.js";
 import { sendText } from "../../shell/send-text.js";
-import { onceAtATime } from "../../shell/under-way.js";
+import { runOnceAtATime } from "../../shell/under-way.js";
 import { keepUnsentText, unsentText } from "../../shell/unsent-text.js";
 import { openBoardCard } from "../../shell/window-events.js";
 import { clientKeyOf, closingSummary, mergingSummary } from "./inbox-rules.js";
@@ -14,8 +14,8 @@ import { inbox, select } from "./inbox-state.js";
 
 /** These actions continue when the user leaves the screen, and still report their result. */
 
-export const workOn = (id: string) => `review request ${id} `;
-export const convertingOf = (id: string) => `review convert ${id}`;
+export const requestWorkPrefix = (id: string) => `review request ${id} `;
+export const convertName = (id: string) => `review convert ${id}`;
 export const CLOSING = "review bulk close";
 export const MERGING = "review bulk merge";
 
@@ -40,7 +40,7 @@ export function replyTo(request: ReviewComment, kind: Reply): void {
   const { id, page_url: pageUrl } = request;
   const place = unsentReplyKey(id);
   const typed = kind === "noted" ? "Noted" : unsentText(place);
-  void onceAtATime(workOn(id) + kind, async () => {
+  void runOnceAtATime(requestWorkPrefix(id) + kind, async () => {
     let hasArrived = false;
     await sendText({
       name: place,
@@ -74,7 +74,7 @@ async function closeAfterReply(id: string): Promise<void> {
 }
 
 export function setRequestStatus({ id }: ReviewComment, status: ReviewComment["status"]): void {
-  void onceAtATime(workOn(id) + status, async () => {
+  void runOnceAtATime(requestWorkPrefix(id) + status, async () => {
     try {
       await server.review.resolve.mutate({ id, status }, longCall);
       showToast(status === "resolved" ? "Closed." : "Reopened.", "success");
@@ -119,7 +119,7 @@ function openMadeCard({ slug, cardId }: MadeCard, text: string, isShown: () => b
 
 export function convertRequest(request: ReviewComment, isShown: () => boolean): void {
   const { id } = request;
-  void onceAtATime(convertingOf(id), async () => {
+  void runOnceAtATime(convertName(id), async () => {
     try {
       const input = { ...threadOf(request), threadId: id };
       const card = await server.review.convertToCard.mutate(input, longCall);
@@ -134,7 +134,7 @@ export function convertRequest(request: ReviewComment, isShown: () => boolean): 
 
 export function mergeRequests(requests: readonly ReviewComment[], isShown: () => boolean): void {
   if (requests.length === 0) return;
-  void onceAtATime(MERGING, async () => {
+  void runOnceAtATime(MERGING, async () => {
     try {
       const threads = requests.map((request) => ({ ...threadOf(request), threadId: request.id }));
       const { cards } = await server.review.convertThreadsToCard.mutate({ threads }, longCall);
@@ -161,7 +161,7 @@ export async function closeRequests(asked: readonly string[]): Promise<void> {
     }))
   )
     return;
-  await onceAtATime(CLOSING, async () => {
+  await runOnceAtATime(CLOSING, async () => {
     // A colleague may have closed some of them while the user was being asked.
     const ids = asked.filter((id) => inbox.get().selected.has(id));
     const failures: { id: string; sentence: string }[] = [];

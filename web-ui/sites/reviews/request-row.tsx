@@ -2,7 +2,7 @@ import { memo, useState } from "react";
 import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { webAddress } from "../../../common/web-address.js";
 import { Badge } from "../../kit/badge.js";
-import { Button, obstructed } from "../../kit/button.js";
+import { Button, obstacleProps } from "../../kit/button.js";
 import { classNames } from "../../kit/class-names.js";
 import { openExternalLink } from "../../kit/external-link.js";
 import { TickBox } from "../../kit/tick-box.js";
@@ -16,13 +16,13 @@ import { originOf } from "./inbox-rules.js";
 import { inbox, select } from "./inbox-state.js";
 import { ReplyBox } from "./reply-box.js";
 import {
-  convertingOf,
+  convertName,
   convertRequest,
   forgetRequest,
   refreshReviews,
   replyTo,
+  requestWorkPrefix,
   setRequestStatus,
-  workOn,
 } from "./request-actions.js";
 
 /** About as many characters as fit on two lines. */
@@ -63,7 +63,7 @@ export const RequestRow = memo(function RequestRow(props: RequestRowProps) {
         <button
           type="button"
           onClick={() => onOpen?.(request)}
-          {...(!onOpen && obstructed("Join this project to open the card"))}
+          {...(!onOpen && obstacleProps("Join this project to open the card"))}
           className="focus-inset -mx-1.5 flex flex-col gap-0.5 rounded-control px-1.5 py-0.5 text-left transition-colors not-aria-disabled:hover:bg-surface-2 aria-disabled:cursor-default"
         >
           <span className="flex w-full min-w-0 items-center gap-2">
@@ -105,8 +105,8 @@ const BUSY = "Working…";
 
 function RequestActions({ request, isShown }: Pick<RequestRowProps, "request" | "isShown">) {
   const { id, status, author_name: author } = request;
-  const isConverting = useIsUnderWay(convertingOf(id));
-  const [running] = useUnderWay(workOn(id));
+  const isConverting = useIsUnderWay(convertName(id));
+  const [running] = useUnderWay(requestWorkPrefix(id));
   const isReplying = useKeptState(inbox, ({ replyTo }) => replyTo === id && id !== "");
   const preview = webAddress(request.page_url);
   const obstacle = (verb: string) => (id ? null : `This comment has no id and cannot be ${verb}`);

@@ -36,7 +36,7 @@ export interface ReviewsInboxProps {
 export function ReviewsInbox({ onOpenCard, onOpenSite, names }: ReviewsInboxProps) {
   const filter = useKeptState(inbox, (state) => state.filter);
   const query = useRequests(filter.status);
-  const all = useWithAnswered(query.data ?? NO_REQUESTS, filter.status);
+  const all = useRequestsWithOpenReply(query.data ?? NO_REQUESTS, filter.status);
   useEffect(() => {
     if (query.data) followList(query.data);
   }, [query.data]);
@@ -87,7 +87,7 @@ function useRequests(status: InboxFilter["status"]) {
 }
 
 /** Keeps the request that the user is replying to in the list, even if a colleague closes it in the meantime. */
-function useWithAnswered(
+function useRequestsWithOpenReply(
   requests: readonly ReviewComment[],
   status: InboxFilter["status"],
 ): readonly ReviewComment[] {

@@ -32,7 +32,7 @@ export function answerRequest(message: EditorMessage, host: EditorHost): void {
       void reply(message, host, "host:threadResolved", () => resolveThread(message, host));
       break;
     case "editor:pageEdited":
-      void keepEdit(message, host);
+      void commitEdit(message, host);
       break;
     case "editor:openCard":
       void openCard(message, host);
@@ -65,7 +65,7 @@ async function askAgent(message: EditorMessage): Promise<object> {
 /**
  * Notes that were sent although closing their thread failed. On the next attempt, the client must not get them again.
  */
-const arrived = new Set<string>();
+const sentNotes = new Set<string>();
 
 async function resolveThread({ threadId, note: text }: EditorMessage, host: EditorHost): Promise<object> {
   const { identity } = host;
@@ -75,18 +75,18 @@ async function resolveThread({ threadId, note: text }: EditorMessage, host: Edit
   const id = textOf(threadId);
   const body = textOf(text);
   const note = JSON.stringify([id, body]);
-  if (!arrived.has(note)) {
+  if (!sentNotes.has(note)) {
     await server.review.reply.mutate({ ...design, clientSlug, body, threadRootId: id }, longCall);
-    arrived.add(note);
+    sentNotes.add(note);
   }
   await server.review.resolveThread.mutate({ ...design, id, status: "resolved" }, longCall);
-  arrived.delete(note);
+  sentNotes.delete(note);
   await host.refreshComments();
   return {};
 }
 
 /** Commits an edit to the shared repository. The editor has already written the files. */
-async function keepEdit(message: EditorMessage, { post, fail }: EditorHost): Promise<void> {
+async function commitEdit(message: EditorMessage, { post, fail }: EditorHost): Promise<void> {
   const { files = [] }: { files?: string[] } = Object(message);
   const [designId, selector] = [textOf(message.designId), textOf(message.selector)];
   const page = textOf(message.page) || "index.html";

@@ -1,7 +1,7 @@
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { insertAtCursor } from "../../../shell/insert-text.js";
-import { onceAtATime, useIsUnderWay } from "../../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../../shell/under-way.js";
 import { keepUnsentText, unsentText } from "../../../shell/unsent-text.js";
 import { isUploadAllowed, uploadFileToTask } from "../../../shell/uploads.js";
 import { replyPlace } from "./replies.js";
@@ -19,7 +19,7 @@ export async function attachFiles(
   fieldNow: () => HTMLTextAreaElement | null,
 ): Promise<void> {
   const place = replyPlace(cardId);
-  await onceAtATime(uploadName(cardId), async () => {
+  await runOnceAtATime(uploadName(cardId), async () => {
     try {
       for (const file of files) {
         if (!isUploadAllowed(file)) {

@@ -5,7 +5,7 @@ import { useKeptState } from "../../../shell/kept-state.js";
 import { EarlierExchanges } from "./earlier-exchanges.js";
 import { Bubble, ExchangeView } from "./exchange-view.js";
 import { useSentTexts } from "./replies.js";
-import { openTexts, type SentText, withTakenTexts } from "./sent-texts.js";
+import { findUnreceived, type SentText, withTakenTexts } from "./sent-texts.js";
 import type { TranscriptReader } from "./transcript-reader.js";
 import { groupTranscriptTurns, lastToolLabel } from "./turns.js";
 import { useFollowEnd } from "./use-follow-end.js";
@@ -35,7 +35,7 @@ export const Conversation = memo(function Conversation({
   // Rendering a long answer takes time, and typing must not wait for it.
   const { turns, earlier, isRead, file, failure } = useDeferredValue(transcript);
   const sent = useSentTexts(cardId);
-  const open = useMemo(() => openTexts(sent, turns), [sent, turns]);
+  const open = useMemo(() => findUnreceived(sent, turns), [sent, turns]);
   const waiting = open.filter(({ isTakenIn }) => !isTakenIn);
   const taken = waiting.length < open.length ? open.filter(({ isTakenIn }) => isTakenIn) : NONE;
   const before = useMemo(

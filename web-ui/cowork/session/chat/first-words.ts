@@ -6,7 +6,7 @@ import type { TranscriptAnswer, Turn } from "./turns.js";
 type Ask<From> = (from: From) => Promise<TranscriptAnswer>;
 
 /** Removes spaces and control characters, because the agent may not receive them as they were typed. */
-export const squeezed = (text: string) => text.replace(/[\s\p{Cc}]+/gu, "");
+export const withoutSpaces = (text: string) => text.replace(/[\s\p{Cc}]+/gu, "");
 
 /**
  * An agent is told more than its user wrote, such as the rules of a chip. The first turn of a conversation then shows
@@ -35,10 +35,10 @@ export function withFirstWords<From extends { offset: number }>(
 }
 
 function ownWords(turn: Turn, prompt: string): Turn[] {
-  const words = squeezed(wordsOf(turn));
-  const wanted = squeezed(prompt);
+  const words = withoutSpaces(wordsOf(turn));
+  const wanted = withoutSpaces(prompt);
   if (wanted && words.endsWith(wanted)) return [withText(turn, withFileNames(prompt.trim()))];
-  return words.startsWith(squeezed(BUILD_YOUR_OWN_OPENING)) ? [] : [turn];
+  return words.startsWith(withoutSpaces(BUILD_YOUR_OWN_OPENING)) ? [] : [turn];
 }
 
 const withText = (turn: Turn, text: string): Turn => ({ ...turn, blocks: [{ kind: "text", text }] });

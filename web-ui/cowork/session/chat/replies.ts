@@ -5,7 +5,7 @@ import { KeptState, useKeptState } from "../../../shell/kept-state.js";
 import { putBack, settleInFlight, takeInFlight } from "../../draft.js";
 import { isAgentBusy, isRunningStatus } from "../session-state.js";
 import { isCommand } from "./agent-commands.js";
-import { openTexts, type SentText } from "./sent-texts.js";
+import { findUnreceived, type SentText } from "./sent-texts.js";
 import type { TranscriptReader } from "./transcript-reader.js";
 
 export interface CardOf {
@@ -79,7 +79,7 @@ export async function sendToAgent({ slug, cardId }: CardOf, text: string): Promi
  */
 export async function followReplies(card: CardOf, reader: TranscriptReader): Promise<void> {
   const { cardId } = card;
-  const open = () => openTexts(textsOf(cardId), reader.transcript.get().turns);
+  const open = () => findUnreceived(textsOf(cardId), reader.transcript.get().turns);
   const waiting = () => open().filter(({ isOnItsWay, isTakenIn }) => !isOnItsWay && !isTakenIn);
   if (!reader.transcript.get().isRead) return;
   if (open().length === 0) sentTexts.change({ [cardId]: NONE });

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { isCommand } from "./agent-commands.js";
-import { openTexts, type SentText, withTakenTexts } from "./sent-texts.js";
+import { findUnreceived, type SentText, withTakenTexts } from "./sent-texts.js";
 import type { Turn } from "./turns.js";
 
 const turn = (id: string, text: string, role: Turn["role"] = "user"): Turn => ({
@@ -21,12 +21,12 @@ it.each<[string, SentText[], string[], string[]]>([
   ["it belongs to a cleared conversation", [sent("Yes", "gone")], [], []],
 ])("finds the texts that the agent has not received: %s", (_, texts, later, open) => {
   const turns = [turn("a", "Yes"), ...later.map((text, at) => turn(`later ${at}`, text))];
-  expect(openTexts(texts, turns).map(({ text }) => text)).toEqual(open);
+  expect(findUnreceived(texts, turns).map(({ text }) => text)).toEqual(open);
 });
 
 it("keeps the order of texts if a turn appeared late", () => {
   const turns = [turn("a", "Hi"), turn("b", "One"), turn("c", "Done", "assistant")];
-  expect(openTexts([sent("One"), sent("Two")], turns)).toMatchObject([{ text: "Two", after: "b" }]);
+  expect(findUnreceived([sent("One"), sent("Two")], turns)).toMatchObject([{ text: "Two", after: "b" }]);
 });
 
 it("shows texts that were received during the work where they were sent", () => {

@@ -1,4 +1,4 @@
-import { squeezed } from "./first-words.js";
+import { withoutSpaces } from "./first-words.js";
 import type { Turn } from "./turns.js";
 
 /** A text that was sent to an agent. The conversation doesn't contain it until the agent has received it. */
@@ -18,7 +18,7 @@ export interface SentText {
 }
 
 /** Returns the texts that aren't in the conversation. Leaves out those that belong to an earlier conversation. */
-export function openTexts(sent: readonly SentText[], turns: readonly Turn[]): SentText[] {
+export function findUnreceived(sent: readonly SentText[], turns: readonly Turn[]): SentText[] {
   const open: SentText[] = [];
   const places = new Map(sent.length > 0 ? turns.map(({ id }, at) => [id, at]) : []);
   // The agent receives texts in the order in which they were sent, and each turn matches only one of them, or several
@@ -31,14 +31,14 @@ export function openTexts(sent: readonly SentText[], turns: readonly Turn[]): Se
       at++;
       continue;
     }
-    const words = sent.slice(at).map((later) => squeezed(later.text));
+    const words = sent.slice(at).map((later) => withoutSpaces(later.text));
     const start = Math.max(from, known + 1);
-    const found = turns.findIndex((turn, place) => place >= start && textsIn(turn, words) > 0);
+    const found = turns.findIndex((turn, place) => place >= start && countTextsIn(turn, words) > 0);
     const turn = turns[found];
     if (turn) from = found + 1;
     // An earlier text may have become a turn that wasn't known when this text was sent.
     else open.push({ ...text, after: turns[start - 1]?.id ?? null });
-    at += turn ? textsIn(turn, words) : 1;
+    at += turn ? countTextsIn(turn, words) : 1;
   }
   return open;
 }
@@ -46,9 +46,9 @@ export function openTexts(sent: readonly SentText[], turns: readonly Turn[]): Se
 /**
  * Returns how many of these texts make up the turn, counted from the first one. An agent may receive several at once.
  */
-function textsIn({ role, blocks }: Turn, texts: readonly string[]): number {
+function countTextsIn({ role, blocks }: Turn, texts: readonly string[]): number {
   if (role !== "user") return 0;
-  let rest = squeezed(blocks.map((block) => (block.kind === "text" ? block.text : "")).join(""));
+  let rest = withoutSpaces(blocks.map((block) => (block.kind === "text" ? block.text : "")).join(""));
   for (const [at, text] of texts.entries()) {
     if (!rest.startsWith(text)) return 0;
     rest = rest.slice(text.length);

@@ -4,12 +4,12 @@ import { openExternalLink } from "../../../kit/external-link.js";
 import { longCall, server } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { openWhenMade } from "../../../shell/open-when-made.js";
-import { onceAtATime } from "../../../shell/under-way.js";
+import { runOnceAtATime } from "../../../shell/under-way.js";
 import type { CardOf } from "../chat/replies.js";
 
 /** Bypasses the cache, where up to 50 MB would stay. */
 export async function downloadRunFile({ slug, cardId }: CardOf, path: string): Promise<void> {
-  await onceAtATime(`cowork download ${cardId} ${path}`, async () => {
+  await runOnceAtATime(`cowork download ${cardId} ${path}`, async () => {
     try {
       const file = await server.coworker.downloadSessionFile.query({ slug, cardId, path });
       downloadBase64File(file.base64, "application/octet-stream", file.filename);
@@ -20,10 +20,10 @@ export async function downloadRunFile({ slug, cardId }: CardOf, path: string): P
 }
 
 /** The names of running exports start with this text. The file's path follows. */
-export const savingNames = (itemId: string) => `cowork docs ${itemId} `;
+export const savingPrefix = (itemId: string) => `cowork docs ${itemId} `;
 
 export async function saveToGoogleDocs(itemId: string, path: string): Promise<void> {
-  await onceAtATime(`${savingNames(itemId)}${path}`, async () => {
+  await runOnceAtATime(`${savingPrefix(itemId)}${path}`, async () => {
     const lead = openWhenMade("The file is in Google Docs.");
     try {
       const saved = await server.coworker.saveRunFileToDocs.mutate({ itemId, path }, longCall);

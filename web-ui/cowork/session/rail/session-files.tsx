@@ -6,7 +6,7 @@ import { useUnderWay } from "../../../shell/under-way.js";
 import { RailSection } from "../../rail-section.js";
 import type { CardOf } from "../chat/replies.js";
 import type { SessionStatus } from "../session-state.js";
-import { downloadRunFile, saveToGoogleDocs, savingNames } from "./run-files.js";
+import { downloadRunFile, saveToGoogleDocs, savingPrefix } from "./run-files.js";
 
 interface SessionFilesProps {
   card: CardOf;
@@ -21,7 +21,7 @@ interface SessionFilesProps {
 }
 
 export function SessionFiles({ card, itemId, files, fileCount, failure, isChipRun }: SessionFilesProps) {
-  const saving = useUnderWay(savingNames(itemId));
+  const saving = useUnderWay(savingPrefix(itemId));
   if (failure) {
     return (
       <RailSection title="Files">

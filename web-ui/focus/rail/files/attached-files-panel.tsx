@@ -13,7 +13,7 @@ import { type RpcOutputs, rpc } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { useAction } from "../../../kit/use-action.js";
 import { pageCache } from "../../../shell/page-cache.js";
-import { onceAtATime, useIsUnderWay } from "../../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../../shell/under-way.js";
 import { uploadFocusFile } from "../../../shell/uploads.js";
 import { sendText, useIsSending } from "../../model/send-text.js";
 
@@ -88,7 +88,7 @@ function UploadButton({ sessionId }: { sessionId: string }) {
         className="sr-only"
         onChange={(event) => {
           const files = Array.from(event.target.files ?? []);
-          void onceAtATime(work, () => uploadAll(sessionId, files));
+          void runOnceAtATime(work, () => uploadAll(sessionId, files));
           event.target.value = "";
         }}
       />

@@ -3,7 +3,7 @@ import type { FocusNote, FocusSession } from "../../../../common/records/focus-s
 import { Button } from "../../../kit/button.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { isFocusFree } from "../../../kit/focus-free.js";
-import { giveUp } from "../../../kit/forms/drafts.js";
+import { confirmAndDiscard } from "../../../kit/forms/drafts.js";
 import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../../kit/input.js";
@@ -86,7 +86,7 @@ export function NoteForm({ sessionId, kind, note, onAdded }: NoteFormProps) {
     }
   };
   const cancel = async () => {
-    if (await giveUp(draft)) close();
+    if (await confirmAndDiscard(draft)) close();
   };
   const saveLabel = note ? "Save" : isChecklist ? "Add checklist" : "Add note";
   return (

@@ -1,7 +1,7 @@
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { longCall, type RpcInputs, server } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
-import { onceAtATime, useIsUnderWay } from "../../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../../shell/under-way.js";
 import { showQuestion } from "../../console/chats/questions.js";
 import { keepSession, lastReadSession } from "../../session/session-cache.js";
 
@@ -28,7 +28,7 @@ export function useIsInjecting(injectionId: string): boolean {
  */
 export async function injectPrompt(options: InjectOptions): Promise<boolean | null> {
   try {
-    return await onceAtATime(nameOf(options.injectionId), () => inject(options));
+    return await runOnceAtATime(nameOf(options.injectionId), () => inject(options));
   } catch (error) {
     showToast(errorSentence(error), "error");
     return false;

@@ -2,7 +2,7 @@ import { skipToken } from "@tanstack/react-query";
 import { useState } from "react";
 import type { FocusSession } from "../../../../common/records/focus-session.js";
 import { Badge } from "../../../kit/badge.js";
-import { obstructed } from "../../../kit/button.js";
+import { obstacleProps } from "../../../kit/button.js";
 import { Failure } from "../../../kit/failure.js";
 import { Icon } from "../../../kit/icon.js";
 import { Spinner } from "../../../kit/loading.js";
@@ -90,7 +90,7 @@ function SkillButton({ sessionId, skill, isPrimed, obstacle }: SkillButtonProps)
       disabled={isSending}
       title={description || `Load ${id} now`}
       onClick={() => void sendText(sessionId, text, `Loading ${id}`)}
-      {...(obstacle !== null && obstructed(obstacle))}
+      {...(obstacle !== null && obstacleProps(obstacle))}
       className="group focus-inset flex min-h-8 w-full items-center gap-2 px-3 text-left transition-colors hover:bg-surface-2 disabled:opacity-50 aria-disabled:cursor-not-allowed aria-disabled:opacity-50"
     >
       <Icon name="layers" className="shrink-0 text-muted" />

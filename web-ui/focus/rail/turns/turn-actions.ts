@@ -5,7 +5,7 @@ import { errorSentence } from "../../../kit/error-sentence.js";
 import { longCall, server } from "../../../kit/rpc.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { pageCache } from "../../../shell/page-cache.js";
-import { onceAtATime, useUnderWay } from "../../../shell/under-way.js";
+import { runOnceAtATime, useUnderWay } from "../../../shell/under-way.js";
 import {
   type ReviewModel,
   restoreQuestion,
@@ -47,7 +47,7 @@ export async function restoreTurn(
     }
     const { message, ...question } = restoreQuestion(files, label);
     if (!(await confirmDialog(message, { ...question, danger: true }))) return;
-    const answer = await onceAtATime(RESTORE + sessionId, () =>
+    const answer = await runOnceAtATime(RESTORE + sessionId, () =>
       server.focus.turns.restore.mutate({ sessionId, ...to }, longCall),
     );
     if (!answer) return;
@@ -79,7 +79,7 @@ export async function reviewTurn(
   if (isReviewing) return;
   isReviewing = true;
   try {
-    const result = await onceAtATime(`${REVIEW}${sessionId} ${turn} ${label}`, () =>
+    const result = await runOnceAtATime(`${REVIEW}${sessionId} ${turn} ${label}`, () =>
       server.focus.review.reviewTurn.mutate({ sessionId, turn, model }, longCall),
     );
     if (result) showToast(reviewResultText(label, turn, result), result.added > 0 ? "success" : "info");

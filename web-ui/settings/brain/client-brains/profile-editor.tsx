@@ -5,7 +5,7 @@ import type { BrainLoadEstimate } from "../../../../common/records/brain-load.js
 import { Button } from "../../../kit/button.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { Field } from "../../../kit/field.js";
-import { DraftKind, giveUp } from "../../../kit/forms/drafts.js";
+import { confirmAndDiscard, DraftKind } from "../../../kit/forms/drafts.js";
 import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../../kit/input.js";
@@ -139,7 +139,7 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
     }
   };
   const cancel = async () => {
-    if (!(await giveUp(draft))) return;
+    if (!(await confirmAndDiscard(draft))) return;
     estimating.current?.abort();
     onClose();
   };

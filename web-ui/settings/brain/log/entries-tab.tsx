@@ -18,7 +18,7 @@ import { scopeName } from "../scopes.js";
 import { useCursorPages } from "../use-cursor-pages.js";
 import { BulkRemoveDialog, type SelectedEntry } from "./bulk-remove-dialog.js";
 import { BrainLogEntryDetail } from "./entry-detail.js";
-import { useEntryLeftInLog } from "./entry-editor.js";
+import { useUnsavedLogEdit } from "./entry-editor.js";
 import { BrainLogFilters, BrainLogPager } from "./log-filters.js";
 import { NOT_A_MEMBER } from "./removal-texts.js";
 
@@ -44,7 +44,7 @@ export function BrainLogEntriesTab() {
   const projects = rpc.brain.projects.useQuery(undefined, cloudRead).data;
   const [selected, select] = useState<readonly SelectedEntry[]>([]);
   const [status, setStatus] = useState<string | null>(null);
-  const [openId, open] = useState(useEntryLeftInLog());
+  const [openId, open] = useState(useUnsavedLogEdit());
   const [isRemoving, setRemoving] = useState(false);
 
   const change = (part: BrainLogEntryFilter) => {

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { Button } from "../../../kit/button.js";
 import { Field } from "../../../kit/field.js";
-import { DraftKind, giveUp } from "../../../kit/forms/drafts.js";
+import { confirmAndDiscard, DraftKind } from "../../../kit/forms/drafts.js";
 import { UnsavedMark } from "../../../kit/forms/unsaved-mark.js";
 import { useDraft } from "../../../kit/forms/use-draft.js";
 import { Input, Textarea } from "../../../kit/input.js";
@@ -33,7 +33,7 @@ const drafts = new DraftKind<EntryDraft>("brain-entry");
  * Returns the id of the entry that was being edited in the brain log when the user opened another tab. Null if there is
  * none.
  */
-export function useEntryLeftInLog(): string | null {
+export function useUnsavedLogEdit(): string | null {
   return useUnsavedEntry(({ place }) => !place)?.object ?? null;
 }
 
@@ -101,7 +101,7 @@ export function EntryEditor(props: EntryEditorProps) {
     if (isStored && isShown()) onClose();
   };
   const cancel = async () => {
-    if (await giveUp(draft)) onClose();
+    if (await confirmAndDiscard(draft)) onClose();
   };
   return (
     <div className="flex flex-col gap-3">

@@ -51,10 +51,10 @@ export function eventDetailText(event: LogFact, nameOf: (scope: string | null) =
   const quote = event.detail.quoteRemoved
     ? "Its quote came from a blocked email or document and was left out."
     : null;
-  return [whatHappened(event, nameOf), quote].filter(Boolean).join(" ") || null;
+  return [describeEvent(event, nameOf), quote].filter(Boolean).join(" ") || null;
 }
 
-function whatHappened(event: LogFact, nameOf: (scope: string | null) => string): string | null {
+function describeEvent(event: LogFact, nameOf: (scope: string | null) => string): string | null {
   const { action, detail } = event;
   if (isSourceEvent(event))
     return `An admin ${action === "blocked" ? "blocked" : "unblocked"} this email or document.`;

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { branchSwitchFailure, isOver, STASHED } from "./branch-switch-failure.js";
+import { branchSwitchFailure, isNoticeOutdated, STASHED } from "./branch-switch-failure.js";
 
 const held = (path: string) => `fatal: 'fix' is already used by worktree at '${path}'`;
 const inTheWay =
@@ -40,7 +40,7 @@ it.each([
   ["that says where changes were put", `${inTheWay}\n${STASHED}`, "fix", 0, false],
 ])("decides whether a refusal is outdated %s", (_, message, branch, changedFiles, expected) => {
   const refusal = branchSwitchFailure(message, "fix");
-  expect(isOver({ ...refusal, refusedOn: "main" }, { branch, changedFiles })).toBe(expected);
+  expect(isNoticeOutdated({ ...refusal, refusedOn: "main" }, { branch, changedFiles })).toBe(expected);
   // The status may have been read before the refusal.
-  expect(isOver(refusal, { branch, changedFiles })).toBe(false);
+  expect(isNoticeOutdated(refusal, { branch, changedFiles })).toBe(false);
 });

@@ -23,7 +23,7 @@ export const STASHED =
  * elsewhere, or no changes are in the way any more. A notice that says where the user's changes were stashed always
  * stays.
  */
-export function isOver(
+export function isNoticeOutdated(
   { message, blockedBranch, refusedOn }: BranchNotice,
   { branch, changedFiles }: { branch: string | null; changedFiles: number },
 ): boolean {

@@ -7,7 +7,7 @@ import { useWrapped } from "../../../kit/use-wrapped.js";
 import { formatNavCount, NavCountBadge } from "../../nav-count-badge.js";
 import { useFeatures } from "../../use-features.js";
 import type { AttentionCounts, TopNavProps } from "../frame.js";
-import { wayMark } from "../main-area.js";
+import { navigationMark } from "../main-area.js";
 import { currentEntry, type NavEntry, navEntries, splitNavEntries } from "./nav-entries.js";
 import { useNavLayout } from "./nav-layout.js";
 import { OrganizationPicker } from "./organization-picker.js";
@@ -34,7 +34,7 @@ export function TopNav(props: TopNavProps) {
   };
   return (
     <nav
-      {...wayMark}
+      {...navigationMark}
       aria-label="Screens"
       className="flex min-w-14 shrink-1000 items-center gap-1 has-[select]:min-w-28"
     >

@@ -3,7 +3,12 @@ import { useEffect, useState } from "react";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { rpc } from "../../../kit/rpc.js";
 import { useAction } from "../../../kit/use-action.js";
-import { type BranchNotice, branchSwitchFailure, isOver, STASHED } from "./branch-switch-failure.js";
+import {
+  type BranchNotice,
+  branchSwitchFailure,
+  isNoticeOutdated,
+  STASHED,
+} from "./branch-switch-failure.js";
 
 const STATUS_POLL_MS = 10_000;
 
@@ -14,7 +19,7 @@ export function useBranchSwitch(slug: string | null) {
   const status = rpc.project.gitStatus.useQuery(input, { refetchInterval: STATUS_POLL_MS }).data;
   const cache = rpc.useUtils();
   const [notice, setNotice] = useState<BranchNotice | null>(null);
-  if (notice && status && isOver(notice, status)) setNotice(null);
+  if (notice && status && isNoticeOutdated(notice, status)) setNotice(null);
 
   // If the branch was switched in a terminal, the status shows it first, because it is read more often than the list.
   const actual = status?.branch;

@@ -26,7 +26,7 @@ export function useBrowserBack(): void {
   useEffect(() => {
     let at = BASE;
     /** Reads the number of the current history entry. An entry without a number gets `next`. */
-    const arrive = (next: number) => {
+    const syncEntryNumber = (next: number) => {
       at = numberOf(history.state) ?? next;
       if (numberOf(history.state) === undefined) history.replaceState({ ...history.state, [KEY]: at }, "");
     };
@@ -37,19 +37,19 @@ export function useBrowserBack(): void {
     };
     const follow = () => {
       const steps = at - (numberOf(history.state) ?? at);
-      if (steps <= 0) return arrive(at + 1);
+      if (steps <= 0) return syncEntryNumber(at + 1);
       if (goBack()) return history.go(steps);
       at -= steps;
       if (at === BASE) history.back();
     };
-    arrive(BASE);
+    syncEntryNumber(BASE);
     const listeners = new AbortController();
     const { signal } = listeners;
     for (const press of ["click", "keydown"])
       window.addEventListener(press, addEntry, { capture: true, signal });
     window.addEventListener("popstate", follow, { signal });
     // The browser may show this page again from its back/forward cache.
-    window.addEventListener("pageshow", () => arrive(BASE), { signal });
+    window.addEventListener("pageshow", () => syncEntryNumber(BASE), { signal });
     return () => listeners.abort();
   }, []);
 }

@@ -13,7 +13,7 @@ import {
   switchMode,
   toggleSubView,
 } from "./navigation.js";
-import { settle } from "./settle.js";
+import { applyServerLists } from "./settle.js";
 import { initialNavigation } from "./stored-place.js";
 
 const projects = [
@@ -50,9 +50,9 @@ describe("requests that wait for the project list", () => {
 
   it("opens a linked card by its project's id, slug or name, once the list is loaded", () => {
     const asked = at({ cardRequest: link });
-    expect(settle(asked, { projects: undefined, features: undefined })).toBe(asked);
+    expect(applyServerLists(asked, { projects: undefined, features: undefined })).toBe(asked);
     for (const slug of ["id-shop", "shop-2", "the-shop"]) {
-      const shown = settle(at({ cardRequest: { ...link, slug } }), known);
+      const shown = applyServerLists(at({ cardRequest: { ...link, slug } }), known);
       expect(shown).toMatchObject({ project: "id-shop", card: "7", cardRequest: null });
     }
   });
@@ -60,7 +60,12 @@ describe("requests that wait for the project list", () => {
   it("searches the board for the card if the request says so", () => {
     const asked = requestCard(at({ mode: "focus", card: "1" }), { ...link, search: true });
     const search = { slug: "id-shop", query: "7", n: 5 };
-    expect(settle(asked, known, 5)).toMatchObject({ mode: "dev", project: "id-shop", card: null, search });
+    expect(applyServerLists(asked, known, 5)).toMatchObject({
+      mode: "dev",
+      project: "id-shop",
+      card: null,
+      search,
+    });
   });
 
   it("replaces a project's name by its id, and passes the new card to that project's board", () => {
@@ -69,18 +74,22 @@ describe("requests that wait for the project list", () => {
       initialValues: {},
       n: 1,
     });
-    const shown = settle(asked, known);
+    const shown = applyServerLists(asked, known);
     expect(shown).toMatchObject({ project: "id-site", card: null, subView: "board" });
     expect(shown.newCard?.slug).toBe("id-site");
-    expect(settle(openCard(start, "nowhere", "1"), known).project).toBe("nowhere");
+    expect(applyServerLists(openCard(start, "nowhere", "1"), known).project).toBe("nowhere");
   });
 
   it("switches to an added project once it is in the list, unless the user has moved on", () => {
     const added = awaitProject(at({ project: "id-site", isWizardOpen: true }), "id-new", true);
-    expect(settle(added, known)).toBe(added);
+    expect(applyServerLists(added, known)).toBe(added);
     const withNew = { ...known, projects: [...projects, { id: "id-new", slug: "new", name: "New" }] };
-    expect(settle(added, withNew)).toMatchObject({ project: "id-new", subView: "scope", awaited: null });
-    const gone = settle(selectProject(added, "id-shop", null), withNew);
+    expect(applyServerLists(added, withNew)).toMatchObject({
+      project: "id-new",
+      subView: "scope",
+      awaited: null,
+    });
+    const gone = applyServerLists(selectProject(added, "id-shop", null), withNew);
     expect(gone).toMatchObject({ project: "id-shop", subView: "board", awaited: null });
   });
 });
@@ -94,15 +103,15 @@ describe("a mode that the organization has switched off", () => {
     ["but not while an area shows", "dev", "suggestions", off("page-voxbury"), "dev"],
     ["and stays while nothing is known", "coworker", "tasks", undefined, "coworker"],
   ] as const)("%s", (_, mode, area, features, expected) => {
-    const place = settle(at({ mode, area }), { projects, features });
+    const place = applyServerLists(at({ mode, area }), { projects, features });
     expect(place.mode).toBe(expected);
-    expect(settle(place, { projects, features })).toBe(place);
+    expect(applyServerLists(place, { projects, features })).toBe(place);
   });
 
   it("stays open until the user leaves it, and closes the settings then", () => {
-    const place = settle(at({ mode: "focus" }), { projects, features: off() });
+    const place = applyServerLists(at({ mode: "focus" }), { projects, features: off() });
     const open = { ...place, isModeSettingsOpen: true };
-    expect(settle(open, { projects, features: off("page-focus") })).toBe(open);
+    expect(applyServerLists(open, { projects, features: off("page-focus") })).toBe(open);
     expect(switchMode(open, "dev")).toMatchObject({ mode: "dev", isModeSettingsOpen: false });
   });
 });

@@ -39,7 +39,11 @@ export function decideProjectSwitch(
  * Applies the lists that the server has sent, and carries out the requests that waited for them. Returns the same
  * object if there is nothing to do.
  */
-export function settle(at: Navigation, { projects, features }: ServerLists, now = Date.now()): Navigation {
+export function applyServerLists(
+  at: Navigation,
+  { projects, features }: ServerLists,
+  now = Date.now(),
+): Navigation {
   let next = withAllowedMode(at, features);
   if (!projects) return next;
   next = withProjectIds(next, projects);

@@ -3,7 +3,7 @@ import { hasUnsavedFiles } from "../../unsaved-files.js";
 import { addressOf } from "./address.js";
 import type { Navigation } from "./navigation.js";
 import { createNavigator, type Navigator } from "./navigator.js";
-import { type ServerLists, settle } from "./settle.js";
+import { applyServerLists, type ServerLists } from "./settle.js";
 import { initialNavigation, storeNavigation } from "./stored-place.js";
 
 /**
@@ -16,7 +16,7 @@ export function useNavigation(known: ServerLists): [Navigation, Navigator] {
   // Runs while rendering, so that no wrong screen shows for a moment. A user who has started to write before the
   // features were loaded stays where they are.
   const isHeld = !stored.isModeJudged && hasUnsavedFiles();
-  const at = settle(stored, isHeld ? { ...known, features: undefined } : known);
+  const at = applyServerLists(stored, isHeld ? { ...known, features: undefined } : known);
   if (at !== stored) setStored(at);
 
   // If the project was removed in another window, it has no board to show, so leave it. A project that was never in the

@@ -1,4 +1,4 @@
-import { wayMark } from "../main-area.js";
+import { navigationMark } from "../main-area.js";
 import { FlatViewIcon, HomeIcon, TreeViewIcon } from "./sidebar-icons.js";
 
 interface SidebarHeaderProps {
@@ -17,7 +17,7 @@ export function SidebarHeader(props: SidebarHeaderProps) {
   return (
     <header className="flex h-10 shrink-0 items-center gap-0.5 border-b border-hairline px-2">
       <button
-        {...wayMark}
+        {...navigationMark}
         type="button"
         data-help="sidebar"
         title="Back to All Projects (cross-project inbox)"

@@ -10,7 +10,7 @@ import {
   type AddedForm,
   formName,
   isCompleteForm,
-  isHalfTyped,
+  isPartlyTyped,
   listedForms,
   NEW_FORM,
   NOTHING_TYPED,
@@ -33,7 +33,7 @@ export function ConfirmFormsForm(props: ConfirmFormsFormProps) {
   const forms = listedForms(scanned, draft);
   const listed = forms.slice(0, scanned.length + draft.added.length);
   const isComplete = forms.every(({ confirmedRecipient }) => isEmailAddress(confirmedRecipient));
-  const obstacle = isHalfTyped(draft)
+  const obstacle = isPartlyTyped(draft)
     ? "The new form needs a page, a label and a recipient's email address. Fill it in, or cancel it."
     : isComplete
       ? null

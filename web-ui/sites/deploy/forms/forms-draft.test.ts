@@ -5,7 +5,7 @@ import {
   formName,
   isAddingForms,
   isCompleteForm,
-  isHalfTyped,
+  isPartlyTyped,
   listedForms,
   NEW_FORM,
   NOTHING_TYPED,
@@ -43,7 +43,7 @@ it.each<[string, Partial<FormsDraft>, { isAdding: boolean; isHalf: boolean }]>([
   ["an added one", { added: [visit] }, { isAdding: true, isHalf: false }],
 ])("decides whether the step has to wait for a draft with %s", (_, typed, { isAdding, isHalf }) => {
   const draft = { ...NOTHING_TYPED, ...typed };
-  expect([isAddingForms(draft), isHalfTyped(draft)]).toEqual([isAdding, isHalf]);
+  expect([isAddingForms(draft), isPartlyTyped(draft)]).toEqual([isAdding, isHalf]);
 });
 
 it.each([

@@ -33,7 +33,7 @@ export function isCompleteForm({ page, label, recipient }: AddedForm): boolean {
 }
 
 /** Whether the user has started to enter a new form that isn't complete yet. */
-export const isHalfTyped = ({ entry }: FormsDraft): boolean =>
+export const isPartlyTyped = ({ entry }: FormsDraft): boolean =>
   entry !== null && Object.values(entry).some((text) => text.trim() !== "") && !isCompleteForm(entry);
 
 /**

@@ -9,7 +9,7 @@ import { refreshCowork } from "../../../shell/cowork/cowork-items.js";
 import { KeptState, useKeptState } from "../../../shell/kept-state.js";
 import { designName, useNewestDesigns } from "../../../shell/publish/newest-designs.js";
 import { ReadOnlySiteNote } from "../../../shell/read-only-site.js";
-import { onceAtATime, useIsUnderWay } from "../../../shell/under-way.js";
+import { runOnceAtATime, useIsUnderWay } from "../../../shell/under-way.js";
 import { type DesignToBuild, designsToBuild } from "./designs-to-build.js";
 
 interface Result {
@@ -86,7 +86,7 @@ export function WordpressDeploysLauncher(props: WordpressDeploysLauncherProps) {
 }
 
 function start(runId: string, design: DesignToBuild, wpSiteId: string): Promise<unknown> {
-  return onceAtATime(startName(runId), async () => {
+  return runOnceAtATime(startName(runId), async () => {
     const tell = (text: string, hasFailed = false) => results.change({ [runId]: { text, hasFailed } });
     const { slug: dnaSlug, url: dnaUrl } = design;
     const request = { dnaSlug, dnaName: designName(design), dnaUrl, wpSiteId, mode: "deploy" } as const;

@@ -6,12 +6,12 @@ const MARK = "data-persons-part";
  * Contains what the user has to do for a run. Scrolls into view when it appears, unless the user is busy elsewhere in
  * the dialog.
  */
-export function PersonsPart({ children }: { children: ReactNode }) {
+export function UserPart({ children }: { children: ReactNode }) {
   const part = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const focused = document.activeElement;
     // In these cases the user isn't busy, for example because the button that they pressed is disabled now.
-    if (focused?.matches("body, :disabled, [aria-disabled=true], [role=dialog]")) enter(part.current);
+    if (focused?.matches("body, :disabled, [aria-disabled=true], [role=dialog]")) focusPart(part.current);
   }, []);
   return (
     <div ref={part} {...{ [MARK]: "" }} className="flex flex-col gap-3">
@@ -21,12 +21,12 @@ export function PersonsPart({ children }: { children: ReactNode }) {
 }
 
 /** Moves the focus to what the run is waiting for. */
-export function enterPersonsPart(dialog: Element | null): void {
-  enter(dialog?.querySelector(`[${MARK}]`));
+export function focusUserPart(dialog: Element | null): void {
+  focusPart(dialog?.querySelector(`[${MARK}]`));
 }
 
 /** Moves the focus to the first field. If there is none, moves it to the last button, which completes the step. */
-function enter(part: Element | null | undefined): void {
+function focusPart(part: Element | null | undefined): void {
   if (!part) return;
   part.scrollIntoView({ block: "nearest" });
   const button = [...part.querySelectorAll("button")].at(-1);

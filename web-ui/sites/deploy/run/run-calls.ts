@@ -2,7 +2,7 @@ import { useRef, useState } from "react";
 import type { DeployRun } from "../../../../common/deploy/records.js";
 import { longCall, server } from "../../../kit/rpc.js";
 import { pageCache } from "../../../shell/page-cache.js";
-import { onceAtATime, useUnderWay } from "../../../shell/under-way.js";
+import { runOnceAtATime, useUnderWay } from "../../../shell/under-way.js";
 import { forgetStepTexts, stepTextsKey } from "../forms/step-form.js";
 import { hasLiveLease } from "../rules/run-rules.js";
 import { deployErrorText, runState } from "../rules/run-texts.js";
@@ -32,7 +32,7 @@ export function useRunCalls(siteId: string, runId: string) {
   const look = useRef<Promise<unknown>>(null);
 
   const begin = (call: Call, work: () => Promise<unknown>) =>
-    onceAtATime(beginning + call, async () => {
+    runOnceAtATime(beginning + call, async () => {
       try {
         await work();
         setError(null);

@@ -21,7 +21,7 @@ import {
 } from "../rules/run-rules.js";
 import { runState, runSummary } from "../rules/run-texts.js";
 import { useActiveRuns } from "../use-active-runs.js";
-import { enterPersonsPart } from "./persons-part.js";
+import { focusUserPart } from "./persons-part.js";
 import { useRunCalls } from "./run-calls.js";
 import { RunHistory } from "./run-history.js";
 import { StepRow } from "./step-row.js";
@@ -206,7 +206,7 @@ function NextButton({ next, obstacle, isBusy, onRun }: NextButtonProps) {
       disabled={isBusy}
       obstacle={obstacle}
       onClickCapture={({ currentTarget }) => {
-        if (obstacle) enterPersonsPart(currentTarget.closest("[role=dialog]"));
+        if (obstacle) focusUserPart(currentTarget.closest("[role=dialog]"));
       }}
       onClick={() => step && onRun(step.idx)}
     >

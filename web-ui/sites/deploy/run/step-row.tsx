@@ -8,7 +8,7 @@ import { afterStepsDone, dnsRecordGroups, isFinal, leftOutFiles } from "../rules
 import { stepStateLabel, stepTime } from "../rules/run-texts.js";
 import { DnsRecords } from "./dns-records.js";
 import { ManualStep } from "./manual-step.js";
-import { PersonsPart } from "./persons-part.js";
+import { UserPart } from "./persons-part.js";
 import type { RunCalls } from "./run-calls.js";
 import { SkipStepForm } from "./skip-step-form.js";
 
@@ -110,9 +110,9 @@ export function StepRow({ run, step, site, now, calls }: StepRowProps) {
           />
         )}
         {waitsForPerson && (
-          <PersonsPart>
+          <UserPart>
             <ManualStep run={run} step={step} site={site} place={place} isBusy={isBusy} calls={calls} />
-          </PersonsPart>
+          </UserPart>
         )}
       </div>
     </li>

@@ -21,7 +21,7 @@ interface Site {
   liveUrl?: string | null;
 }
 
-export function firstChoice({ status, liveUrl }: Site): DeployChoice {
+export function initialChoice({ status, liveUrl }: Site): DeployChoice {
   return {
     targetId: null,
     environment: "staging",

@@ -20,7 +20,7 @@ import {
   type DeployChoice,
   deployDrafts,
   environmentOf,
-  firstChoice,
+  initialChoice,
   playbookOf,
   startInput,
   wordpressOptions,
@@ -38,7 +38,7 @@ interface DeployDialogProps {
 
 /** Asks where to deploy a site, and shows beforehand what would block the run. */
 export function DeployDialog({ site, onClose, onStarted }: DeployDialogProps) {
-  const draft = useDraft(deployDrafts, site.id, firstChoice(site));
+  const draft = useDraft(deployDrafts, site.id, initialChoice(site));
   const { value: choice, change } = draft;
   const targetsRead = useDeployTargets();
   const targets = targetsRead.data?.targets ?? [];

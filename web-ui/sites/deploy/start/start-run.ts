@@ -5,7 +5,7 @@ import { pageCache } from "../../../shell/page-cache.js";
 export type StartInput = RpcInputs["deploy"]["start"];
 
 /** The ids of sites whose last start may or may not have reached the team cloud. */
-const inDoubt = new Set<string>();
+const uncertainStarts = new Set<string>();
 
 /**
  * Starts a run. If the request fails, only its response may have been lost. Then this looks for the run and returns it.
@@ -13,18 +13,18 @@ const inDoubt = new Set<string>();
  */
 export async function startRun(input: StartInput): Promise<DeployRun> {
   const { siteId } = input;
-  if (inDoubt.has(siteId)) {
-    const begun = await findBegun(input);
-    inDoubt.delete(siteId);
+  if (uncertainStarts.has(siteId)) {
+    const begun = await findStartedRun(input);
+    uncertainStarts.delete(siteId);
     if (begun) return begun;
   }
   try {
     return await server.deploy.start.mutate(input, longCall);
   } catch (error) {
-    inDoubt.add(siteId);
-    const begun = await findBegun(input).catch(() => undefined);
+    uncertainStarts.add(siteId);
+    const begun = await findStartedRun(input).catch(() => undefined);
     if (begun === undefined) throw error;
-    inDoubt.delete(siteId);
+    uncertainStarts.delete(siteId);
     if (begun === null) throw error;
     return begun;
   } finally {
@@ -32,7 +32,7 @@ export async function startRun(input: StartInput): Promise<DeployRun> {
   }
 }
 
-async function findBegun({ siteId, playbook, environment }: StartInput): Promise<DeployRun | null> {
+async function findStartedRun({ siteId, playbook, environment }: StartInput): Promise<DeployRun | null> {
   const runs = await server.deploy.activeRuns.query(undefined, longCall);
   const isWanted = (run: DeployRun) =>
     run.siteId === siteId && run.playbook === playbook && run.environment === environment;

@@ -34,7 +34,7 @@ export async function archiveThread(thread: SeenThread, onGone: OnGone): Promise
   }
   hideThreads([threadId]);
   onGone([threadId]);
-  showToast("Archived", "success", undoing([threadId]));
+  showToast("Archived", "success", undoOptions([threadId]));
   void refreshThreads();
 }
 
@@ -51,16 +51,16 @@ export async function archiveThreads(threads: readonly SeenThread[], onGone: OnG
   }
   hideThreads(done);
   onGone(done);
-  if (errors.length === 0) showToast(`Archived ${done.length}`, "success", undoing(done));
+  if (errors.length === 0) showToast(`Archived ${done.length}`, "success", undoOptions(done));
   else {
     const outcome = `Archived ${done.length} of ${threads.length} -- ${errors.length} failed`;
-    showToast(`${outcome}: ${errors[0]}`, "error", undoing(done));
+    showToast(`${outcome}: ${errors[0]}`, "error", undoOptions(done));
   }
   await refreshThreads();
 }
 
 /** The "Undo" button of the notice about archived threads, which are no longer in any list. */
-function undoing(threadIds: readonly string[]): ToastOptions {
+function undoOptions(threadIds: readonly string[]): ToastOptions {
   if (threadIds.length === 0) return {};
   return { actions: [{ label: "Undo", run: () => void unarchive(threadIds) }] };
 }

@@ -11,11 +11,11 @@ import { useIsShown } from "../../../kit/use-is-shown.js";
 import { RepoPicker } from "../../../shell/cards/repo-picker.js";
 import { usualBase } from "../../../shell/cards/usual-base.js";
 import { useKeptState } from "../../../shell/kept-state.js";
-import { begunForm, conversionOf, type NextStep, settingsOf } from "./convert-form.js";
+import { conversionOf, initialForm, type NextStep, settingsOf } from "./convert-form.js";
 import {
   convertDrafts,
   convertThread,
-  goOnWithCard,
+  finishConversion,
   readingOf,
   readTaskAgain,
   readTaskAtFirst,
@@ -58,7 +58,7 @@ interface ConvertDialogProps {
 /** Creates a card from a mail thread. */
 export function ConvertDialog({ thread, onClose, onReply, onOpenCard }: ConvertDialogProps) {
   const reading = useKeptState(readingOf(thread), (now) => now);
-  const draft = useDraft(convertDrafts, thread.threadId, begunForm(thread, reading));
+  const draft = useDraft(convertDrafts, thread.threadId, initialForm(thread, reading));
   const { value: form, change } = draft;
   const [isBusy, setBusy] = useState(false);
   const isShown = useIsShown();
@@ -87,7 +87,7 @@ export function ConvertDialog({ thread, onClose, onReply, onOpenCard }: ConvertD
     setBusy(true);
     const card = await convertThread(conversionOf(thread, form, settings, branch));
     if (card) {
-      void goOnWithCard(card, next);
+      void finishConversion(card, next);
       // If the user has gone to another screen in the meantime, leave them there.
       if (isShown()) {
         onClose();

@@ -44,7 +44,7 @@ export const UNREAD_TASK: ReadTask = {
 };
 
 /** Returns the form as it is before the user changes anything. */
-export function begunForm(
+export function initialForm(
   { project }: Pick<InboxThread, "project">,
   { type, task }: Pick<ReadTask, "type" | "task">,
 ): ConvertForm {

@@ -77,7 +77,7 @@ const outcomes = {
 };
 
 /** Reports that the card was created, and starts its agent if the user wants that. */
-export async function goOnWithCard(
+export async function finishConversion(
   { slug, cardId }: { slug: string; cardId: string },
   next: NextStep,
 ): Promise<void> {

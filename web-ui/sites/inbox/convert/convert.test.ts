@@ -2,7 +2,7 @@ import { afterEach, describe, expect, it, vi } from "vitest";
 import { builtinCardDefaults } from "../../../../common/card-defaults.js";
 import type { InboxThread } from "../../../../common/mail/inbox.js";
 import { answerCalls } from "../../../shell/page-server.fixture.js";
-import { begunForm, conversionOf, settingsOf, UNREAD_TASK, withProject } from "./convert-form.js";
+import { conversionOf, initialForm, settingsOf, UNREAD_TASK, withProject } from "./convert-form.js";
 import { convertDrafts, convertThread, readingOf, readTaskAgain, readTaskAtFirst } from "./convert-thread.js";
 
 afterEach(() => vi.unstubAllGlobals());
@@ -22,7 +22,7 @@ const thread: InboxThread = {
 };
 
 describe("the request for a new card", () => {
-  const form = begunForm(thread, UNREAD_TASK);
+  const form = initialForm(thread, UNREAD_TASK);
 
   it("makes the agent ask first, whatever the defaults say", () => {
     const settings = settingsOf(form, { skipPermissions: true, model: "" }, { effort: "max" });
@@ -56,7 +56,7 @@ describe("the request for a new card", () => {
 
 /** Returns the form as the user sees it. */
 function formOf(shown: InboxThread) {
-  const begun = begunForm(shown, readingOf(shown).get());
+  const begun = initialForm(shown, readingOf(shown).get());
   const entry = convertDrafts.entryOf(shown.threadId);
   entry.follow(begun);
   return { ...begun, ...entry.edits.typed };

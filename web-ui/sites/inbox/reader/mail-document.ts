@@ -1,5 +1,5 @@
 import DOMPurify from "dompurify";
-import { openByThemselves, tameLinks } from "./mail-links.js";
+import { linksOpenByThemselves, restrictLinks } from "./mail-links.js";
 import {
   hasRemoteAddress,
   hasRemoteCssAddress,
@@ -48,7 +48,7 @@ export function cleanMail(html: string, resolveCid: ResolveCid): CleanMail | nul
   if (!page) return null;
   stripTrackingPixels(page);
   rewriteCidReferences(page, resolveCid);
-  if (openByThemselves()) tameLinks(page);
+  if (linksOpenByThemselves()) restrictLinks(page);
   return { page, hasRemoteImages: hasRemoteImages(page) };
 }
 

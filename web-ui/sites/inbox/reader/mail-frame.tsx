@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef } from "react";
-import { followLinks, openByThemselves } from "./mail-links.js";
+import { followLinks, linksOpenByThemselves } from "./mail-links.js";
 
 const MIN_HEIGHT_PX = 120;
 const PARSE_POLL_MS = 10;
@@ -44,7 +44,7 @@ export function MailFrame({ source, title }: MailFrameProps) {
     <div ref={box} className="overflow-hidden rounded-control bg-paper" style={{ height: MIN_HEIGHT_PX }}>
       <iframe
         ref={frame}
-        sandbox={openByThemselves() ? OPENS_LINKS : CLOSED}
+        sandbox={linksOpenByThemselves() ? OPENS_LINKS : CLOSED}
         title={title}
         className="block h-full w-full"
       />

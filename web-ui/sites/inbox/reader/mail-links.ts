@@ -54,13 +54,13 @@ function addressOf(link: Element): string | null {
  * Whether a mail's links open by themselves. In Safari they must, because it calls no listeners in a frame without
  * scripts, not even this page's own.
  */
-export const openByThemselves = () => navigator.vendor.startsWith("Apple");
+export const linksOpenByThemselves = () => navigator.vendor.startsWith("Apple");
 
 /**
  * For links that open by themselves. Makes them lead to the same addresses as `followLinks`, and gives the opened pages
  * no access to this one.
  */
-export function tameLinks(page: Element): void {
+export function restrictLinks(page: Element): void {
   for (const link of page.querySelectorAll(LINKS)) {
     const address = addressOf(link);
     // Links in drawings and formulas can't be restricted by attributes, so they lose their address.

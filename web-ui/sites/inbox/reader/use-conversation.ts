@@ -2,7 +2,7 @@ import { skipToken } from "@tanstack/react-query";
 import { useEffect } from "react";
 import type { InboxThread } from "../../../../common/mail/inbox.js";
 import { largeAnswer, rpc } from "../../../kit/rpc.js";
-import { newerRow } from "../inbox-view.js";
+import { newerThread } from "../inbox-view.js";
 import { refreshThreads } from "../list/thread-list.js";
 
 const FRESH_MS = 60_000;
@@ -24,7 +24,7 @@ export function useConversation(listed: InboxThread | undefined) {
     { trpc: largeAnswer, retry: false, staleTime: FRESH_MS },
   );
   const { data, refetch } = conversation;
-  const thread = listed && newerRow(listed, data);
+  const thread = listed && newerThread(listed, data);
   const hasNewer = thread !== listed;
   const newestId = thread?.latestMessageId;
   useEffect(() => {
