@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { syncWorkspace } from "../server/cloud/brain/brain-sync.js";
 import { wait } from "../server/lib/wait.js";
-import { mapInParallel } from "../server/store/trust/side-by-side.js";
+import { mapInParallel } from "../server/store/trust/map-in-parallel.js";
 import { openTeamCloud, type TeamCloud } from "../test/bench/team-cloud.js";
 import { compareTimes, type Measured, median, type Row, timeOf } from "./measure.js";
 import { fillRepo, run, withSite } from "./site.js";

@@ -9,7 +9,7 @@ import { loadConfig } from "../server/store/config.js";
 import { getDataDir, getDesktopBrowserDir, getDesktopWindowPath } from "../server/store/paths.js";
 import { showFatal, stackOf } from "./fatal.js";
 import { desktopLog } from "./log.js";
-import { positionFile } from "./platform/browser/window-place.js";
+import { positionFile } from "./platform/browser/window-position.js";
 import { createPlatform } from "./platform/index.js";
 import { takeInstanceLock } from "./platform/instance-lock.js";
 import { quit } from "./quit.js";

@@ -1,7 +1,7 @@
 import { createRoot } from "react-dom/client";
 import "./styles.css";
 import { fixBrowserDifferences } from "./kit/browser-habits.js";
-import { crashesRead } from "./kit/forms/drawer.js";
+import { crashesRead } from "./kit/forms/unsaved-storage.js";
 import { watchPresses } from "./kit/presses.js";
 import { AppProviders } from "./shell/app-root/app-providers.js";
 import { migrateLocalStorageKeys } from "./shell/app-root/migrate-storage.js";

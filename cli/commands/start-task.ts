@@ -2,7 +2,7 @@ import type { Card } from "../../common/records/board.js";
 import { resolveClaudeBinary } from "../../server/agents/agent/agent-binary.js";
 import { ensureClaudeFolderTrusted } from "../../server/agents/agent/claude-settings.js";
 import { takeCard } from "../../server/agents/cards/take-card.js";
-import { withCardLock } from "../../server/agents/session/card-queue.js";
+import { withCardLock } from "../../server/agents/session/card-lock.js";
 import { assertWorkingFolder, getSessionContext } from "../../server/agents/session/card-session.js";
 import { followAgent } from "../../server/agents/session/follow-agent.js";
 import { findAssignment } from "../../server/agents/session/primary-stamp.js";

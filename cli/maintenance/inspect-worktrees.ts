@@ -5,7 +5,7 @@ import { contentOf, openFilesOf } from "../../server/agents/worktrees/worktree-c
 import { worktreeExists } from "../../server/agents/worktrees/worktrees.js";
 import { errorMessage } from "../../server/lib/log.js";
 import { getDefaultWorktreeDir } from "../../server/store/paths.js";
-import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../server/store/trust/side-by-side.js";
+import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../server/store/trust/map-in-parallel.js";
 import { oneLine, print } from "../output.js";
 
 const COMMITS_SHOWN = 5;

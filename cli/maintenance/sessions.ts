@@ -6,7 +6,7 @@ import { errorMessage } from "../../server/lib/log.js";
 import { readOwnCards } from "../../server/store/board/read-own-cards.js";
 import { damagedProjects } from "../../server/store/projects/project-metas.js";
 import { SessionManager } from "../../server/store/sessions/session-manager.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../server/store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../server/store/trust/map-in-parallel.js";
 import { openContext } from "../open-context.js";
 import { fail, oneLine, print } from "../output.js";
 import {

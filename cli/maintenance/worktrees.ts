@@ -10,7 +10,7 @@ import { errorMessage } from "../../server/lib/log.js";
 import { getDefaultWorktreeDir } from "../../server/store/paths.js";
 import { ProjectRegistry } from "../../server/store/projects/project-registry.js";
 import { SessionManager } from "../../server/store/sessions/session-manager.js";
-import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../server/store/trust/side-by-side.js";
+import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../server/store/trust/map-in-parallel.js";
 import { fail, oneLine, print } from "../output.js";
 import { inspectWorktrees } from "./inspect-worktrees.js";
 import { isActiveSession, reasonToKeep } from "./worktree-verdicts.js";

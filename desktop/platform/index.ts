@@ -3,7 +3,7 @@ import { type Browser, createBrowser, NoWindowError } from "./browser/browser.js
 import type { Overlay } from "./browser/overlay.js";
 import { prepareProfile } from "./browser/prepare-profile.js";
 import { type BrowserWindow, type BrowserWindowOptions, openBrowserWindow } from "./browser/window.js";
-import type { PositionFile } from "./browser/window-place.js";
+import type { PositionFile } from "./browser/window-position.js";
 import { BOX_WIDTH, boxHeight, buttonCall, messageBoxHtml, messageOverlay } from "./message-box.js";
 import { dataUrl } from "./own-page.js";
 import type { AppMenu, Platform, Updater, WindowOptions } from "./types.js";

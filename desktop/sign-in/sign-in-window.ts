@@ -9,7 +9,7 @@ import { desktopLog } from "../log.js";
 import { dataUrl } from "../platform/own-page.js";
 import { quit } from "../quit.js";
 import type { Shell } from "../shell.js";
-import { noteWindowSeen } from "../update/window-seen.js";
+import { noteWindowSeen } from "../update/note-window-seen.js";
 import { openInBrowser } from "./open-url.js";
 import { signInPageHtml, signupUrl } from "./sign-in-page.js";
 

@@ -16,8 +16,8 @@ import { repairPath } from "../search-path.js";
 import type { Shell } from "../shell.js";
 import { runSignInStep } from "../sign-in/sign-in-step.js";
 import { signOutFlow } from "../sign-in/sign-out.js";
+import { noteWindowSeen } from "../update/note-window-seen.js";
 import { startUpdates } from "../update/start-updates.js";
-import { noteWindowSeen } from "../update/window-seen.js";
 import { chooseServerMode } from "./choose-server-mode.js";
 import { probeOwnerHealth } from "./probes.js";
 

@@ -1,7 +1,7 @@
 import type { inferRouterInputs, inferRouterOutputs } from "@trpc/server";
 import type { boardRouter } from "../../server/api/board/router.js";
 import { mutate, query } from "../../server/lib/loopback-rpc.js";
-import { explainServerError } from "../server-sentence.js";
+import { explainServerError } from "../explain-server-error.js";
 
 type Inputs = inferRouterInputs<typeof boardRouter>;
 type Outputs = inferRouterOutputs<typeof boardRouter>;

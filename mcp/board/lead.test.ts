@@ -4,7 +4,7 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { agentProjectDir } from "../../server/agents/conversation/find-conversation.js";
 import { commit, makeColleague } from "../../server/agents/merging/card.fixture.js";
 import { startedAfter } from "../../server/agents/session/auto-advance.js";
-import { withCardLock } from "../../server/agents/session/card-queue.js";
+import { withCardLock } from "../../server/agents/session/card-lock.js";
 import { type OpenBoard, openBoard } from "../../server/api/board/board.fixture.js";
 import type { SessionManager } from "../../server/store/sessions/session-manager.js";
 import { git, makeRepo } from "../../test/bench/index.js";

@@ -2,7 +2,7 @@ import { isObject } from "../../common/json.js";
 import { followStudioJob } from "../../common/studio/follow-job.js";
 import { withPeriod } from "../../common/with-period.js";
 import { wait } from "../../server/lib/wait.js";
-import { explainServerError } from "../server-sentence.js";
+import { explainServerError } from "../explain-server-error.js";
 import { fetchAsset } from "./fetch-asset.js";
 import { checkOutput, writeOutput } from "./output-file.js";
 import { mayPass, type StudioServerApi } from "./studio-api.js";

@@ -2,7 +2,7 @@ import type { ServerContext } from "../api/context.js";
 import { type ListeningJob, stopWith } from "../http/start-jobs.js";
 import { logFailure } from "../lib/log.js";
 import { getPkgVersion } from "../lib/program.js";
-import { galleryCheck } from "../sites/showcase/late-look.js";
+import { galleryCheck } from "../sites/showcase/gallery-check.js";
 import { cloudConfigOf, usableCloud } from "../store/cloud/platform-cloud-config.js";
 import { PAGE_OPENED_MS } from "./start-up-jobs.js";
 

@@ -6,7 +6,7 @@ import type { SessionState } from "../../common/records/session.js";
 import { makeRepo, openPlace, type Place } from "../../test/bench/index.js";
 import { createCard } from "../agents/cards/create-card.js";
 import { moveWithSession } from "../agents/cards/move-with-session.js";
-import { withCardLock } from "../agents/session/card-queue.js";
+import { withCardLock } from "../agents/session/card-lock.js";
 import { startSession } from "../agents/session/start-session.js";
 import { createTmuxSession, killTmuxServer, tmuxSocket } from "../agents/terminal/tmux.js";
 import type { ServerContext } from "../api/context.js";

@@ -64,7 +64,7 @@ function forLater(ctx: ServerContext): ListeningJob[] {
     {
       tag: "worktree",
       failure: "unfinished merges could not be looked for",
-      run: async () => (await import("./jobs/left-merges.js")).removeInterruptedMerges(ctx),
+      run: async () => (await import("./jobs/interrupted-merges.js")).removeInterruptedMerges(ctx),
     },
     {
       tag: "mcp",

@@ -1,5 +1,5 @@
 import type { FocusBookmark } from "../../common/records/focus-session.js";
-import { FILES_AT_ONCE, mapInParallel } from "../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../store/trust/map-in-parallel.js";
 import type { FocusContext } from "./context.js";
 import { focusSession } from "./guards.js";
 import { linesOf } from "./review/anchors.js";

@@ -16,8 +16,8 @@ import {
 } from "./agent-procedures.js";
 import { deleteAttachedFile, listAttachedFiles } from "./attached-files.js";
 import { bookmarkLines } from "./bookmark-lines.js";
-import { releaseUnmovedCard } from "./cards/let-card-go.js";
 import { cardProcedures } from "./cards/procedures.js";
+import { releaseUnmovedCard } from "./cards/release-card.js";
 import { assertCardIsFree } from "./cards/tracked-card-ops.js";
 import { probeLocalLlm } from "./chats/local-model.js";
 import { filesRouter } from "./files/router.js";

@@ -1,6 +1,6 @@
 import { takenOverBy } from "../agents/cards/card-owner.js";
 import { moveWithSession } from "../agents/cards/move-with-session.js";
-import { withCardLock } from "../agents/session/card-queue.js";
+import { withCardLock } from "../agents/session/card-lock.js";
 import { CLAUDE_SETUP_TERMINAL_ID, isShellTerminalId } from "../agents/terminal/terminal-manager.js";
 import type { ServerContext } from "../api/context.js";
 import { findSession } from "./find-session.js";

@@ -4,7 +4,7 @@ import { requireCloud } from "../store/cloud/require-cloud.js";
 import type { SitesContext } from "./context.js";
 import { deployedSites } from "./registry/deployed-sites.js";
 import { withoutLogins } from "./registry/repo-address.js";
-import type { InterruptedUpdate } from "./updates/cut-off-card.js";
+import type { InterruptedUpdate } from "./updates/interrupted-card.js";
 
 /** A design that Cowork asks an agent to deploy to WordPress. */
 interface DesignDeploy {
@@ -71,7 +71,7 @@ export function createClientSiteServices(context: () => SitesContext) {
     },
     async takeUpCutOff(request: InterruptedUpdate): Promise<{ slug: string; card: Readonly<Card> } | null> {
       const { ensureDesignDnaProject } = await import("./designs/design-project.js");
-      const { recoverInterruptedCard: takeUpCutOffCard } = await import("./updates/cut-off-card.js");
+      const { recoverInterruptedCard: takeUpCutOffCard } = await import("./updates/interrupted-card.js");
       const slug = await ensureDesignDnaProject(context().registry);
       const card = await takeUpCutOffCard(context(), slug, request);
       return card && { slug, card };

@@ -13,7 +13,7 @@ import {
   type TeamCloud,
 } from "../bench/index.js";
 import { cardOf, columnOf } from "./board-page.js";
-import { collectNotices } from "./news.js";
+import { collectNotices } from "./collect-notices.js";
 import { LOST_SERVER, openReadable, terminalText } from "./terminal-page.js";
 
 /**

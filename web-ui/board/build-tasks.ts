@@ -3,7 +3,7 @@ import { isObject } from "../../common/json.js";
 import { withPeriod } from "../../common/with-period.js";
 import { errorSentence } from "../kit/error-sentence.js";
 import { DraftKind } from "../kit/forms/drafts.js";
-import { crashesRead, UnsavedStorage } from "../kit/forms/drawer.js";
+import { crashesRead, UnsavedStorage } from "../kit/forms/unsaved-storage.js";
 import { type Draft, useDraft } from "../kit/forms/use-draft.js";
 import { longCall, type RpcInputs, type RpcOutputs, server } from "../kit/rpc.js";
 import { isServerRefusal } from "../kit/rpc-links.js";

@@ -1,6 +1,6 @@
 /*
  * The props that the card's screen passes to its sections. Each section is a component or hook with a file of its own,
- * and is exported by `web-ui/card/card-places.tsx`:
+ * and is exported by `web-ui/card/card-sections.tsx`:
  *
  * - `sections/`: CardAttachments, CardScopeSuggestion, CardAssigneesField, CardDependencies, useOpenDesignForCard
  * - `comments/`: CardComments, ReviewThreadsPanel, FeedbackCardBar

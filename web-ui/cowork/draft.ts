@@ -1,5 +1,5 @@
 import { textOf } from "../../common/json.js";
-import { UnsavedStorage } from "../kit/forms/drawer.js";
+import { UnsavedStorage } from "../kit/forms/unsaved-storage.js";
 import { KeptState, useKeptState } from "../shell/kept-state.js";
 import { keepUnsentText, unsentText, useUnsentText } from "../shell/unsent-text.js";
 

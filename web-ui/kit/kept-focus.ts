@@ -1,7 +1,7 @@
 import { type RefObject, useEffect } from "react";
 import { tabStops } from "./hold-tab.js";
 import { topmostModal } from "./layer.js";
-import { controlMovedUp, type RowPosition, rowPositionOf } from "./row-place.js";
+import { controlMovedUp, type RowPosition, rowPositionOf } from "./row-position.js";
 
 /**
  * Keeps the keyboard's position when the focused control is disabled or removed. For a dialog, or for a part of a

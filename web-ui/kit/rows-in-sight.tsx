@@ -13,7 +13,7 @@ import {
 } from "react";
 import { classNames } from "./class-names.js";
 import { topmostModal } from "./layer.js";
-import { nameOf } from "./row-place.js";
+import { nameOf } from "./row-position.js";
 
 export interface RowList {
   /** Makes this row the one that Tab stops at. It also gets the focus if that is in the list. */

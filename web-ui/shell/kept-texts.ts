@@ -1,5 +1,5 @@
 import { useLayoutEffect } from "react";
-import { UnsavedStorage } from "../kit/forms/drawer.js";
+import { UnsavedStorage } from "../kit/forms/unsaved-storage.js";
 import { KeptState, useKeptState } from "./kept-state.js";
 
 /** By place, which is the name of the field that a text was typed in. */

@@ -1,8 +1,8 @@
 import { parseKeywords } from "../kit/forms/doc-keywords.js";
 import { SavedTexts, type SavedTextsRules } from "../kit/forms/saved-texts.js";
 import type { RpcInputs } from "../kit/rpc.js";
-import { sendOnClose } from "./last-words.js";
 import { type StoredConfig, saveConfig } from "./save-config.js";
+import { sendOnClose } from "./send-on-close.js";
 
 type WholeRule = Pick<SavedTextsRules, "isWhole">;
 

@@ -12,7 +12,7 @@ import {
   type PositionFile,
   screenOf,
   setBounds,
-} from "./window-place.js";
+} from "./window-position.js";
 
 export interface BrowserWindow extends DesktopWindow {
   tab(): Tab;

@@ -10,9 +10,9 @@ import {
 import { changeForeignJson } from "../../store/foreign-json.js";
 import { readJsonFile, UnreadableFileError } from "../../store/json-file.js";
 import { LeadsOutsideError } from "../session/workspace-files.js";
-import { areOwnSettings, settingsLocalPath } from "./settings-place.js";
+import { areOwnSettings, settingsLocalPath } from "./settings-path.js";
 
-export { settingsLocalPath } from "./settings-place.js";
+export { settingsLocalPath } from "./settings-path.js";
 
 /** The card that an agent's activity belongs to. */
 export interface HookTarget {

@@ -1,6 +1,6 @@
 import { runClaude } from "./agent-run.js";
 import { claudeAnswer, type GivenAnswer } from "./claude-answer.js";
-import { ensureEmptyFolder, NO_TOOLS_FLAGS } from "./shut-in.js";
+import { ensureEmptyFolder, NO_TOOLS_FLAGS } from "./restrict-agent.js";
 
 const DEFAULT_LIMIT_MS = 120_000;
 

@@ -17,7 +17,7 @@ import { type AgentUsage, parseAgentUsage, setUsageCapturer, uploadUsageEvent } 
 import { runClaudePrint } from "./claude-print.js";
 import { enhanceClaudeMd } from "./enhance-claude-md.js";
 import { extractJson, type HeadlessOptions, headlessArgs, runHeadlessClaude } from "./headless-claude.js";
-import { NO_TOOLS_FLAGS } from "./shut-in.js";
+import { NO_TOOLS_FLAGS } from "./restrict-agent.js";
 
 let place: Place;
 let usages: AgentUsage[];

@@ -5,7 +5,7 @@ import { stripInternalEnv } from "./agent-env.js";
 import { runClaude } from "./agent-run.js";
 import { type AgentUsage, captureUsage, parseAgentUsage, type UsageCapturer } from "./agent-usage.js";
 import { errorOutput } from "./claude-answer.js";
-import { ensureEmptyFolder, toolFlags } from "./shut-in.js";
+import { ensureEmptyFolder, toolFlags } from "./restrict-agent.js";
 
 /** What an agent gets in addition to the prompt. Without any of these, it can only answer. */
 export interface HeadlessOptions {

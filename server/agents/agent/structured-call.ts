@@ -5,7 +5,7 @@ import { withoutUserSettings } from "../../store/conversation-days.js";
 import { stripInternalEnv } from "./agent-env.js";
 import { runAgent } from "./agent-run.js";
 import { claudeAnswer } from "./claude-answer.js";
-import { ensureEmptyFolder, NO_TOOLS_FLAGS } from "./shut-in.js";
+import { ensureEmptyFolder, NO_TOOLS_FLAGS } from "./restrict-agent.js";
 
 /** The agent couldn't run, or ended without an answer. */
 export class AgentUnavailableError extends Error {

@@ -5,7 +5,7 @@ import { logHistory } from "../../store/projects/task-history.js";
 import { sweepBrowsersSoon } from "../agent/sweep-browsers.js";
 import { removeTaskMcpConfig } from "../agent/task-mcp-config.js";
 import type { AgentsContext } from "../context.js";
-import { withCardLock } from "../session/card-queue.js";
+import { withCardLock } from "../session/card-lock.js";
 import { slugOf } from "../session/card-session.js";
 import { stopCardEmulator } from "../session/emulator.js";
 import { endAgent } from "../session/end-agent.js";

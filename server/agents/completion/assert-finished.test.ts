@@ -2,7 +2,7 @@ import { describe, expect, it } from "vitest";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { TURN_NOTICE } from "../../../common/turn-notice.js";
 import { SessionManager } from "../../store/sessions/session-manager.js";
-import { withCardLock } from "../session/card-queue.js";
+import { withCardLock } from "../session/card-lock.js";
 import { TerminalManager } from "../terminal/terminal-manager.js";
 import { type AgentDoing, whatAgentDoes, whyUnfinished } from "./assert-finished.js";
 import { setCompletionStep } from "./progress.js";

@@ -3,7 +3,7 @@ import type { SessionRecord } from "../../../common/records/session.js";
 import { turnNotice } from "../../../common/turn-notice.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { AgentsContext } from "../context.js";
-import { isCardLocked } from "../session/card-queue.js";
+import { isCardLocked } from "../session/card-lock.js";
 import type { SessionContext } from "../session/card-session.js";
 import { isBackgroundWorkLive } from "../session/hook-events.js";
 import { hasUnsentText } from "../session/prompt-delivery.js";

@@ -6,7 +6,7 @@ import { entryExists } from "../../lib/file-there.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { DESIGN_BASE_BRANCH, refExists } from "../git/refs.js";
 import { repoBranches, resolveRepoBaseRefs } from "../merging/multi-repo.js";
-import { assertKnown, repairWorktree } from "../worktrees/mend-worktree.js";
+import { assertKnown, repairWorktree } from "../worktrees/repair-worktree.js";
 import { contentOf, openFilesOf } from "../worktrees/worktree-content.js";
 import { addTaskWorktree, worktreeExists } from "../worktrees/worktrees.js";
 import { isWorktreeThere } from "../worktrees/worktrees-folder.js";

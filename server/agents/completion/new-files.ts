@@ -7,8 +7,8 @@ import { includeUntrackedWork } from "../worktrees/untracked-work.js";
 import { contentOf } from "../worktrees/worktree-content.js";
 import type { ApproveOptions } from "./approve-options.js";
 import { type CardWork, isDesignWork, shownPath, withWorktree } from "./card-work.js";
+import type { PushedWorkStatuses } from "./check-pushed-work.js";
 import { returnToReview } from "./hand-back.js";
-import type { PushedWorkStatuses } from "./sent-work.js";
 import { changedSinceText, firstLine, newFilesText, unsavedDesignText } from "./sentences.js";
 
 export interface SettledFiles {

@@ -3,7 +3,7 @@ import type { PushResult } from "../../../common/completion/results.js";
 import { findBase } from "../git/find-base.js";
 import { refExists } from "../git/refs.js";
 import { isGitRepo } from "../git/repo-shape.js";
-import { fetchBranch } from "../merging/land.js";
+import { fetchBranch } from "../merging/fast-forward.js";
 import { mergeBaseIntoBranch } from "../merging/merge-into-branch.js";
 import { pushBeside } from "../merging/push.js";
 

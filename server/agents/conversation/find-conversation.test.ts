@@ -10,7 +10,7 @@ import {
   claudeSessionIdOf,
   findTranscriptById,
 } from "../conversation/find-conversation.js";
-import { moveConversation } from "./bring-conversation.js";
+import { moveConversation } from "./move-conversation.js";
 
 let place: Place;
 let workspace: string;

@@ -4,7 +4,7 @@ import { expect, it } from "vitest";
 import { git } from "../../../test/bench/index.js";
 import { approveFolder, FolderNotTrustedError, folderTrustState } from "../../store/trust/folder-trust.js";
 import { commit, makeCard, write } from "../merging/card.fixture.js";
-import { fastForwardLand } from "../merging/land.js";
+import { fastForwardLand } from "../merging/fast-forward.js";
 import { undoHalfMove } from "./undo-half-move.js";
 
 const LINES = "1\n2\n3\n4\n5\n";

@@ -4,11 +4,11 @@ import { entryExists } from "../../lib/file-there.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import type { ProcessResult } from "../../lib/process/run-process.js";
 import { resolveGitEntry } from "../../store/trust/git-scan/git-folders.js";
+import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { readRegularFile } from "../../store/trust/regular-file.js";
-import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { isAncestor } from "./refs.js";
 import { gitRead, gitRun } from "./run-git.js";
-import { waitForGitToExit } from "./until-git-has-ended.js";
+import { waitForGitToExit } from "./wait-for-git-to-exit.js";
 
 const MAX_BYTES = 256 * 1024 * 1024;
 

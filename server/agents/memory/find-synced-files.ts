@@ -1,7 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { entryExists } from "../../lib/file-there.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { DESIGN_DOC_FOLDERS, isSyncedBrainPath } from "./synced-paths.js";
 
 const CLAUDE_FILE_LEVELS = 6;

@@ -5,7 +5,7 @@ import { git } from "../../../test/bench/index.js";
 import { approveFolder, folderTrustState } from "../../store/trust/folder-trust.js";
 import { type CardPlace, commit, makeCard, write } from "./card.fixture.js";
 import { carryLocalChanges, prepareCarry } from "./carry.js";
-import { fastForwardLand } from "./land.js";
+import { fastForwardLand } from "./fast-forward.js";
 import { mergeCarriedFile } from "./merge-carried-file.js";
 
 const LINES = "1\n2\n3\n4\n5\n";

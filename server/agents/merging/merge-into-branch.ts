@@ -2,8 +2,8 @@ import { shellWord } from "../../../common/shell-word.js";
 import { errorMessage } from "../../lib/log.js";
 import { forkOf, readRefs } from "../git/read-refs.js";
 import { gitRead, withRepoLock } from "../git/run-git.js";
-import { type FastForwardResult, moveForward } from "./land.js";
-import { commitMerge, mergeCommits } from "./merge-aside.js";
+import { type FastForwardResult, moveForward } from "./fast-forward.js";
+import { commitMerge, mergeCommits } from "./merge-commits.js";
 
 const MAX_ERROR_CHARACTERS = 400;
 

@@ -5,7 +5,7 @@ import { errorMessage } from "../../lib/log.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { getDefaultWorktreeDir } from "../../store/paths.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
-import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { GitCommandError } from "../git/git-call.js";
 import { addTaskWorktree, type WorktreePlace } from "../worktrees/worktrees.js";
 import { assertWorktreesThere } from "../worktrees/worktrees-folder.js";

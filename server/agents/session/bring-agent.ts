@@ -15,14 +15,16 @@ import type { AgentsContext, SiteHold } from "../context.js";
 import { cardWorktreeDir } from "../worktrees/worktrees.js";
 import { hasLivingAgent } from "./adopt-session.js";
 import { buildAgentCommand } from "./agent-command.js";
-import { withCardLock } from "./card-queue.js";
+import { type AgentRequest, isStart } from "./agent-request.js";
+import { addReminder, composeFor, textsFor } from "./agent-texts.js";
+import { withCardLock } from "./card-lock.js";
 import { assertWorkingFolder, type CardSession, getSessionContext } from "./card-session.js";
 import { type Course, chooseCourse } from "./choose-course.js";
 import { prepareAccessLines } from "./compose-prompt.js";
 import { copyInstructions } from "./context-files/project-instructions.js";
+import { continueAgent } from "./continue-agent.js";
 import { type EarlierWork, findEarlierWork, prepareConversation } from "./earlier-work.js";
 import { launchAgent } from "./launch-agent.js";
-import { assertCanStart } from "./may-come.js";
 import { isOwnWorktree, prepareFolder } from "./prepare-folder.js";
 import { prepareWorkspace, removeUnfinishedWorktrees } from "./prepare-workspace.js";
 import { type Assignment, findAssignment } from "./primary-stamp.js";
@@ -30,9 +32,7 @@ import { fetchTeamKnowledge, matchToScope, syncBrainAtStart, type TeamKnowledge 
 import { Refusal } from "./refusal.js";
 import { reportColumnChange } from "./report-column-change.js";
 import { assertAgentIsFree, endAgentForRevision } from "./revision.js";
-import { continueAgent } from "./speak-to-agent.js";
-import { addReminder, composeFor, textsFor } from "./told-texts.js";
-import { type AgentRequest, isStart } from "./wish.js";
+import { assertCanStart } from "./start-checks.js";
 
 /**
  * Brings an agent to a card. Every start, resume and restart must use this function. Nothing changes until all checks

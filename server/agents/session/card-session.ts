@@ -8,7 +8,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
 import type { AgentsContext } from "../context.js";
-import { describeDisconnectedDisk, isDiskDisconnected } from "../git/disk-away.js";
+import { describeDisconnectedDisk, isDiskDisconnected } from "../git/disk-disconnected.js";
 
 /** What identifies a card's session, with the stores that contain the card and the session. */
 export interface SessionContext {

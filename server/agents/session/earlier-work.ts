@@ -2,13 +2,13 @@ import { isTurnOpen } from "../../../common/open-turn.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { taskIdFromLabel } from "../../../common/worktree-label.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
-import { moveConversation } from "../conversation/bring-conversation.js";
 import {
   conversationsOf,
   findTranscriptById,
   newestConversation,
 } from "../conversation/find-conversation.js";
 import { endsWithAnswer } from "../conversation/last-notice.js";
+import { moveConversation } from "../conversation/move-conversation.js";
 import { cardWorktreeDir } from "../worktrees/worktrees.js";
 import type { Conversation } from "./agent-command.js";
 import type { CardSession } from "./card-session.js";

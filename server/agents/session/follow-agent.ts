@@ -3,7 +3,7 @@ import { moveWithSession } from "../cards/move-with-session.js";
 import type { AgentsContext } from "../context.js";
 import { reportSessionUsage } from "../usage/report-session-usage.js";
 import { cardAtRest } from "./card-at-rest.js";
-import { whenCardUnlocked } from "./card-queue.js";
+import { whenCardUnlocked } from "./card-lock.js";
 import type { SessionContext } from "./card-session.js";
 import { startHeartbeat, syncBrainAtEnd } from "./project-cloud.js";
 import { stopSessionIdWatcher } from "./prompt-delivery.js";

@@ -4,7 +4,7 @@ import { errorMessage, logWarning } from "../../lib/log.js";
 import type { SessionManager } from "../../store/sessions/session-manager.js";
 import type { AgentsContext } from "../context.js";
 import { reportSessionUsage } from "../usage/report-session-usage.js";
-import { stopCardStarts, whileStopping } from "./card-queue.js";
+import { stopCardStarts, whileStopping } from "./card-lock.js";
 import { slugOf } from "./card-session.js";
 import { endAgent } from "./end-agent.js";
 

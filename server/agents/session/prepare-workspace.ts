@@ -19,11 +19,11 @@ import {
   resolveRepoBaseRefs,
 } from "../merging/multi-repo.js";
 import { fetchBaseRef, syncLocalBase } from "../merging/sync-base.js";
-import { assertKnown, finishWorktree, repairWorktree } from "../worktrees/mend-worktree.js";
+import { assertKnown, finishWorktree, repairWorktree } from "../worktrees/repair-worktree.js";
 import { copyBundledSkillsToWorktree } from "../worktrees/skills.js";
 import { createWorktree, worktreeExists } from "../worktrees/worktrees.js";
 import { WorktreesAwayError } from "../worktrees/worktrees-folder.js";
-import { withCardLock } from "./card-queue.js";
+import { withCardLock } from "./card-lock.js";
 import type { CardSession } from "./card-session.js";
 import { bringMissingReviewFiles, injectSessionFiles } from "./context-files.js";
 import { bringDesign, changesLiveSite, continuesFromPages } from "./design-source.js";

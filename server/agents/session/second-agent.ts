@@ -3,9 +3,9 @@ import { isFresh } from "../../lib/fresh.js";
 import { whoseWork } from "../cards/whose-work.js";
 import type { AgentsContext } from "../context.js";
 import type { CardSession } from "./card-session.js";
-import type { StartAttempt } from "./may-come.js";
 import { decidePrimaryStamp, isResponsible } from "./primary-stamp.js";
 import { Refusal } from "./refusal.js";
+import type { StartAttempt } from "./start-checks.js";
 
 /** Long enough to send the same request again, and to answer its other questions. */
 const ANSWER_MS = 60_000;

@@ -11,8 +11,9 @@ import {
 } from "../../store/trust/folder-trust.js";
 import { getAgentDescriptor, isRegisteredAgent } from "../agent/agent-registry.js";
 import type { AgentsContext, TeamworkPerson } from "../context.js";
+import type { SharedStart } from "./agent-request.js";
 import { bringAgent } from "./bring-agent.js";
-import { withCardLock } from "./card-queue.js";
+import { withCardLock } from "./card-lock.js";
 import {
   assertWorkingFolder,
   type CardSession,
@@ -26,7 +27,6 @@ import { isAssignedTo } from "./primary-stamp.js";
 import { fetchTeamKnowledge } from "./project-cloud.js";
 import { reasonOf } from "./refusal.js";
 import { shownState } from "./shown-state.js";
-import type { SharedStart } from "./wish.js";
 
 export interface StartAllResult {
   started: string[];

@@ -12,7 +12,7 @@ import { requireWorkingFolder } from "../../focus/manager/working-folder.js";
 import { approveCard } from "../completion/approve-card.js";
 import { finishCard } from "../completion/finish-card.js";
 import { withRepoLock } from "../git/run-git.js";
-import { isCardLocked, withCardLock } from "./card-queue.js";
+import { isCardLocked, withCardLock } from "./card-lock.js";
 import { stopSession } from "./pause-session.js";
 import { resumeSession } from "./resume-session.js";
 import { startAllSessions } from "./start-all.js";

@@ -1,6 +1,6 @@
 import { RpcError } from "../../lib/rpc-error.js";
 import type { AgentsContext } from "../context.js";
-import { isCardStopped } from "./card-queue.js";
+import { isCardStopped } from "./card-lock.js";
 import type { SessionContext } from "./card-session.js";
 
 /**

@@ -3,7 +3,7 @@ import { connect } from "node:net";
 import { join } from "node:path";
 import { errorCode } from "../../lib/file-error.js";
 import { isFresh } from "../../lib/fresh.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 
 const OWN_SOCKETS = "voxbury-";
 /** A tmux server that is just starting doesn't answer yet. */

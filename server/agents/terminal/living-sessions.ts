@@ -1,5 +1,5 @@
 import { runProcess } from "../../lib/process/run-process.js";
-import { mapInParallel } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { isTmuxAvailable } from "./tmux.js";
 
 const LIST_SESSIONS =

@@ -1,5 +1,5 @@
 import { piecesOf } from "../conversation/read-entries.js";
-import { UsageTotal } from "../conversation/use-sum.js";
+import { UsageTotal } from "../conversation/usage-total.js";
 import { type ActiveDay, TranscriptActivity } from "./active-spans.js";
 
 export interface TranscriptUsage {

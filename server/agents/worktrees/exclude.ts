@@ -10,7 +10,7 @@ import { findRepository, resolveGitEntry } from "../../store/trust/git-scan/git-
 import { realPathOf } from "../git/refs.js";
 import { gitRead, withRepoLock } from "../git/run-git.js";
 import { gitRunPastLock } from "../git/run-past-lock.js";
-import { isMainCheckout, worktreeExists } from "../git/worktree-place.js";
+import { isMainCheckout, worktreeExists } from "../git/worktree-path.js";
 import { notePlaced, placedFiles } from "../memory/placed-files.js";
 
 const SKILLS = ".claude/skills/";

@@ -9,19 +9,19 @@ import { isResultOfCard } from "../../store/cowork/kept-results.js";
 import { getDefaultWorktreeDir } from "../../store/paths.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
 import { resolveGitEntry } from "../../store/trust/git-scan/git-folders.js";
+import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { readRegularFile } from "../../store/trust/regular-file.js";
-import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
 import { listChildRepos, repoShape } from "../git/repo-shape.js";
 import { gitRun, withRepoLock } from "../git/run-git.js";
-import { cardFolderOf, resolveWorktreePath, worktreeExists } from "../git/worktree-place.js";
+import { cardFolderOf, resolveWorktreePath, worktreeExists } from "../git/worktree-path.js";
 import { clearSyncedFiles, conflictsDir } from "../memory/clear-synced-files.js";
 import { forgetPlaced } from "../memory/placed-files.js";
 import { isAgentIn } from "../terminal/agent-folders.js";
+import { findMentionedFiles } from "./find-mentioned-files.js";
 import { keepFiles } from "./keep-files.js";
 import { findLooseWork } from "./loose-work.js";
-import { repairInterrupted } from "./mend-worktree.js";
 import { moveToRemoved, scheduleDeletion } from "./removed-worktrees.js";
-import { findMentionedFiles } from "./told-files.js";
+import { repairInterrupted } from "./repair-worktree.js";
 import {
   contentOf,
   isAgentsWorktree,

@@ -4,7 +4,7 @@ import { getBundledSkillsDir } from "../../store/paths.js";
 import type { DesignServices } from "../context.js";
 import { resolvesInside } from "../git/inside.js";
 import { gitRead } from "../git/run-git.js";
-import { isMainCheckout, worktreeExists } from "../git/worktree-place.js";
+import { isMainCheckout, worktreeExists } from "../git/worktree-path.js";
 import { hideSessionFiles, nameInGit } from "./exclude.js";
 import { SKILLS_FOLDER } from "./made-by-programs.js";
 import { placeSkill } from "./place-skill.js";

@@ -9,8 +9,8 @@ import { errorMessage } from "../../lib/log.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import type { ServerContext } from "../context.js";
 import { giveBackCardQuota, recordAgentCard, takeCardQuota } from "./agent-cards.js";
-import { releaseDedupeKeys, takeDedupeKeys } from "./agent-wishes.js";
-import { asSentence } from "./agent-words.js";
+import { releaseDedupeKeys, takeDedupeKeys } from "./agent-dedupe-keys.js";
+import { asSentence } from "./explain-to-agent.js";
 
 /**
  * No further card is created after this time. Some clients give up after a minute, and then request all cards again.

@@ -7,7 +7,7 @@ import { lastEntries } from "../../agents/conversation/read-entries.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { shownState } from "../../agents/session/shown-state.js";
 import { parseScreenLine } from "../../agents/terminal/agent-screen.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import type { ServerContext } from "../context.js";
 import { agentMadeCards } from "./agent-cards.js";
 

@@ -22,7 +22,7 @@ import { beginAgentRun, endAgentRun, readAgentRun } from "../../integrations/tim
 import { RpcError } from "../../lib/rpc-error.js";
 import type { ServerContext } from "../context.js";
 import { assertAgentMadeCards } from "./agent-cards.js";
-import { asSentence } from "./agent-words.js";
+import { asSentence } from "./explain-to-agent.js";
 import { OK } from "./ok.js";
 
 interface AgentSession {

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { git, makeRepo } from "../../../test/bench/index.js";
 import { getMcpOverridesDir, taskMcpConfigPath } from "../../agents/agent/task-mcp-config.js";
-import { isCardLocked, withCardLock } from "../../agents/session/card-queue.js";
+import { isCardLocked, withCardLock } from "../../agents/session/card-lock.js";
 import { startSession } from "../../agents/session/start-session.js";
 import { createWorktree } from "../../agents/worktrees/worktrees.js";
 import { aSession } from "../../focus/session.fixture.js";

@@ -8,7 +8,7 @@ import { createCard } from "../../agents/cards/create-card.js";
 import { deleteCard } from "../../agents/cards/delete-card.js";
 import { assertNotFocusManaged } from "../../agents/cards/focus-check.js";
 import type { CardPlace } from "../../agents/cards/trash-card.js";
-import { withCardLock } from "../../agents/session/card-queue.js";
+import { withCardLock } from "../../agents/session/card-lock.js";
 import { slugOf } from "../../agents/session/card-session.js";
 import { noteMailCard } from "../../integrations/inbox/note-mail-card.js";
 import { isMissing } from "../../lib/file-error.js";

@@ -3,7 +3,7 @@ import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { agentLog, git, makeRepo, openTeamCloud } from "../../../test/bench/index.js";
-import { withCardLock } from "../../agents/session/card-queue.js";
+import { withCardLock } from "../../agents/session/card-lock.js";
 import { readTriage } from "../../integrations/inbox/triage.js";
 import type { BoardStore } from "../../store/board/board-store.js";
 import { getCardAssetsDir } from "../../store/paths.js";

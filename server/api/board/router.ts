@@ -9,7 +9,6 @@ import { procedure, router } from "../procedures.js";
 import { agentCreateCards } from "./agent-create-cards.js";
 import { listAvailableCommands, listAvailableMcps, listAvailableSkills } from "./agent-lists.js";
 import { agentCardStatus } from "./agent-status.js";
-import { explainToAgent } from "./agent-words.js";
 import {
   agentAddDependency,
   agentAddNote,
@@ -52,6 +51,7 @@ import {
   updateClientAliases,
   versionOfNextDesign,
 } from "./designs.js";
+import { explainToAgent } from "./explain-to-agent.js";
 import * as inputs from "./inputs.js";
 import { cardMoveRefusal, moveCards } from "./move-cards.js";
 import {

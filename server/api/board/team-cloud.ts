@@ -10,7 +10,7 @@ import { askCloud } from "../../store/cloud/ask-cloud.js";
 import { nullIfMissing, reasonOr } from "../../store/cloud/cloud-error.js";
 import { isMadeSince, isSameText, makeOnce } from "../../store/cloud/make-once.js";
 import { noCloud, requireCloud } from "../../store/cloud/require-cloud.js";
-import { explainUnshared } from "../../store/projects/tell-unshared.js";
+import { explainUnshared } from "../../store/projects/explain-unshared.js";
 import type { ServerContext } from "../context.js";
 import type { CardPlace } from "./cards.js";
 import { OK } from "./ok.js";

@@ -6,7 +6,7 @@ import { logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { isOwnRepo } from "../../store/cowork/cowork-cards.js";
 import { unknownProject } from "../../store/projects/require-project.js";
-import { mapInParallel } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/map-in-parallel.js";
 import type { ServerContext } from "../context.js";
 
 type Context = Pick<

@@ -4,7 +4,7 @@ import { errorMessage, log, logWarning } from "../../lib/log.js";
 import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import { isBoundToBrain } from "../../store/projects/cloud-binding.js";
 import { type ProjectWithSlug, readProjects } from "../../store/projects/project-metas.js";
-import { mapInParallel } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/map-in-parallel.js";
 
 const TAG = "backfill-skerrow";
 

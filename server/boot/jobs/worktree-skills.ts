@@ -9,7 +9,7 @@ import { isFolder } from "../../lib/file-there.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
 import { refreshLayoutHistory } from "../../sites/repo/layout-history.js";
 import { getBundledSkillsDir, getDefaultWorktreeDir } from "../../store/paths.js";
-import { recordOlderFiles } from "../migrations/note-older-files.js";
+import { recordOlderFiles } from "../migrations/record-older-files.js";
 
 export interface SkillRefresh {
   /** Worktrees that contain skills. */

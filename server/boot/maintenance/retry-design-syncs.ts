@@ -4,7 +4,7 @@ import type { ServerContext } from "../../api/context.js";
 import { errorMessage, log, logWarning } from "../../lib/log.js";
 import { bringPublishedDesign } from "../../sites/publish/bring-published.js";
 import { followVersions } from "../../sites/publish/follow-versions.js";
-import { undoInterruptedUploads } from "../../sites/repo/uploads-under-way.js";
+import { undoInterruptedUploads } from "../../sites/repo/pending-uploads.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 
 type DesignSync = Pick<ProjectBoard, "getCards" | "updateCard"> & {

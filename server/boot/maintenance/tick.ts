@@ -8,10 +8,10 @@ import { clearLostEnhancements } from "../../integrations/task-sources/enhance-c
 import { wait } from "../../lib/wait.js";
 import { importProjectFeedback } from "../../sites/reviews/arrival/import-project-feedback.js";
 import { checkStudioDeploys, settleStudioDeploys } from "../../sites/studio/follow-deploys.js";
-import { recordMergedWork } from "./follow-landed-work.js";
 import { keepSeenBoard, keepSharedBoard, sendWaitingCards } from "./keep-shared-board.js";
 import { sweepLeftOvers } from "./left-overs.js";
 import type { Pass, ProjectPass } from "./pass.js";
+import { recordMergedWork } from "./record-merged-work.js";
 import { type Pace, Rhythm } from "./rhythm.js";
 import { reconcileSessions } from "./sessions/reconcile-sessions.js";
 import { followSilence } from "./stood-still.js";

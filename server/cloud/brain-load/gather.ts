@@ -3,7 +3,7 @@ import type { BrainLoadKind, BrainLoadProfile } from "../../../common/records/br
 import { isFreeMailDomain } from "../../lib/free-mail.js";
 import { wait } from "../../lib/wait.js";
 import { isRefusal } from "../../store/cloud/cloud-error.js";
-import { mapInParallel } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/map-in-parallel.js";
 import type { BrainLoadClient } from "./brain-load-client.js";
 import { type BrainLoadItem, isOfDomains, type SourceFailure } from "./item.js";
 import { findDocuments, findMeetingNotes, readDocumentItem, sourceFailure } from "./sources/drive-source.js";

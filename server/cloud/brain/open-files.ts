@@ -2,7 +2,7 @@ import { join, relative, sep } from "node:path";
 import { branchForWorktree } from "../../../common/worktree-label.js";
 import { ignoredAmong } from "../../agents/git/ignored.js";
 import { realPathOf } from "../../agents/git/refs.js";
-import { cardFolderOf, isMainCheckout } from "../../agents/git/worktree-place.js";
+import { cardFolderOf, isMainCheckout } from "../../agents/git/worktree-path.js";
 import { INSTRUCTIONS_FILE } from "../../agents/memory/drafted-file.js";
 import {
   areInstructions,
@@ -13,7 +13,7 @@ import {
 import { digestOf } from "../../lib/digest.js";
 import { entryExists } from "../../lib/file-there.js";
 import { isInside } from "../../lib/paths-inside.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { isBlankBrainContent } from "./decide.js";
 import { UNTRACKED } from "./git-side.js";
 import { knownFilesOf } from "./known-files.js";

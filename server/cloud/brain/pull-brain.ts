@@ -8,7 +8,7 @@ import {
 } from "../../agents/memory/synced-paths.js";
 import { entryExists } from "../../lib/file-there.js";
 import type { CloudAccess } from "../../store/context.js";
-import { mapInParallel } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { download, toText } from "./brain-files.js";
 import { isBlankBrainContent } from "./decide.js";
 import { locateFiles, reportFailure, skipNestedRepositories, withGitStates } from "./locate-files.js";

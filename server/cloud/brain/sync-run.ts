@@ -1,13 +1,13 @@
-import { describeDisconnectedDisk, isDiskDisconnected } from "../../agents/git/disk-away.js";
+import { describeDisconnectedDisk, isDiskDisconnected } from "../../agents/git/disk-disconnected.js";
 import { discoverExtraBrainFiles } from "../../agents/memory/find-synced-files.js";
 import { CORE_BRAIN_FILES, isRepoContainedKey, isSyncedBrainPath } from "../../agents/memory/synced-paths.js";
 import { openSyncedWorkspace, WorkspaceClosedError } from "../../agents/memory/synced-workspace.js";
 import { entryExists } from "../../lib/file-there.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { isRefusal } from "../../store/cloud/cloud-error.js";
-import { mapInParallel } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { BaseCache } from "./base-cache.js";
-import { forgetOtherCloudsBase } from "./base-of-cloud.js";
+import { forgetOtherCloudsBase } from "./forget-other-clouds-base.js";
 import { GitSide } from "./git-side.js";
 import {
   deferUnfinished,

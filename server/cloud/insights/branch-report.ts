@@ -1,5 +1,5 @@
 import { entryExists } from "../../lib/file-there.js";
-import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { readGit } from "./read-git.js";
 
 /** If the branch doesn't exist, all fields except `name` and `merged` are null. */

@@ -1,7 +1,7 @@
 import { isSameJson } from "../../../common/json.js";
 import type { MemoryEntry } from "../../../common/records/memory.js";
 import { mergeEdits } from "../../lib/edits/merge-edits.js";
-import { RecheckedChanges } from "../../lib/later-look.js";
+import { RecheckedChanges } from "../../lib/rechecked-changes.js";
 import type { BrainLogClient } from "../brain/brain-log-client.js";
 import type { MemoryCloudClient } from "./memory-cloud-client.js";
 

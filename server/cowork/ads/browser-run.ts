@@ -6,7 +6,7 @@ import { extractJson, type HeadlessResult, runHeadlessClaude } from "../../agent
 import { npxCommand } from "../../agents/agent/mcp-entries.js";
 import { logWarning } from "../../lib/log.js";
 import { writeJsonFile } from "../../store/json-file.js";
-import { type BrowserUse, withBrowserLock } from "./browser-line.js";
+import { type BrowserUse, withBrowserLock } from "./browser-lock.js";
 import { chromeForAds, ensureBrowserTools } from "./browser-needs.js";
 import {
   adsProfileDir,

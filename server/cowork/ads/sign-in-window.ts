@@ -4,7 +4,7 @@ import { mkdir } from "node:fs/promises";
 import { runProcess } from "../../lib/process/run-process.js";
 import { beforeServerStops, untilServerStops } from "../../lib/process/until-server-stops.js";
 import { wait } from "../../lib/wait.js";
-import { withBrowserLock } from "./browser-line.js";
+import { withBrowserLock } from "./browser-lock.js";
 import { chromeForAds } from "./browser-needs.js";
 import { adsProfileDir, closeHolder, endLeftOverAgents, holderOfProfile } from "./browser-profile.js";
 

@@ -2,7 +2,7 @@ import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
 import { isFresh } from "../../lib/fresh.js";
 import { wait } from "../../lib/wait.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 
 /** All requests within this time share one read of the board, including those of other windows. */
 const SHARED_MS = 2_000;

@@ -6,7 +6,7 @@ import { isOfEarlierServer } from "../../lib/fresh.js";
 import { releaseLeftClaims } from "../chips/unattended/preview-claims.js";
 import type { CoworkContext } from "../context.js";
 import { resumeAssets } from "../designs/studio-assets.js";
-import { linkInterruptedUpdates } from "../sites/cut-off-updates.js";
+import { linkInterruptedUpdates } from "../sites/link-interrupted-updates.js";
 
 /**
  * Corrects items that still describe the work of a killed server. Each function returns the changes, or null if there

@@ -11,8 +11,8 @@ import { filesOfSync } from "../../agents/memory/clear-synced-files.js";
 import { entryExists } from "../../lib/file-there.js";
 import { isCoworkRepo, isOwnRepo } from "../../store/cowork/cowork-cards.js";
 import type { CoworkContext } from "../context.js";
+import { filesOnBranch } from "./branch-files.js";
 import { type ChangedFile, listChangedFiles } from "./changed-files.js";
-import { filesOnBranch } from "./kept-branch.js";
 
 export type CardBase = Pick<Card, "baseRef" | "repos" | "repoBaseRefs">;
 type Project = Pick<ProjectMeta, "repoPath" | "repoBaseRefs">;

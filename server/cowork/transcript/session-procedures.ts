@@ -1,7 +1,7 @@
 import { basename } from "node:path";
 import type { SessionRecord, SessionState } from "../../../common/records/session.js";
 import { agentTranscriptPath } from "../../agents/conversation/find-conversation.js";
-import { isCardLocked } from "../../agents/session/card-queue.js";
+import { isCardLocked } from "../../agents/session/card-lock.js";
 import { mayBeFound, shownState } from "../../agents/session/shown-state.js";
 import { sendText } from "../../agents/session/terminal-procedures.js";
 import { currentPrompt } from "../../agents/terminal/answer-prompt.js";
@@ -12,8 +12,8 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { isOwnRepo } from "../../store/cowork/cowork-cards.js";
 import type { CoworkContext } from "../context.js";
 import { styledPage } from "../delivery/page-style.js";
+import { readFromBranch } from "./branch-files.js";
 import { type ChipStatusItem, readChipStatus } from "./chip-status.js";
-import { readFromBranch } from "./kept-branch.js";
 import { type Turn, turnsOf } from "./parse-transcript.js";
 import { readTranscriptTail } from "./read-transcript-tail.js";
 import { guardWorkspacePath, readRunFile } from "./run-files.js";

@@ -3,7 +3,7 @@ import { beforeEach, expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { makeRepo, openPlace } from "../../../test/bench/index.js";
-import { withCardLock } from "../../agents/session/card-queue.js";
+import { withCardLock } from "../../agents/session/card-lock.js";
 import type { ServerContext } from "../../api/context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { getProjectSessionsPath } from "../../store/paths.js";

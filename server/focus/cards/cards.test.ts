@@ -3,7 +3,7 @@ import { basename, dirname, join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { git, makeRepo, openPlace, type Place } from "../../../test/bench/index.js";
-import { withCardLock } from "../../agents/session/card-queue.js";
+import { withCardLock } from "../../agents/session/card-lock.js";
 import { createAppCaller } from "../../api/app-router.js";
 import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";

@@ -8,8 +8,8 @@ import { asRefusal, edited, focusSession, withFileErrors } from "../guards.js";
 import { onSession, procedure } from "../input.js";
 import { assertMayChangeCard } from "./deploy-card.js";
 import { createFocusWorktree, type FocusWorktree } from "./focus-worktree.js";
-import { releaseUnmovedCard } from "./let-card-go.js";
 import { ensureWorktree, lostWorktree, recordWorktree } from "./own-worktree.js";
+import { releaseUnmovedCard } from "./release-card.js";
 import { adoptCard, completeTrackedCard, linkCard } from "./track-card.js";
 
 const onProject = onSession.input(

@@ -4,7 +4,7 @@ import { BACKLOG_COLUMN, DONE_COLUMN } from "../../../common/records/columns.js"
 import type { FocusCardLink, FocusSession } from "../../../common/records/focus-session.js";
 import { changeColumn } from "../../agents/cards/change-column.js";
 import { createCard } from "../../agents/cards/create-card.js";
-import { withCardLock } from "../../agents/session/card-queue.js";
+import { withCardLock } from "../../agents/session/card-lock.js";
 import { shownState } from "../../agents/session/shown-state.js";
 import { logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
@@ -12,7 +12,7 @@ import type { CardChanges } from "../../store/board/board-store.js";
 import { logHistory } from "../../store/projects/task-history.js";
 import type { FocusContext } from "../context.js";
 import { assertMayChangeCard } from "./deploy-card.js";
-import { releaseCard, releaseUnmovedCard } from "./let-card-go.js";
+import { releaseCard, releaseUnmovedCard } from "./release-card.js";
 import { nameTrackedCard } from "./tracked-card-ops.js";
 
 interface OnProject {

@@ -4,7 +4,7 @@ import type {
   FocusSession,
   LocalChatMessage,
 } from "../../../common/records/focus-session.js";
-import { moveConversation } from "../../agents/conversation/bring-conversation.js";
+import { moveConversation } from "../../agents/conversation/move-conversation.js";
 import { noteTypedTexts } from "../../agents/memory/typed-lines.js";
 import { entryExists } from "../../lib/file-there.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";

@@ -11,7 +11,7 @@ import {
 import { findFormatter } from "./formatters/find-formatter.js";
 import { formatterTrust, recordFormatterTrust } from "./formatters/formatter-trust.js";
 import { committedSentence } from "./save-file.js";
-import { withFileLocks } from "./with-files.js";
+import { withFileLocks } from "./with-file-locks.js";
 import { resolveInWorkspace } from "./workspace-path.js";
 
 interface OnPath {

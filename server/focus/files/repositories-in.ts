@@ -2,7 +2,7 @@ import { lstat, readdir } from "node:fs/promises";
 import { join, posix } from "node:path";
 import { comparePaths } from "../../../common/focus/compare-paths.js";
 import { isMissing } from "../../lib/file-error.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { toFileOpError } from "./read-file.js";
 import { resolveInWorkspace } from "./workspace-path.js";
 

@@ -5,7 +5,7 @@ import { type FormatterSpec, findFormatter } from "./formatters/find-formatter.j
 import { formatterTrust } from "./formatters/formatter-trust.js";
 import { runFileFormatter, runStdinFormatter } from "./formatters/run-formatter.js";
 import { type LineEnd, readWorkspaceFile } from "./read-file.js";
-import { withFileLocks } from "./with-files.js";
+import { withFileLocks } from "./with-file-locks.js";
 import { resolveInWorkspace } from "./workspace-path.js";
 import { writeWorkspaceFile } from "./write-file.js";
 

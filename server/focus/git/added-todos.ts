@@ -2,7 +2,7 @@ import { realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { comparePaths } from "../../../common/focus/compare-paths.js";
 import { gitRead } from "../../agents/git/run-git.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { GitInputError } from "../errors.js";
 import { isBinary, readRegular } from "../files/read-file.js";
 import { objectNamed } from "./ask-git.js";

@@ -5,7 +5,7 @@ import type { ChangedPath, SnapshotSpec } from "../../../common/focus/snapshots.
 import type { FocusContext } from "../context.js";
 import { GitInputError } from "../errors.js";
 import type { LineEnd } from "../files/read-file.js";
-import { withFileLocks } from "../files/with-files.js";
+import { withFileLocks } from "../files/with-file-locks.js";
 import { isLikeOption, workspaceRelPath } from "../files/workspace-path.js";
 import { focusWorkdir, withFileErrors } from "../guards.js";
 import { objectNamed } from "./ask-git.js";
@@ -13,13 +13,13 @@ import { recordFocusGitAudit } from "./audit.js";
 import { listChangesSince, resolveBaseBranch } from "./branch-changes.js";
 import { createBranch, deleteBranch, switchBranch } from "./branches.js";
 import { type Comparison, type DiffSides, readDiffSides } from "./diff-sides.js";
+import { withCommitLock, withFolderLock, withIndexLock } from "./index-lock.js";
 import { writeIndexText } from "./index-text.js";
 import { sortByPath } from "./parse-status.js";
 import { isOtherBranch, pullRemote, pushBranch } from "./remotes.js";
 import type { RepoLocation } from "./repo-location.js";
 import { commitIndex, discardPaths, type StageOptions, stagePaths, unstagePaths } from "./stage.js";
 import { readWorkingTreeStatus } from "./status.js";
-import { withCommitLock, withFolderLock, withIndexLock } from "./turns.js";
 
 export async function diffTexts(
   ctx: FocusContext,

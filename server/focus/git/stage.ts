@@ -4,7 +4,7 @@ import { gitRead } from "../../agents/git/run-git.js";
 import { gitRunPastLock } from "../../agents/git/run-past-lock.js";
 import { entryExists } from "../../lib/file-there.js";
 import { folderOf, gitPathOf, textOf } from "../git-path.js";
-import { createPathCheck } from "../snapshots/look-at.js";
+import { createPathCheck } from "../snapshots/check-path.js";
 import { objectNamed } from "./ask-git.js";
 import { readIndexEntry } from "./index-entry.js";
 import { outcomeOf } from "./outcome.js";

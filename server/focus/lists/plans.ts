@@ -9,7 +9,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import type { FocusContext } from "../context.js";
 import { FileOpError, toFocusRpcError } from "../errors.js";
 import { readWorkspaceFile } from "../files/read-file.js";
-import { withFileLocks } from "../files/with-files.js";
+import { withFileLocks } from "../files/with-file-locks.js";
 import { resolveInWorkspace } from "../files/workspace-path.js";
 import { writeWorkspaceFile } from "../files/write-file.js";
 import { focusWorkdir, withFileErrors } from "../guards.js";

@@ -6,7 +6,7 @@ import { findLivingSessions } from "../../agents/terminal/living-sessions.js";
 import { tmuxHasSession, tmuxSocket } from "../../agents/terminal/tmux.js";
 import { entryExists } from "../../lib/file-there.js";
 import { logFailure } from "../../lib/log.js";
-import { mapInParallel } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/map-in-parallel.js";
 import type { ManagerParts } from "./needs.js";
 import { focusTerminalId } from "./terminal-ids.js";
 

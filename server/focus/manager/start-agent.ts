@@ -3,7 +3,7 @@ import { basename } from "node:path";
 import type { FocusSession } from "../../../common/records/focus-session.js";
 import { resolveClaudeBinary } from "../../agents/agent/agent-binary.js";
 import { ensureClaudeFolderTrusted } from "../../agents/agent/claude-settings.js";
-import { moveConversation } from "../../agents/conversation/bring-conversation.js";
+import { moveConversation } from "../../agents/conversation/move-conversation.js";
 import { noteTypedTexts } from "../../agents/memory/typed-lines.js";
 import { isWrittenByTeam } from "../../agents/session/written-by-team.js";
 import { logFailure } from "../../lib/log.js";

@@ -1,5 +1,5 @@
 import type { FocusSession, FocusSetupPatch } from "../../../common/records/focus-session.js";
-import { describeDisconnectedDisk, isDiskDisconnected } from "../../agents/git/disk-away.js";
+import { describeDisconnectedDisk, isDiskDisconnected } from "../../agents/git/disk-disconnected.js";
 import { isFolder } from "../../lib/file-there.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { typedFolder } from "../../lib/typed-folder.js";

@@ -1,5 +1,5 @@
 import type { FocusReviewComment } from "../../../common/records/focus-session.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { readWorkspaceFile } from "../files/read-file.js";
 import { linesOf, reanchor } from "./anchors.js";
 

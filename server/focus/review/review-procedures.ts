@@ -3,7 +3,7 @@ import { logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { FocusContext } from "../context.js";
 import { readWorkspaceFile } from "../files/read-file.js";
-import { withFileLocks } from "../files/with-files.js";
+import { withFileLocks } from "../files/with-file-locks.js";
 import { resolveInWorkspace, workspaceRelPath } from "../files/workspace-path.js";
 import { writeWorkspaceFile } from "../files/write-file.js";
 import { asRefusal, focusSession, withFileErrors, writableWorkdir } from "../guards.js";

@@ -2,7 +2,7 @@ import type { FocusSession } from "../../../common/records/focus-session.js";
 import { ConversationTail } from "../../agents/conversation/conversation-tail.js";
 import type { ConversationEntry } from "../../agents/conversation/entry.js";
 import { findTranscriptById } from "../../agents/conversation/find-conversation.js";
-import { UsageTotal } from "../../agents/conversation/use-sum.js";
+import { UsageTotal } from "../../agents/conversation/usage-total.js";
 import { modelCostUsd } from "./model-prices.js";
 
 /** What an agent has used in its conversation. */

@@ -1,4 +1,4 @@
-import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { readRegular } from "../files/read-file.js";
 import { resolveInWorkspace } from "../files/workspace-path.js";
 import { LIST_ALL_CAP, listAllFiles } from "../lists/all-files.js";

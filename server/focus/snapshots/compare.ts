@@ -1,13 +1,13 @@
 import { copyFile, stat, utimes } from "node:fs/promises";
 import { join } from "node:path";
-import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import type { GitPath } from "../git-path.js";
 import { CHECK_IGNORE, checkIgnoreInput, ignoredPaths, parseCheckIgnore } from "../watch/ask-git.js";
 import { type Change, parseChanges } from "./changes.js";
-import { createPathCheck } from "./look-at.js";
+import { createPathCheck } from "./check-path.js";
 import { markOlderFiles } from "./older-files.js";
 import { SnapshotStepError, type StoreGit } from "./store-git.js";
-import { updateIndex } from "./take-in.js";
+import { updateIndex } from "./update-index.js";
 
 /**
  * Returns what has changed in the folder since a snapshot. Uses its own index, so that of the captures doesn't change.

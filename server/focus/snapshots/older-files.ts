@@ -1,5 +1,5 @@
 import { lstat } from "node:fs/promises";
-import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { type GitPath, onDisk } from "../git-path.js";
 import type { Change } from "./changes.js";
 import { SnapshotStepError, type StoreGit } from "./store-git.js";

@@ -1,8 +1,8 @@
 import { rmdir, unlink } from "node:fs/promises";
 import { isMissing } from "../../lib/file-error.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { folderOf, type GitPath, onDisk } from "../git-path.js";
-import { createPathCheck } from "./look-at.js";
+import { createPathCheck } from "./check-path.js";
 
 const NEVER_IN_A_SNAPSHOT = ["", ".", "..", ".git"];
 

@@ -1,7 +1,7 @@
 import type { FocusContext } from "../context.js";
 import { FileConflictError, FileOpError } from "../errors.js";
 import { contentHash, readRegular } from "../files/read-file.js";
-import { withFileLocks } from "../files/with-files.js";
+import { withFileLocks } from "../files/with-file-locks.js";
 import { resolveInWorkspace } from "../files/workspace-path.js";
 import { focusSession, withFileErrors } from "../guards.js";
 

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import type { SnapshotSpec } from "../../../common/focus/snapshots.js";
 import type { FocusContext } from "../context.js";
-import { withFileLocks } from "../files/with-files.js";
+import { withFileLocks } from "../files/with-file-locks.js";
 import { resolveInWorkspace } from "../files/workspace-path.js";
 import { focusSession, withFileErrors } from "../guards.js";
 import { contentHashInput, onPath, onSession, router } from "../input.js";

@@ -1,7 +1,7 @@
 import { link, mkdir, readdir, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { errorCode, isMissing } from "../../lib/file-error.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { storesOf } from "./stores.js";
 
 const PACKS = "objects/pack";

@@ -16,8 +16,8 @@ import {
 } from "./store-folder.js";
 import { SnapshotError, SnapshotStepError, StoreGit } from "./store-git.js";
 import { readWithStoreLock, whenIdle, withStoreLock } from "./store-jobs.js";
-import { restoreSnapshotFile, undoChanges } from "./take-back.js";
-import { updateIndex } from "./take-in.js";
+import { restoreSnapshotFile, undoChanges } from "./undo-changes.js";
+import { updateIndex } from "./update-index.js";
 
 export type { SnapshotEntry };
 export type CaptureResult = { ok: true } | { ok: false; reason: string };

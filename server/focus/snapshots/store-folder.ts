@@ -5,7 +5,7 @@ import { HEAVY_FOLDER_NAMES } from "../../../common/focus/snapshots.js";
 import { isMissing } from "../../lib/file-error.js";
 import { isInside } from "../../lib/paths-inside.js";
 import { getDataDir } from "../../store/paths.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { isTooBroadToWatch, realPathOr } from "../watch/too-broad.js";
 import { shareObjects } from "./share-objects.js";
 import { INDEXES, type StoreGit } from "./store-git.js";

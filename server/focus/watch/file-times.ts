@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
-import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { gitPathOf } from "../git-path.js";
 import { walkFiles } from "./walk-files.js";
 import type { TreeChange } from "./watched-tree.js";

@@ -3,7 +3,7 @@ import { lstat, readdir } from "node:fs/promises";
 import { sep } from "node:path";
 import type { FocusFileChange } from "../../../common/focus/live-events.js";
 import { errorCode } from "../../lib/file-error.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { folderOf, type GitPath, joinPath, nameOf, onDisk } from "../git-path.js";
 
 export interface TreeChange {

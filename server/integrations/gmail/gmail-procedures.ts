@@ -2,7 +2,7 @@ import { ownValue } from "../../../common/json.js";
 import { outsideLine } from "../../../common/outside/words.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage, log, logFailure } from "../../lib/log.js";
-import { mapInParallel } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { matchThreadToProject } from "../inbox/match-project.js";
 import { readTriage } from "../inbox/triage.js";
 import { answerRecipients } from "../mail/answer-recipients.js";

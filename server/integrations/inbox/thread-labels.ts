@@ -3,7 +3,7 @@ import type { MarkReadResult } from "../../../common/mail/inbox.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { mapInParallel } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { gmailAnswer, gmailAuthMessage } from "../gmail/gmail-errors.js";
 import type { GmailLabel } from "../gmail/gmail-labels.js";
 import { getMailProvider, type MailProvider } from "../mail/mail-provider.js";

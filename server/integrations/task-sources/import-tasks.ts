@@ -9,7 +9,7 @@ import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CardInput, ProjectBoard } from "../../store/board/board-store.js";
-import { mapInParallel } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { type CardToEnhance, enhanceCards } from "./enhance-cards.js";
 import { importState, type LinkedCard, linkedCardsOf } from "./import-state.js";
 import { fetchTask, requireEnabled, requireSource, type TaskProvider } from "./task-source.js";

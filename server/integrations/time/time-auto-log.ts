@@ -40,7 +40,7 @@ import {
   reportRest,
   reportUnknown,
   wasReported,
-} from "./tell-open-time.js";
+} from "./report-open-time.js";
 import { commentWasRead, reportWaitingComment } from "./ticket-comment.js";
 import { chooseTimeDestination, type TimeDestinationFacts } from "./time-settings.js";
 import { WorkClock } from "./work-clock.js";

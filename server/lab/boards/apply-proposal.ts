@@ -7,7 +7,7 @@ import type {
   BlueprintNode,
   ProposalInput,
 } from "../../../common/records/blueprint.js";
-import { resolveNodeIds, whyNotFound } from "./find-parts.js";
+import { resolveNodeIds, whyNotFound } from "./resolve-node-ids.js";
 
 /** The result of a proposal, with one sentence for each change. */
 export interface ProposalOutcome {

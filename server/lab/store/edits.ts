@@ -6,7 +6,7 @@ import type { BlueprintProposal, CustomNodeType } from "../../../common/records/
 import { RpcError } from "../../lib/rpc-error.js";
 import { applyProposal, type ProposalOutcome } from "../boards/apply-proposal.js";
 import { duplicateBlueprintNode } from "../boards/duplicate-node.js";
-import { resolveNodeIds } from "../boards/find-parts.js";
+import { resolveNodeIds } from "../boards/resolve-node-ids.js";
 import { commitBoard } from "./history.js";
 import type { StoredBlueprint } from "./stored-blueprint.js";
 

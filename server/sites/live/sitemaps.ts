@@ -1,7 +1,7 @@
 import { decodeReferences } from "../../../common/html/references.js";
 import { scanHtml } from "../../../common/html/scan-html.js";
 import { threadSlices } from "../../agents/git/thread-time.js";
-import { mapInParallel } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { describeFetch, FETCHES_AT_ONCE, type FetchResult, type LiveNet } from "./guarded-fetch.js";
 import { fetchOnSite, type SiteScope } from "./site-scope.js";
 

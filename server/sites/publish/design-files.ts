@@ -11,7 +11,7 @@ import {
 } from "../../../common/designs/file-rules.js";
 import { isObject, parseJson } from "../../../common/json.js";
 import { entryExists } from "../../lib/file-there.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 
 export interface DesignFiles {
   /** Paths relative to the folder, with "/" as separator. */

@@ -5,7 +5,7 @@ import { designObjectKey, designVersionUrl } from "../../../common/designs/objec
 import { log, logWarning } from "../../lib/log.js";
 import { ORG_NOT_SET_UP_MESSAGE } from "../../store/cloud/feature-gates.js";
 import type { CloudAccess } from "../../store/context.js";
-import { mapInParallel } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { listPublishableFiles, publishRefusal, repoRootRefusal } from "./design-files.js";
 import { putDesignObject, uploadFailure } from "./design-object.js";
 import { missingReferences } from "./missing-references.js";

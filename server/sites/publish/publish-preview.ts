@@ -10,16 +10,16 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { ORG_NOT_SET_UP_MESSAGE, requireOrgFeature } from "../../store/cloud/feature-gates.js";
 import { cloudflareSettings } from "../../store/cloud/org-settings.js";
 import { requireProjectWithSlug } from "../../store/projects/require-project.js";
+import { undoInterruptedUploads, uploadPushed } from "../repo/pending-uploads.js";
 import { type PushedDesign, pushDesignToDnaRepo } from "../repo/push-design.js";
 import { dnaRepo } from "../repo/repo-name.js";
-import { undoInterruptedUploads, uploadPushed } from "../repo/uploads-under-way.js";
 import { askAgent, NeedsAgent } from "../updates/needs-agent.js";
 import { assertSiteUnchanged, beginSitePublish, mergeSiteChanges } from "../updates/site-publish.js";
 import {
   findUnfinishedVersion,
   forgetUnfinishedPublishes,
   recordUnfinishedPublish,
-} from "../updates/untold-version.js";
+} from "../updates/unfinished-publish.js";
 import { afterPublish, type PublishedVersion } from "./after-publish.js";
 import { findGeoDetector, runGeoCheck } from "./geo-check.js";
 import { findPreviewSource } from "./preview-source.js";

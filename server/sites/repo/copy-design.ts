@@ -5,12 +5,12 @@ import { withoutMark } from "../../../common/designs/slugs.js";
 import type { DnaSyncCode } from "../../../common/designs/sync-failure.js";
 import { resolvesInside } from "../../agents/git/inside.js";
 import { entryExists } from "../../lib/file-there.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { listDesignRepoFiles, repoRootRefusal } from "../publish/design-files.js";
 import { withTempFolder } from "./clone-git.js";
 import { findDesignDnaFile } from "./dna-files.js";
 import { mergeDnaRecord } from "./dna-record.js";
-import { stashEditsBelow } from "./put-aside.js";
+import { stashEditsBelow } from "./stash-edits.js";
 
 /** A design that is being pushed to the shared repository. */
 export interface DnaPushInput {

@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { signatureOfStats } from "../../lib/atomic-write.js";
 import { errorCode } from "../../lib/file-error.js";
 import { cloneGit, withTempFolder } from "./clone-git.js";
-import { stashFiles } from "./put-aside.js";
+import { stashFiles } from "./stash-edits.js";
 import { changesBetween, type Entry, indexInfo, type TreeChange } from "./tree-changes.js";
 
 /** What is at a path right now. */

@@ -13,7 +13,7 @@ import { copyDesignIntoRepo, type DnaPushInput, repoPathOfInput } from "./copy-d
 import { type DesignRepo, withDesignRepo } from "./design-repo.js";
 import { DnaGitError } from "./dna-git-error.js";
 import { mergeDnaRecord } from "./dna-record.js";
-import { beginUpload, endUpload, uploadMark } from "./uploads-under-way.js";
+import { beginUpload, endUpload, uploadMark } from "./pending-uploads.js";
 
 export interface PushOptions {
   /** Returns a version above `highest` and its address, if a colleague was faster with the current one. */

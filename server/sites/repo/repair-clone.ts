@@ -7,7 +7,7 @@ import { wait } from "../../lib/wait.js";
 import { cloneGit, TEMP_PREFIX } from "./clone-git.js";
 import { beginMove, type CloneState, emptyTreeOf, endMove, readCloneState } from "./clone-state.js";
 import { moveFiles } from "./move-files.js";
-import { stashFiles } from "./put-aside.js";
+import { stashFiles } from "./stash-edits.js";
 
 /**
  * After this time, a lock file counts as abandoned. A younger one may belong to a git process that has outlived its

@@ -2,7 +2,7 @@ import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { isObject, parseJson } from "../../../common/json.js";
 import { getDesignRepoDir } from "../../store/paths.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 
 /** Returns the path of this machine's clone of the shared design repository. */
 export const dnaRepoDir = getDesignRepoDir;

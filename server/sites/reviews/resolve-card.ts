@@ -11,7 +11,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
-import { mapInParallel } from "../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { recordFeedback } from "./record-feedback.js";
 import { setCommentStatus } from "./review-cloud.js";
 

@@ -5,7 +5,7 @@ import { RpcError } from "../../lib/rpc-error.js";
 import { NOTHING } from "../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../store/cloud/ask-cloud.js";
 import type { StoreContext } from "../../store/context.js";
-import { explainUnshared } from "../../store/projects/tell-unshared.js";
+import { explainUnshared } from "../../store/projects/explain-unshared.js";
 
 const ITERATIONS = 100_000;
 const SALT_BYTES = 16;

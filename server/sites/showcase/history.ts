@@ -12,7 +12,7 @@ import {
   getShowcaseAliasesPath,
   getShowcaseHiddenPath,
 } from "../../store/paths.js";
-import { folderMark } from "../updates/merge-since.js";
+import { folderMark } from "../updates/merge-shared-changes.js";
 import {
   emptyHistory,
   LONG_AGO,

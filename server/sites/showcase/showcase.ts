@@ -9,9 +9,10 @@ import { orgReviewBaseUrl } from "../../store/cloud/feature-gates.js";
 import { cloudflareSettings } from "../../store/cloud/org-settings.js";
 import type { StoreContext } from "../../store/context.js";
 import { requirePublishBrain } from "../publish/publish-brain.js";
-import { folderMark } from "../updates/merge-since.js";
+import { folderMark } from "../updates/merge-shared-changes.js";
 import { partsOfOwnHost, showcaseAliasKey, showcaseClientOf, showcaseClients } from "./clients.js";
 import { renderPreviewsGallery } from "./gallery.js";
+import { galleryCheck } from "./gallery-check.js";
 import {
   changeShowcaseHistory,
   readShowcaseHistory,
@@ -29,7 +30,6 @@ import {
   type ShowcasePublish,
   type TimedSetting,
 } from "./history-rules.js";
-import { galleryCheck } from "./late-look.js";
 import { fetchSharedHistory, GalleryUnread, readSharedHistory } from "./shared-history.js";
 import { uploadShowcase } from "./upload-showcase.js";
 

@@ -15,15 +15,15 @@ import { type TakenVersion, takeVersion } from "../publish/take-version.js";
 import { commitOpenEdits, STUDIO_EDIT, withDesignRepo } from "../repo/design-repo.js";
 import { DnaGitError } from "../repo/dna-git-error.js";
 import { mergeDnaRecord } from "../repo/dna-record.js";
-import { highestOfOthers } from "../repo/push-design.js";
-import { dnaRepoDir, readDesignAt } from "../repo/repo-designs.js";
 import {
   beginUpload,
   endUpload,
   undoInterruptedUploads,
   uploadMark,
   uploadPushed,
-} from "../repo/uploads-under-way.js";
+} from "../repo/pending-uploads.js";
+import { highestOfOthers } from "../repo/push-design.js";
+import { dnaRepoDir, readDesignAt } from "../repo/repo-designs.js";
 import type { SitePublish } from "../updates/site-publish.js";
 import { cardForDesign } from "./card-design.js";
 

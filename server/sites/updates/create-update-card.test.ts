@@ -4,7 +4,7 @@ import { git } from "../../../test/bench/index.js";
 import { startAllSessions } from "../../agents/session/start-all.js";
 import { startSession } from "../../agents/session/start-session.js";
 import type { BoardStore } from "../../store/board/board-store.js";
-import { recoverInterruptedCard } from "./cut-off-card.js";
+import { recoverInterruptedCard } from "./interrupted-card.js";
 import { openLiveSite } from "./updates.fixture.js";
 
 const PAGES = { "index.html": "Acme" };

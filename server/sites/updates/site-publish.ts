@@ -21,7 +21,7 @@ import { hasDesignDnaFiles } from "../repo/dna-files.js";
 import { failureOf, type PushedDesign } from "../repo/push-design.js";
 import { dnaRepo } from "../repo/repo-name.js";
 import { findBuild } from "./find-build.js";
-import { isFolderOf, mergeSharedChanges, ownFolderOf } from "./merge-since.js";
+import { isFolderOf, mergeSharedChanges, ownFolderOf } from "./merge-shared-changes.js";
 import { type CardPages, commitCardPages, rememberPublished } from "./merge-site.js";
 import { pushOwnSite } from "./own-site.js";
 import { copyTree } from "./site-build.js";

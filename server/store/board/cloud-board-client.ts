@@ -1,9 +1,9 @@
 import { additionTo, hasNewLines } from "../../../common/note-additions.js";
 import type { Card, Column, Dependency } from "../../../common/records/board.js";
 import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
-import { type MadeChange, RecheckedChanges } from "../../lib/later-look.js";
 import { logFailure } from "../../lib/log.js";
 import { addressPart } from "../../lib/plain-name.js";
+import { type MadeChange, RecheckedChanges } from "../../lib/rechecked-changes.js";
 import { type AnswerShape, aList, anObject, anObjectOrNothing, NOTHING } from "../cloud/answer-shapes.js";
 import { formatApiError } from "../cloud/api-error.js";
 import { askCloud, CLOUD_SILENCE_LIMIT_MS, type CloudRequest } from "../cloud/ask-cloud.js";

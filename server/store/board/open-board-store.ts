@@ -6,9 +6,9 @@ import { getProjectMetaPath } from "../paths.js";
 import { isBoundToBrain } from "../projects/cloud-binding.js";
 import { BoardManager } from "./board-manager.js";
 import type { BoardStore } from "./board-store.js";
+import { bringBoardUpToDate } from "./bring-board-up-to-date.js";
 import { CloudBoardClient } from "./cloud-board-client.js";
 import { withLastBoard } from "./last-board.js";
-import { bringBoardUpToDate } from "./shared-board-here.js";
 import { signedOutBoard } from "./signed-out-board.js";
 
 /** Opens a project's board where the project keeps it now: on this machine or in the team cloud. */

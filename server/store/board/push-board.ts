@@ -4,7 +4,7 @@ import { isRefusal, isSilence } from "../cloud/cloud-error.js";
 import type { CloudAccess } from "../context.js";
 import { readStateFile } from "../json-file.js";
 import { getProjectBoardPath } from "../paths.js";
-import { mapInParallel } from "../trust/side-by-side.js";
+import { mapInParallel } from "../trust/map-in-parallel.js";
 import { boardFrom } from "./board-file.js";
 import type { CardTexts } from "./board-store.js";
 import { changesSince, differencesOf } from "./card-differences.js";

@@ -5,8 +5,8 @@ import { digestOf } from "../../lib/digest.js";
 import { gitlinkLines, gitlinksDigest, LIST_INDEX } from "./git-scan/index-listing.js";
 import { listFromIndex } from "./git-scan/read-index.js";
 import { MAX_INDEX_BYTES, runScanGit } from "./git-scan/run-scan-git.js";
+import { FILES_AT_ONCE, mapInParallel } from "./map-in-parallel.js";
 import { isRegular, openRegularFile, readRegularFile } from "./regular-file.js";
-import { FILES_AT_ONCE, mapInParallel } from "./side-by-side.js";
 
 /** A path that a scan depended on, and its state at that time. */
 export type WatchedFile = ContentRecord | PresenceRecord | SignRecord | GitlinksRecord;

@@ -28,7 +28,7 @@ import { pressCard } from "./press-card.js";
 import { ResumeButton } from "./resume-button.js";
 import { UpdatedAgo } from "./updated-ago.js";
 import { useCardMenu } from "./use-card-menu.js";
-import { useFocusHandover } from "./use-focus-heir.js";
+import { useFocusHandover } from "./use-focus-handover.js";
 
 interface BoardCardProps extends CardFacts {
   card: ListedCard;

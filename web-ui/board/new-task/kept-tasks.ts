@@ -1,5 +1,5 @@
 import { isObject } from "../../../common/json.js";
-import { UnsavedStorage } from "../../kit/forms/drawer.js";
+import { UnsavedStorage } from "../../kit/forms/unsaved-storage.js";
 import type { CardDestination } from "./card-input.js";
 import { isTyped, newForm, type TaskForm } from "./form-state.js";
 

@@ -1,4 +1,4 @@
-import { UnsavedStorage } from "../../kit/forms/drawer.js";
+import { UnsavedStorage } from "../../kit/forms/unsaved-storage.js";
 import { ChipEditing } from "./chip-editing.js";
 import { type EditorState, savedOf } from "./editor-state.js";
 import type { ChipTarget } from "./read-chip.js";

@@ -6,7 +6,7 @@ import { Icon } from "../../kit/icon.js";
 import { useNoticesAbove } from "../../kit/notices-above.js";
 import { useCardsLoggingTime } from "../../shell/completion/completing.js";
 import { CompletionOutcomePanel } from "../../shell/completion/completion-outcome-panel.js";
-import { useOpenDesignForCard } from "../card-places.js";
+import { useOpenDesignForCard } from "../card-sections.js";
 import { showChanges } from "../show-changes.js";
 import type { OpenCard } from "../use-open-card.js";
 import { useWorkElsewhere } from "../use-work-elsewhere.js";

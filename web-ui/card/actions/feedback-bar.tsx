@@ -8,7 +8,7 @@ import { refreshCards } from "../../shell/cards/card-lists.js";
 import { resumeCard, useIsResuming } from "../../shell/cards/resume-card.js";
 import { startCard, useIsStarting } from "../../shell/cards/start-card.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { FeedbackCardBar } from "../card-places.js";
+import { FeedbackCardBar } from "../card-sections.js";
 import type { OpenCard } from "../use-open-card.js";
 
 interface FeedbackBarProps {

@@ -18,8 +18,8 @@ import { useIsUnderWay } from "../../shell/under-way.js";
 import { keepUnsentText, useUnsentText } from "../../shell/unsent-text.js";
 import type { CardSectionProps } from "../card-props.js";
 import { FailedRead } from "../failed-read.js";
-import { unsentCommentKey } from "./comment-place.js";
 import { CommentRow } from "./comment-row.js";
+import { unsentCommentKey } from "./unsent-keys.js";
 
 const POLL_MS = 30_000;
 

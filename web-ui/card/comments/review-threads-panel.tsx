@@ -19,9 +19,9 @@ import { useIsUnderWay } from "../../shell/under-way.js";
 import { keepUnsentText } from "../../shell/unsent-text.js";
 import type { ReviewThreadsPanelProps } from "../card-props.js";
 import { FailedRead } from "../failed-read.js";
-import { unsentRepliesPrefix } from "./comment-place.js";
 import { ReviewThreadRow } from "./review-thread-row.js";
 import { countNew, markSeen, type ReviewedDesign, readSeenMarker } from "./seen-marker.js";
+import { unsentRepliesPrefix } from "./unsent-keys.js";
 
 const POLL_MS = 10_000;
 

@@ -4,15 +4,15 @@ import { ClashNote } from "../../kit/forms/clash-note.js";
 import { Input, Textarea } from "../../kit/input.js";
 import type { CardRecord } from "../../shell/cards/card-edits.js";
 import { RepoPicker } from "../../shell/cards/repo-picker.js";
-import { CardAssigneesField, CardAttachments, CardDependencies } from "../card-places.js";
+import { CardAssigneesField, CardAttachments, CardDependencies } from "../card-sections.js";
 import { useCardText } from "../use-card-text.js";
 import type { OpenCard } from "../use-open-card.js";
 import { BehaviorFields } from "./behavior-fields.js";
 import { CardOrigin } from "./card-origin.js";
-import { WorkFields } from "./place-fields.js";
 import { PrimaryField } from "./primary-field.js";
 import { PromptField } from "./prompt-field.js";
 import { ToolFields } from "./tool-fields.js";
+import { WorkFields } from "./work-fields.js";
 
 export interface CardFieldsProps {
   open: OpenCard;

@@ -1,6 +1,6 @@
-import { ConsoleUtilities } from "../card-places.js";
+import { ConsoleUtilities } from "../card-sections.js";
 import { roomForStrip } from "../console/strip-room.js";
-import { saveClip } from "../keep-clip.js";
+import { saveClip } from "../save-clip.js";
 import { TicketNotice } from "../ticket-notice.js";
 import type { OpenCard } from "../use-open-card.js";
 import { CardLine } from "./card-line.js";

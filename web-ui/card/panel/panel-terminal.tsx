@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { isShellId } from "../../shell/terminal/terminal-id.js";
 import { TerminalTab } from "../../shell/terminal/terminal-tab.js";
-import { saveClip } from "../keep-clip.js";
+import { saveClip } from "../save-clip.js";
 
 interface PanelTerminalProps {
   slug: string;

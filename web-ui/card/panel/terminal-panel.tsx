@@ -13,7 +13,7 @@ import { terminalDebugLogger } from "../../shell/terminal/debug-log.js";
 import { focusTerminal, focusTerminalSoon } from "../../shell/terminal/terminal-focus.js";
 import { isShellId, projectShellId } from "../../shell/terminal/terminal-id.js";
 import { prefetchTerminal } from "../../shell/terminal/terminal-tab.js";
-import { ConsoleUtilities } from "../card-places.js";
+import { ConsoleUtilities } from "../card-sections.js";
 import { roomForStrip } from "../console/strip-room.js";
 import { panelHeight } from "./panel-height.js";
 import { PanelTabs } from "./panel-tabs.js";

@@ -1,5 +1,5 @@
 import { errorSentence } from "../../kit/error-sentence.js";
-import { UnsavedStorage } from "../../kit/forms/drawer.js";
+import { UnsavedStorage } from "../../kit/forms/unsaved-storage.js";
 import { longCall, type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";

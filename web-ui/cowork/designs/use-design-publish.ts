@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { pageCache } from "../../shell/page-cache.js";
-import { reportPublishProblems } from "../../shell/publish/tell-published.js";
+import { reportPublishProblems } from "../../shell/publish/report-publish-problems.js";
 import { usePublishDialog } from "../../shell/publish/use-publish-dialog.js";
 
 /** Publishes the design of a card from its preview. */

@@ -3,7 +3,7 @@ import type { SavedText } from "../../kit/forms/saved-text.js";
 import { SavedTexts } from "../../kit/forms/saved-texts.js";
 import { server } from "../../kit/rpc.js";
 import { refreshCowork } from "../../shell/cowork/cowork-items.js";
-import { sendOnClose } from "../../shell/last-words.js";
+import { sendOnClose } from "../../shell/send-on-close.js";
 
 interface BuilderTexts {
   landing: SavedText;

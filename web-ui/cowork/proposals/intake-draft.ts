@@ -1,16 +1,16 @@
 import { CHANGED_ELSEWHERE } from "../../../common/changed-elsewhere.js";
 import { type Proposal, readProposal } from "../../../common/cowork/plans/proposal.js";
 import { errorSentence } from "../../kit/error-sentence.js";
-import { UnsavedStorage } from "../../kit/forms/drawer.js";
 import { watchPageEnd } from "../../kit/forms/page-end.js";
 import { isSame, only, without } from "../../kit/forms/typed-fields.js";
 import { TypedSender } from "../../kit/forms/typed-sender.js";
+import { UnsavedStorage } from "../../kit/forms/unsaved-storage.js";
 import { refusalCause } from "../../kit/refusal-cause.js";
 import { type RpcInputs, server } from "../../kit/rpc.js";
 import { showToast, withdrawToast } from "../../kit/toast-store.js";
 import { type CoworkItem, refreshCowork } from "../../shell/cowork/cowork-items.js";
 import { KeptState } from "../../shell/kept-state.js";
-import { sendOnClose } from "../../shell/last-words.js";
+import { sendOnClose } from "../../shell/send-on-close.js";
 import {
   EMPTY_FORM,
   formOf,

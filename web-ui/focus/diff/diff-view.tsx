@@ -16,6 +16,7 @@ import { confirmRepository } from "../changes/file-steps.js";
 import { runStep } from "../changes/git-steps.js";
 import { type ReviewBundle, reviewCommentExtension, setReviewComments } from "../editor/review-comments.js";
 import type { DiffKind } from "../model/tab-keys.js";
+import { type DiffPosition, focusHunk, positionOf, restorePosition } from "./diff-position.js";
 import { type DiffStyle, readDiffStyle, writeDiffStyle } from "./diff-style.js";
 import {
   type DiffTexts,
@@ -27,7 +28,6 @@ import {
 } from "./file-actions.js";
 import { hunkBarsExtension, lockHunkBars } from "./hunk-bars.js";
 import { diffLineCounts, hunksOf, hunkText } from "./hunks.js";
-import { type DiffPosition, focusHunk, positionOf, restorePosition } from "./kept-place.js";
 import { type ShownDiff, showDiff } from "./shown-diff.js";
 
 const labels: Record<DiffKind, (base?: string) => string> = {

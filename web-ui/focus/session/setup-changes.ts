@@ -4,8 +4,8 @@ import { watchPageEnd } from "../../kit/forms/page-end.js";
 import { server } from "../../kit/rpc.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState, useKeptState } from "../../shell/kept-state.js";
-import { sendOnClose } from "../../shell/last-words.js";
 import { pageCache } from "../../shell/page-cache.js";
+import { sendOnClose } from "../../shell/send-on-close.js";
 import { keepSession, lastReadSession } from "./session-cache.js";
 
 /** The text in a field of the setup. It is sent when the field loses the focus or disappears. */

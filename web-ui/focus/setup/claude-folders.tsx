@@ -3,9 +3,9 @@ import { Field } from "../../kit/field.js";
 import { useSavedText } from "../../kit/forms/saved-field.js";
 import { rpc } from "../../kit/rpc.js";
 import { Switch } from "../../kit/switch.js";
-import { sendOnClose } from "../../shell/last-words.js";
 import { SavedDirPicker } from "../../shell/pickers/dir-picker.js";
 import { saveConfig } from "../../shell/save-config.js";
+import { sendOnClose } from "../../shell/send-on-close.js";
 import { chooseSetup } from "../session/setup-changes.js";
 import { keptText, useSetupText } from "./typed-texts.js";
 

@@ -8,7 +8,7 @@ import { aboutCard } from "../../shell/cards/about-card.js";
 import { refreshCards } from "../../shell/cards/card-lists.js";
 import { confirmCompleteHere } from "../../shell/completion/ask-while-working.js";
 import { completeCard } from "../../shell/completion/complete-card.js";
-import { reportStartedCards } from "../../shell/completion/tell-what-starts.js";
+import { reportStartedCards } from "../../shell/completion/report-started-cards.js";
 import { reportUnmergedMove } from "../../shell/completion/unmerged-move.js";
 import { pageCache } from "../../shell/page-cache.js";
 import { askInDialog } from "../../shell/page-dialogs.js";

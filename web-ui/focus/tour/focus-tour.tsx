@@ -17,7 +17,7 @@ import {
   tourStart,
 } from "./tour-state.js";
 import { stepsOf } from "./tour-steps.js";
-import { anchorElement, useTourPosition } from "./use-tour-place.js";
+import { anchorElement, useTourPosition } from "./use-tour-position.js";
 import { walkTour } from "./walk-tour.js";
 
 interface FocusTourProps {

@@ -1,6 +1,6 @@
 import { confirmDialog } from "../dialog-queue.js";
 import { DraftEntry, type DraftSection, editsOf } from "./draft-entry.js";
-import { type UnsavedItem, UnsavedStorage } from "./drawer.js";
+import { type UnsavedItem, UnsavedStorage } from "./unsaved-storage.js";
 
 const kinds = new Set<{ left(): UnsavedItem[]; dropUnfit(): boolean }>();
 /** Keeps the drafts of closed pages, by the names of their kind and object. */

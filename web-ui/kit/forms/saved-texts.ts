@@ -1,6 +1,6 @@
-import { UnsavedStorage } from "./drawer.js";
 import { watchPageEnd } from "./page-end.js";
 import { SavedText } from "./saved-text.js";
+import { UnsavedStorage } from "./unsaved-storage.js";
 
 export interface SavedTextsRules {
   /** An incomplete text stays in its field and isn't saved. */

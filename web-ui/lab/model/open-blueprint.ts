@@ -10,7 +10,7 @@ import { server } from "../../kit/rpc.js";
 import { isServerRefusal } from "../../kit/rpc-links.js";
 import { showToast } from "../../kit/toast-store.js";
 import { KeptState } from "../../shell/kept-state.js";
-import { sendOnClose } from "../../shell/last-words.js";
+import { sendOnClose } from "../../shell/send-on-close.js";
 import {
   type BoardDraft,
   baseOf,

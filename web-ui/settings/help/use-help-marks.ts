@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useState } from "react";
 import { type HelpMark, measureHelpMarks } from "./measure-help-marks.js";
-import { VisibilityChecker } from "./sight.js";
+import { VisibilityChecker } from "./visibility-checker.js";
 
 const PERIOD_MS = 500;
 

@@ -10,10 +10,10 @@ import { useBrowserBack } from "./navigation/browser-back.js";
 import { usePageKeys, useWindowEvents } from "./navigation/page-events.js";
 import { useNavigation } from "./navigation/use-navigation.js";
 import { useAgentNotifications, useNotificationsAllowed } from "./notifications.js";
+import { useOutdatedNotices } from "./outdated-notices.js";
 import { PageHosts } from "./page-hosts.js";
 import { useProjectData } from "./project-data.js";
 import { screenNames } from "./screen-names.js";
-import { useOutdatedNotices } from "./untrue-notices.js";
 
 /** The whole page: keeps track of where the user is, and shows the matching screen. */
 export function AppRoot() {

@@ -1,8 +1,8 @@
 import { isObject } from "../../../common/json.js";
-import { crashesRead, UnsavedStorage } from "../../kit/forms/drawer.js";
 import { watchPageEnd } from "../../kit/forms/page-end.js";
+import { crashesRead, UnsavedStorage } from "../../kit/forms/unsaved-storage.js";
 import { server } from "../../kit/rpc.js";
-import { sendOnClose } from "../last-words.js";
+import { sendOnClose } from "../send-on-close.js";
 import { CardEdits, type EditsState } from "./card-edits.js";
 import { readDraft } from "./text-draft.js";
 

@@ -7,7 +7,7 @@ import { pageCache } from "../page-cache.js";
 import { pushNoticeText } from "../session-actions.js";
 import { completionName, whileCompleting } from "./completing.js";
 import { type CompletionOutcome, completionOutcome, type FollowUp } from "./outcome.js";
-import { reportStartedCards } from "./tell-what-starts.js";
+import { reportStartedCards } from "./report-started-cards.js";
 
 /** The server's procedures for completing a card. Tests use their own. */
 export interface CompletionClient {

@@ -7,7 +7,7 @@ import { askInDialog } from "../page-dialogs.js";
 import { LogTimeDialog } from "../time/log-time-dialog.js";
 import type { TimeLogResult } from "../time/types.js";
 import { completeCard, reportUnloggedTime } from "./complete-card.js";
-import { reportStartedCards } from "./tell-what-starts.js";
+import { reportStartedCards } from "./report-started-cards.js";
 import { hasOpenTime, mustLogTime, type TimedCard } from "./time-log-gate.js";
 import { reportUnmergedMove } from "./unmerged-move.js";
 

@@ -3,7 +3,7 @@ import { showToast } from "../../kit/toast-store.js";
 import { aboutCard } from "../cards/about-card.js";
 import { CardPublishDialog } from "./card-publish-dialog.js";
 import { publishName } from "./publish-design.js";
-import { reportPublishProblems } from "./tell-published.js";
+import { reportPublishProblems } from "./report-publish-problems.js";
 import { usePublishDialog } from "./use-publish-dialog.js";
 
 export interface CardPublisherProps {

@@ -7,8 +7,8 @@ import {
   type ScopeReview,
 } from "../../../common/scope/review.js";
 import { errorSentence } from "../../kit/error-sentence.js";
-import { UnsavedStorage } from "../../kit/forms/drawer.js";
 import { watchPageEnd } from "../../kit/forms/page-end.js";
+import { UnsavedStorage } from "../../kit/forms/unsaved-storage.js";
 import { longCall, type RpcInputs, type RpcOutputs, server } from "../../kit/rpc.js";
 import { showToast, withdrawToast } from "../../kit/toast-store.js";
 import { KeptState } from "../kept-state.js";

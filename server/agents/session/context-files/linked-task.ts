@@ -2,7 +2,7 @@ import { extname } from "node:path";
 import { quoteLine, quoteLines, quoteRule } from "../../../../common/outside/quote.js";
 import { outsideLine } from "../../../../common/outside/words.js";
 import type { ProjectMeta } from "../../../../common/records/project.js";
-import { mapInParallel } from "../../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../../store/trust/map-in-parallel.js";
 import type { SourceTask } from "../../context.js";
 import { SESSION_FILES } from "../session-files.js";
 import { cleanFileName, placeNewFiles, workspaceFolder } from "../workspace-files.js";

@@ -9,7 +9,7 @@ import { FILE } from "../../../store/cloud/answer-shapes.js";
 import { askCloud } from "../../../store/cloud/ask-cloud.js";
 import type { DescribeRefusal } from "../../../store/cloud/cloud-error.js";
 import type { CloudAccess } from "../../../store/context.js";
-import { mapInParallel } from "../../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../../store/trust/map-in-parallel.js";
 import { SESSION_FILES } from "../session-files.js";
 import { cleanFileName, placeDownloads, placeNewFiles, workspaceFolder } from "../workspace-files.js";
 

@@ -1,7 +1,7 @@
 import { cloudSectionSchema } from "../../../../common/records/config.js";
 import { setGoogleOAuthClient } from "../../../integrations/mail/google-client.js";
 import { logFailure } from "../../../lib/log.js";
-import { waitForCopy } from "../../../store/board/shared-board-here.js";
+import { waitForCopy } from "../../../store/board/bring-board-up-to-date.js";
 import { platformCloudConfig, usableCloud } from "../../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess } from "../../../store/context.js";
 import { isBoundToBrain } from "../../../store/projects/cloud-binding.js";

@@ -5,7 +5,7 @@ import {
   isConflictCopyPath,
 } from "../../../agents/memory/conflict-copies.js";
 import { log } from "../../../lib/log.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/map-in-parallel.js";
 import type { ServerContext } from "../../context.js";
 import { worktreeFolders } from "./worktree-folders.js";
 

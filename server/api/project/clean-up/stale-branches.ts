@@ -3,7 +3,7 @@ import { deleteSpareBranch } from "../../../agents/worktrees/loose-work.js";
 import { entryExists } from "../../../lib/file-there.js";
 import { log, logFailure } from "../../../lib/log.js";
 import { FolderNotTrustedError } from "../../../store/trust/folder-trust.js";
-import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
+import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../../store/trust/map-in-parallel.js";
 import type { ServerContext } from "../../context.js";
 import { worktreeFolders } from "./worktree-folders.js";
 

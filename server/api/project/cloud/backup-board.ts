@@ -11,7 +11,7 @@ import { nullIfMissing, unreadableAnswer } from "../../../store/cloud/cloud-erro
 import type { CloudAccess } from "../../../store/context.js";
 import { updateJsonFile } from "../../../store/json-file.js";
 import { getProjectBoardPath } from "../../../store/paths.js";
-import { mapInParallel } from "../../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../../store/trust/map-in-parallel.js";
 import type { ServerContext } from "../../context.js";
 import { DESCRIBE_STATUS } from "./read-from-cloud.js";
 

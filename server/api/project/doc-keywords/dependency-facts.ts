@@ -1,6 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/map-in-parallel.js";
 import { type DependencyFact, manifestFacts } from "./read-manifests.js";
 import { compareVersionNumbers } from "./version-numbers.js";
 

@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isObject, ownEntries } from "../../../../common/json.js";
 import { isPlainName } from "../../../../common/plain-name.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/map-in-parallel.js";
 import { parsePyproject, parseRequirements } from "./python-manifests.js";
 import { highestVersionInSpec } from "./version-numbers.js";
 

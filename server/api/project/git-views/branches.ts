@@ -3,7 +3,7 @@ import { SHORT_NAME } from "../../../agents/git/refs.js";
 import { gitRead } from "../../../agents/git/run-git.js";
 import { requireProject } from "../../../store/projects/require-project.js";
 import type { ServerContext } from "../../context.js";
-import { readGit } from "./or-nothing.js";
+import { readGit } from "./read-git.js";
 
 export interface Branch extends VersionedBranch {
   isRemote: boolean;

@@ -8,7 +8,7 @@ import { RpcError } from "../../../lib/rpc-error.js";
 import { requireProject } from "../../../store/projects/require-project.js";
 import { FolderNotTrustedError } from "../../../store/trust/folder-trust.js";
 import type { ServerContext } from "../../context.js";
-import { readOptional } from "./or-nothing.js";
+import { readOptional } from "./read-git.js";
 
 interface CheckoutInput {
   slug: string;

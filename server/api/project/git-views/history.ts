@@ -12,7 +12,7 @@ import { isBaseMerge } from "../../../agents/merging/base-merge.js";
 import { pickProjectRepo } from "../../../agents/merging/multi-repo.js";
 import { requireProject } from "../../../store/projects/require-project.js";
 import type { ServerContext } from "../../context.js";
-import { readGit } from "./or-nothing.js";
+import { readGit } from "./read-git.js";
 
 type Context = Pick<ServerContext, "registry">;
 

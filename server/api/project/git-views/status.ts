@@ -4,7 +4,7 @@ import { type RepoShape, repoShape } from "../../../agents/git/repo-shape.js";
 import { gitRead } from "../../../agents/git/run-git.js";
 import { requireProject } from "../../../store/projects/require-project.js";
 import type { ServerContext } from "../../context.js";
-import { readGit } from "./or-nothing.js";
+import { readGit } from "./read-git.js";
 
 export interface WorkingChanges extends ChangeCounts {
   /** "multi" means several repositories in one folder, whose changes are added up. Null without a folder. */

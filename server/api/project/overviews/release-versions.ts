@@ -1,7 +1,7 @@
 import { latestReleaseTag } from "../../../agents/git/release-tag.js";
-import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
+import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../../store/trust/map-in-parallel.js";
 import type { ServerContext } from "../../context.js";
-import { readOptional } from "../git-views/or-nothing.js";
+import { readOptional } from "../git-views/read-git.js";
 
 /** Returns each project's latest release, by the project's id. */
 export async function releaseVersions({

@@ -1,9 +1,9 @@
-import { isCardLocked } from "../../../agents/session/card-queue.js";
+import { isCardLocked } from "../../../agents/session/card-lock.js";
 import { resolveWorktreePath } from "../../../agents/worktrees/worktrees.js";
 import type { ServerContext } from "../../../api/context.js";
 import { hasNotice } from "../../../integrations/tickets/notices.js";
 import { getDefaultWorktreeDir } from "../../../store/paths.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/map-in-parallel.js";
 import { isOutdated } from "./find-remedy.js";
 
 /**

@@ -3,7 +3,7 @@ import { join, relative } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { Board } from "../../../../common/records/board.js";
 import { agentEvent, agentLog, git, isAlive, steerAgent } from "../../../../test/bench/index.js";
-import { withCardLock } from "../../../agents/session/card-queue.js";
+import { withCardLock } from "../../../agents/session/card-lock.js";
 import { ingestHookEvent } from "../../../agents/session/hook-events.js";
 import { startSession } from "../../../agents/session/start-session.js";
 import { createTmuxSession, tmuxSocket } from "../../../agents/terminal/tmux.js";

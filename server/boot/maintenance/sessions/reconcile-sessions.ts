@@ -2,12 +2,12 @@ import type { Card } from "../../../../common/records/board.js";
 import { DONE_COLUMN } from "../../../../common/records/columns.js";
 import type { SessionRecord } from "../../../../common/records/session.js";
 import { findOwnerTask } from "../../../agents/cards/follow-owner.js";
-import { isCardLocked, withCardLock } from "../../../agents/session/card-queue.js";
+import { isCardLocked, withCardLock } from "../../../agents/session/card-lock.js";
 import { getSessionContext } from "../../../agents/session/card-session.js";
 import type { ProjectPass } from "../pass.js";
 import { ACTIVE_SESSION_STATES, findRemedy } from "./find-remedy.js";
 import { forgetSessions } from "./forget-sessions.js";
-import { repairSession, signsOf } from "./mend-session.js";
+import { repairSession, signsOf } from "./repair-session.js";
 
 /** Up to this number, cards are read one by one. A shared board can have thousands, and this runs every few seconds. */
 const FEW = 10;

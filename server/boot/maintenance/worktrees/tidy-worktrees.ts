@@ -4,7 +4,7 @@ import type { SessionMap } from "../../../../common/records/session.js";
 import { isTrashedForGood } from "../../../../common/trashed-for-good.js";
 import { branchForWorktree } from "../../../../common/worktree-label.js";
 import { realPathOf } from "../../../agents/git/refs.js";
-import { isCardLocked, withCardLock } from "../../../agents/session/card-queue.js";
+import { isCardLocked, withCardLock } from "../../../agents/session/card-lock.js";
 import { deleteSpareBranch } from "../../../agents/worktrees/loose-work.js";
 import { findHold, removeCompletedWorktree } from "../../../agents/worktrees/remove-worktree.js";
 import type { ServerContext } from "../../../api/context.js";

@@ -10,7 +10,7 @@ import { checkAccount } from "../../../../common/ads/evidence.js";
 import { stripLeadingOrdinal } from "../../../../common/ads/steps.js";
 import { withPeriod } from "../../../../common/with-period.js";
 import { errorMessage } from "../../../lib/log.js";
-import { browserJob } from "../browser-line.js";
+import { browserJob } from "../browser-lock.js";
 import { type AdsAnswer, workInBrowser } from "../browser-run.js";
 import { CHECK_AND_REPEAT } from "../review/run-review.js";
 import { type AdsBuildInput, buildBuildRun } from "./build-prompt.js";

@@ -5,7 +5,7 @@ import { type AdsSetupPlan, readSetupPlan } from "../../../../common/ads/setup-p
 import { orgLabel } from "../../../../common/org-brand.js";
 import { currentBrand } from "../../../store/brand/current-brand.js";
 import { getBundledSkillsDir } from "../../../store/paths.js";
-import { browserJob } from "../browser-line.js";
+import { browserJob } from "../browser-lock.js";
 import { askInBrowser } from "../browser-run.js";
 import { CHECK_AND_REPEAT } from "../review/run-review.js";
 import { rankSeoPriorities } from "./seo-priorities.js";

@@ -1,7 +1,7 @@
 import { blendedRoas, checkAccountEvidence, withoutTotals } from "../../../../common/ads/evidence.js";
 import { isValidRange, resolveWindows } from "../../../../common/ads/ranges.js";
 import { type AdsReviewResult, readJudgement } from "../../../../common/ads/review.js";
-import { browserJob } from "../browser-line.js";
+import { browserJob } from "../browser-lock.js";
 import { askInBrowser } from "../browser-run.js";
 import { type AdsReviewInput, buildAdsReviewRun } from "./review-prompt.js";
 

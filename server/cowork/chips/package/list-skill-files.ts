@@ -6,7 +6,7 @@ import {
   PACKAGE_MAX_FILES,
   PACKAGE_MAX_FOLDERS,
 } from "../../../../common/cowork/chip-package.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/map-in-parallel.js";
 import { isStrictlyInside } from "../registry/capability.js";
 import { ChipPackageProblem, LINK_PROBLEM } from "./read-pinned-file.js";
 

@@ -5,7 +5,7 @@ import { BUILD_YOUR_OWN, type DraftPackage } from "../../../../common/cowork/bui
 import { type ChipPackage, PACKAGE_MAX_BYTES, SKILL_FILE } from "../../../../common/cowork/chip-package.js";
 import { parseJson } from "../../../../common/json.js";
 import { errorCode } from "../../../lib/file-error.js";
-import { mapInParallel } from "../../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../../store/trust/map-in-parallel.js";
 import { listSkillFiles } from "./list-skill-files.js";
 import { parseChipManifest } from "./parse-manifest.js";
 import { CHANGED_PROBLEM, ChipPackageProblem, LINK_PROBLEM, readPinnedFile } from "./read-pinned-file.js";

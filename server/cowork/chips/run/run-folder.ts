@@ -9,7 +9,7 @@ import { assertPlainName } from "../../../lib/plain-name.js";
 import { currentBrand } from "../../../store/brand/current-brand.js";
 import { ensureDir } from "../../../store/json-file.js";
 import { getChipRunsDir } from "../../../store/paths.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/map-in-parallel.js";
 import { isStrictlyInside } from "../registry/capability.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
 import type { ChipSnapshot } from "./chip.js";

@@ -4,7 +4,7 @@ import type { ChipFile } from "../../../../common/cowork/chip-package.js";
 import { ownEntries, parseJson } from "../../../../common/json.js";
 import { isPlainName } from "../../../../common/plain-name.js";
 import { copyDirRecursive, copyLink } from "../../../agents/worktrees/copy-files.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/map-in-parallel.js";
 import { isStrictlyInside } from "../registry/capability.js";
 import {
   capabilityFilesHash,

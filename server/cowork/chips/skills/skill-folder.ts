@@ -6,7 +6,7 @@ import type { ChipFile } from "../../../../common/cowork/chip-package.js";
 import { errorCode } from "../../../lib/file-error.js";
 import { STATE_FILE_LOCK } from "../../../lib/file-lock.js";
 import { withNamedLock } from "../../../store/named-lock.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/map-in-parallel.js";
 
 /** The folder in which an agent looks for its skills. */
 export const skillsIn = (folder: string) => join(folder, ".claude", "skills");

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { z } from "zod";
 import { parseJson } from "../../../../common/json.js";
 import { errorMessage, logWarning } from "../../../lib/log.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/map-in-parallel.js";
 import type { Capability } from "../registry/capability.js";
 import type { CapabilityClient } from "../registry/capability-client.js";
 import { materializeCapabilities, untouchedSkills } from "./materialize.js";

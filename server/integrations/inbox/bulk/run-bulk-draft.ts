@@ -5,7 +5,7 @@ import {
 } from "../../../../common/mail/bulk-draft.js";
 import type { TriageEntry } from "../../../../common/mail/inbox.js";
 import { errorMessage } from "../../../lib/log.js";
-import { mapInParallel } from "../../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../../store/trust/map-in-parallel.js";
 import { stripQuotedText } from "../quoted-text.js";
 import { readTriageToChange } from "../triage.js";
 import { isAutomatedMessage } from "./automated-mail.js";

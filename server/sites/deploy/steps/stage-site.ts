@@ -1,7 +1,7 @@
 import { copyFile, mkdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { ScannedForm } from "../../../../common/deploy/forms.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../../store/trust/map-in-parallel.js";
 import { listPublishableFiles, publishRefusal } from "../../publish/design-files.js";
 import { missingReferences } from "../../publish/missing-references.js";
 import { type ManifestEntry, sha256Of } from "./manifest.js";

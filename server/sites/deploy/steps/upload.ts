@@ -4,7 +4,7 @@ import { errorMessage } from "../../../lib/log.js";
 import { NOTHING } from "../../../store/cloud/answer-shapes.js";
 import { askCloud, CLOUD_LONG_LIMIT_MS } from "../../../store/cloud/ask-cloud.js";
 import { isRefusal } from "../../../store/cloud/cloud-error.js";
-import { mapInParallel } from "../../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../../store/trust/map-in-parallel.js";
 import { sendFile } from "../../publish/send-file.js";
 import { DESCRIBE_BRAIN_REFUSAL } from "../brain-api.js";
 import { runPath } from "../cloud-runs.js";

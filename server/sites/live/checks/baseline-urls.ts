@@ -1,5 +1,5 @@
 import { isObject } from "../../../../common/json.js";
-import { mapInParallel } from "../../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../../store/trust/map-in-parallel.js";
 import { describeFetch, FETCHES_AT_ONCE } from "../guarded-fetch.js";
 import {
   describeAnswer,

@@ -1,4 +1,4 @@
-import { mapInParallel } from "../../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../../store/trust/map-in-parallel.js";
 import type { MachineStep, MachineStepRunner, StepResult } from "../../deploy/machine-step.js";
 import { FETCHES_AT_ONCE, type LiveNet, withLiveNet } from "../guarded-fetch.js";
 import { siteScope } from "../site-scope.js";

@@ -1,4 +1,4 @@
-import { mapInParallel } from "../../../store/trust/side-by-side.js";
+import { mapInParallel } from "../../../store/trust/map-in-parallel.js";
 import { FETCHES_AT_ONCE } from "../guarded-fetch.js";
 import { fetchOnSite } from "../site-scope.js";
 import { readSitemaps } from "../sitemaps.js";

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { entryExists } from "../../../lib/file-there.js";
 import { errorMessage } from "../../../lib/log.js";
 import { trustEntry } from "../entry.js";
-import { FILES_AT_ONCE, mapInParallel } from "../side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../map-in-parallel.js";
 import type { FolderTrustEntry } from "../types.js";
 import { watchAll } from "../watched-file.js";
 import { AGENT_KEYS, SKILL_KEYS, WHEN_COMMAND_USED, WHEN_USED } from "./agent-rules.js";

@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import { digestOf } from "../../../lib/digest.js";
-import { FILES_AT_ONCE, mapInParallel } from "../side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../map-in-parallel.js";
 import { type WalkItem, walkFolder } from "./walk-folder.js";
 
 const MAX_NAMES = 20_000;

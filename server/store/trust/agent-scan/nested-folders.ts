@@ -7,7 +7,7 @@ import { gitlinkPaths } from "../git-scan/index-listing.js";
 import type { IndexLister } from "../git-scan/list-index.js";
 import { MAX_INDEX_BYTES, repositoryArgs, runScanGit } from "../git-scan/run-scan-git.js";
 import { pathsLeadingOut } from "../git-scan/walk-gitlinks.js";
-import { GIT_CALLS_AT_ONCE, mapInParallel } from "../side-by-side.js";
+import { GIT_CALLS_AT_ONCE, mapInParallel } from "../map-in-parallel.js";
 import type { FolderTrustEntry } from "../types.js";
 import { shownPath } from "./findings.js";
 import { type FoundRepository, findPlainRepositories } from "./nested-repositories.js";

@@ -7,7 +7,7 @@ import { followGitEntry, type GitFolders, isSoundGitFolder, shownGitPath } from 
 import type { IndexLister, ListedIndex } from "../git-scan/list-index.js";
 import { scanOtherRepository } from "../git-scan/scan-git-settings.js";
 import { NOT_LISTED, pathsLeadingOut, unreadableIndex } from "../git-scan/walk-gitlinks.js";
-import { GIT_CALLS_AT_ONCE, mapInParallel } from "../side-by-side.js";
+import { GIT_CALLS_AT_ONCE, mapInParallel } from "../map-in-parallel.js";
 import type { FolderTrustEntry } from "../types.js";
 import { type AgentFindings, shownPath } from "./findings.js";
 

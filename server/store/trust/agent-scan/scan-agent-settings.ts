@@ -5,7 +5,7 @@ import { entryExists } from "../../../lib/file-there.js";
 import { isAppHookCommand } from "../../../lib/self-invocation.js";
 import { distinctEntries, trustEntry } from "../entry.js";
 import { createIndexLister, type IndexLister } from "../git-scan/list-index.js";
-import { FILES_AT_ONCE, mapInParallel } from "../side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../map-in-parallel.js";
 import type { FolderTrustEntry } from "../types.js";
 import { readMcpFile, readSettingsFile } from "./agent-settings.js";
 import { AGENT_FOLDERS, readAgentFolders } from "./claude-folder.js";

@@ -1,8 +1,8 @@
 import { dirname, parse, resolve } from "node:path";
-import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapInParallel } from "../side-by-side.js";
+import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapInParallel } from "../map-in-parallel.js";
 import { type GitSetting, INCLUDE_ROUNDS, includeTarget, parseSettings } from "./git-folders.js";
 import { isInclude, isTooLong } from "./git-rules.js";
-import { leadsThroughProcess } from "./process-places.js";
+import { leadsThroughProcess } from "./leads-through-process.js";
 import { runScanGit } from "./run-scan-git.js";
 
 /** A setting and the file that contains it. */

@@ -5,6 +5,7 @@ import { readRegularFile } from "../regular-file.js";
 import type { FolderTrustEntry } from "../types.js";
 import { type WatchedFile, watchAll, watchLink } from "../watched-file.js";
 import { type FiledSetting, readOtherIncludes } from "./conditional-includes.js";
+import { findPulledPaths } from "./find-pulled-paths.js";
 import {
   configFilesOf,
   expandHome,
@@ -24,7 +25,6 @@ import {
   shownSetting,
 } from "./git-rules.js";
 import { findLinksOut } from "./links-out.js";
-import { findPulledPaths } from "./pulled-places.js";
 import { repositoryArgs, runScanGit } from "./run-scan-git.js";
 import { findWaitingCommands } from "./waiting-commands.js";
 

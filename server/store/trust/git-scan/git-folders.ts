@@ -3,8 +3,8 @@ import { homedir } from "node:os";
 import { dirname, isAbsolute, join, parse, relative, resolve, sep } from "node:path";
 import { entryExists } from "../../../lib/file-there.js";
 import { foldersUpwards, isInside } from "../../../lib/paths-inside.js";
+import { GIT_CALLS_AT_ONCE, mapInParallel } from "../map-in-parallel.js";
 import { isIrregular, NotRegularFileError, readRegularFile } from "../regular-file.js";
-import { GIT_CALLS_AT_ONCE, mapInParallel } from "../side-by-side.js";
 import { isInclude, isTooLong } from "./git-rules.js";
 import { runScanGit } from "./run-scan-git.js";
 

@@ -3,10 +3,11 @@ import { isAbsolute, join, resolve } from "node:path";
 import { isPlainName } from "../../../../common/plain-name.js";
 import { entryExists } from "../../../lib/file-there.js";
 import { trustEntry } from "../entry.js";
+import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapInParallel } from "../map-in-parallel.js";
 import { readRegularFile } from "../regular-file.js";
-import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapInParallel } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
 import { type WatchedFile, watchAll, watchPresence } from "../watched-file.js";
+import { pulledPath, resolveTarget } from "./find-pulled-paths.js";
 import {
   type GitFindings,
   isOwnScope,
@@ -24,7 +25,6 @@ import {
   type GitSetting,
   isSoundGitFolder,
 } from "./git-folders.js";
-import { pulledPath, resolveTarget } from "./pulled-places.js";
 
 /** The settings of a repository that take effect when somebody pushes to it. */
 const RUN_ON_RECEIVING =

@@ -1,9 +1,10 @@
 import { join } from "node:path";
 import { digestOf } from "../../../lib/digest.js";
 import { distinctEntries, trustEntry } from "../entry.js";
-import { GIT_CALLS_AT_ONCE, mapInParallel } from "../side-by-side.js";
+import { GIT_CALLS_AT_ONCE, mapInParallel } from "../map-in-parallel.js";
 import type { FolderTrustEntry, GitPart } from "../types.js";
 import { findModules, type SubmoduleSearch } from "./find-modules.js";
+import { pulledPath, pulledWorkTrees, resolveTarget } from "./find-pulled-paths.js";
 import {
   chosenWorkTree,
   type GitFindings,
@@ -17,7 +18,6 @@ import { type GitFolders, shownGitPath } from "./git-folders.js";
 import { createIndexLister, type IndexLister } from "./list-index.js";
 import { scanLocalRemotes } from "./local-remotes.js";
 import { findElsewhere, locateRepository, type Repository } from "./locate-repository.js";
-import { pulledPath, pulledWorkTrees, resolveTarget } from "./pulled-places.js";
 import { walkGitlinks } from "./walk-gitlinks.js";
 
 export const WHOLE_SCAN_MS = 10_000;

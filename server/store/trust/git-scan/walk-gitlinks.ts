@@ -1,8 +1,8 @@
 import { realpath } from "node:fs/promises";
 import { join } from "node:path";
 import { shortReason, trustEntry } from "../entry.js";
+import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapInParallel } from "../map-in-parallel.js";
 import { isIrregular } from "../regular-file.js";
-import { FILES_AT_ONCE, GIT_CALLS_AT_ONCE, mapInParallel } from "../side-by-side.js";
 import type { FolderTrustEntry } from "../types.js";
 import { watchGitlinks, watchPresence } from "../watched-file.js";
 import { addGitFolder, countFolder, type SubmoduleSearch } from "./find-modules.js";

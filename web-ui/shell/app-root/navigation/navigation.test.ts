@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { addressOf, readAddress } from "./address.js";
+import { applyServerLists } from "./apply-server-lists.js";
 import {
   awaitProject,
   type Navigation,
@@ -13,8 +14,7 @@ import {
   switchMode,
   toggleSubView,
 } from "./navigation.js";
-import { applyServerLists } from "./settle.js";
-import { initialNavigation } from "./stored-place.js";
+import { initialNavigation } from "./stored-navigation.js";
 
 const projects = [
   { id: "id-site", slug: "site", name: "Site" },

@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from "react";
 import { hasUnsavedFiles } from "../../unsaved-files.js";
 import { addressOf } from "./address.js";
+import { applyServerLists, type ServerLists } from "./apply-server-lists.js";
 import type { Navigation } from "./navigation.js";
 import { createNavigator, type Navigator } from "./navigator.js";
-import { applyServerLists, type ServerLists } from "./settle.js";
-import { initialNavigation, storeNavigation } from "./stored-place.js";
+import { initialNavigation, storeNavigation } from "./stored-navigation.js";
 
 /**
  * Returns where the user is, and the functions to navigate. The navigator stays the same object for the life of the

@@ -21,11 +21,11 @@ import {
 } from "../rules/run-rules.js";
 import { runState, runSummary } from "../rules/run-texts.js";
 import { useActiveRuns } from "../use-active-runs.js";
-import { focusUserPart } from "./persons-part.js";
 import { useRunCalls } from "./run-calls.js";
 import { RunHistory } from "./run-history.js";
 import { StepRow } from "./step-row.js";
 import { useAutoAdvance, useRun, useTimeOfClaims } from "./use-run.js";
+import { focusUserPart } from "./user-part.js";
 
 interface RunDialogProps {
   site: { id: string; name: string; platform?: string | null; repoPath?: string | null };

@@ -8,9 +8,9 @@ import { afterStepsDone, dnsRecordGroups, isFinal, leftOutFiles } from "../rules
 import { stepStateLabel, stepTime } from "../rules/run-texts.js";
 import { DnsRecords } from "./dns-records.js";
 import { ManualStep } from "./manual-step.js";
-import { UserPart } from "./persons-part.js";
 import type { RunCalls } from "./run-calls.js";
 import { SkipStepForm } from "./skip-step-form.js";
+import { UserPart } from "./user-part.js";
 
 const stateClasses: Partial<Record<DeployStep["status"], string>> = {
   passed: "text-done",

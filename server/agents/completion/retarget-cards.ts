@@ -5,8 +5,8 @@ import { branchForWorktree, taskIdFromLabel } from "../../../common/worktree-lab
 import { logFailure } from "../../lib/log.js";
 import { findUnlandedWork } from "../git/landed-work.js";
 import { DESIGN_BASE_BRANCH } from "../git/refs.js";
-import { syncBaseWithRemote } from "../merging/land.js";
-import { fetchPushedWorkStatus, findPushedWork } from "../merging/sent-work.js";
+import { syncBaseWithRemote } from "../merging/fast-forward.js";
+import { fetchPushedWorkStatus, findPushedWork } from "../merging/pushed-work.js";
 import type { SessionContext } from "../session/card-session.js";
 import { type CardRepository, cardWorkOf } from "./card-work.js";
 import { findCardWork } from "./find-work.js";

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { stopBoundRuns } from "../../lib/process/until-server-stops.js";
 import { wait } from "../../lib/wait.js";
-import { type BrowserUse, browserJob, withBrowserLock } from "./browser-line.js";
+import { type BrowserUse, browserJob, withBrowserLock } from "./browser-lock.js";
 
 const job = (what: string, report: (line: string) => void = () => undefined) =>
   browserJob(what, `${what} begins`, report);

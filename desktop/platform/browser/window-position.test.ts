@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { fitInto } from "./window-place.js";
+import { fitInto } from "./window-position.js";
 
 const laptop = { left: 0, top: 25, width: 1366, height: 743 };
 const place = (left: number, top: number, width = 1000, height = 600, isMaximized = false) => ({

@@ -12,7 +12,7 @@ import {
   landedFor,
   recordLanded,
 } from "../../agents/merging/landed-upstream.js";
-import { isCardLocked } from "../../agents/session/card-queue.js";
+import { isCardLocked } from "../../agents/session/card-lock.js";
 import { projectCloud } from "../../agents/session/project-cloud.js";
 import { tracePullRequest } from "../../cloud/scope/card-scope.js";
 import type { ProjectWithSlug } from "../../store/projects/project-registry.js";

@@ -1,10 +1,10 @@
 import { chmod, lstat, mkdir, realpath, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { folderOf, type GitPath, nulSeparated, onDisk, textOf } from "../git-path.js";
 import type { Change } from "./changes.js";
+import { createPathCheck } from "./check-path.js";
 import { ignoredAmong, isIgnoreFile } from "./compare.js";
-import { createPathCheck } from "./look-at.js";
 import { removeAddedFiles } from "./remove-added-files.js";
 import { SnapshotError, type StoreGit } from "./store-git.js";
 

@@ -3,7 +3,7 @@ import { type FoundBase, findBase } from "../git/find-base.js";
 import { hasCommitOfItsOwn, holdsWorkOf, mergedTree } from "../git/landed-work.js";
 import { DESIGN_BASE_BRANCH, gitRemotes, isAncestor, refExists } from "../git/refs.js";
 import { gitFind, gitRead, runDetachedGit } from "../git/run-git.js";
-import { fetchBranch } from "./land.js";
+import { fetchBranch } from "./fast-forward.js";
 import { type MergeRequest, mergeRequestsOf, refOfRequest } from "./merge-requests.js";
 
 /** Work that a card's agent has pushed, as far as this repository knows. */

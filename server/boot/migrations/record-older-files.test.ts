@@ -7,7 +7,7 @@ import { approveCard } from "../../agents/completion/approve-card.js";
 import { commit, write } from "../../agents/merging/card.fixture.js";
 import { contentOf } from "../../agents/worktrees/worktree-content.js";
 import { getBundledSkillsDir, getOlderWorktreesPath } from "../../store/paths.js";
-import { recordOlderFiles } from "./note-older-files.js";
+import { recordOlderFiles } from "./record-older-files.js";
 
 const SKILL = ".claude/skills/project-architect";
 const LAB = ".voxbury/blueprints/shop.md";

@@ -236,7 +236,7 @@ it("takes a version back at the next start if the server was killed during the u
   await vi.waitFor(() => expect(cloud.requestsTo(uploads)).toHaveLength(2), { timeout: 30_000 });
   expect(await design.look()).toMatchObject({ source: "two Phone", card: 1 });
   vi.resetModules();
-  await (await import("../repo/uploads-under-way.js")).undoInterruptedUploads();
+  await (await import("../repo/pending-uploads.js")).undoInterruptedUploads();
   expect(await design.look()).toEqual(all("one", 1));
 
   cloud.replace(uploads, { json: { ok: true } });
@@ -254,6 +254,6 @@ it("takes a version back at the next start if the server was killed during the u
   const record = JSON.parse((await design.shared.published(path)) ?? "");
   await design.shared.colleague.push({ [path]: JSON.stringify({ ...record, version: 9 }) });
   vi.resetModules();
-  await (await import("../repo/uploads-under-way.js")).undoInterruptedUploads();
+  await (await import("../repo/pending-uploads.js")).undoInterruptedUploads();
   expect(await design.look()).toMatchObject({ source: "four Phone", record: 9 });
 });

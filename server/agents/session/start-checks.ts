@@ -3,10 +3,10 @@ import { assertNoFocusSession } from "../cards/focus-check.js";
 import type { AgentsContext } from "../context.js";
 import { assertWorktreesThere } from "../worktrees/worktrees-folder.js";
 import { findAgentProblem } from "./agent-problem.js";
+import type { AgentRequest } from "./agent-request.js";
 import type { CardSession } from "./card-session.js";
 import { Refusal } from "./refusal.js";
 import { assertNobodyElseWorks } from "./second-agent.js";
-import type { AgentRequest } from "./wish.js";
 
 /** A request for an agent, with what the checks below need to know. */
 export interface StartAttempt {

@@ -7,6 +7,7 @@ import { takeCard } from "../cards/take-card.js";
 import type { AgentsContext } from "../context.js";
 import { tmuxSocket } from "../terminal/tmux.js";
 import { attachAgent } from "./adopt-session.js";
+import type { AgentRequest } from "./agent-request.js";
 import type { CardSession } from "./card-session.js";
 import { CONTINUE, owedTexts } from "./earlier-work.js";
 import { prepareAwsEmulator } from "./emulator.js";
@@ -14,7 +15,6 @@ import { deliverOwedPrompt, deliverPrompts, messageAgent } from "./owed-prompt.j
 import { prepareWorkspace } from "./prepare-workspace.js";
 import type { Assignment } from "./primary-stamp.js";
 import { assertNothingUnsent } from "./prompt-delivery.js";
-import type { AgentRequest } from "./wish.js";
 
 /**
  * Continues with the agent that a card already has, because a second one would replace it. On a resume, it gets the

@@ -5,7 +5,7 @@ import { expect, it } from "vitest";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { git, makeRepo, openPlace } from "../../../test/bench/index.js";
 import { createServerContext } from "../create-server-context.js";
-import { removeInterruptedMerges } from "./left-merges.js";
+import { removeInterruptedMerges } from "./interrupted-merges.js";
 
 it("frees branches that an interrupted merge still has checked out, and no others", async () => {
   const place = openPlace({ apply: true });

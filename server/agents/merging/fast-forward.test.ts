@@ -5,7 +5,7 @@ import { git, makeRepo } from "../../../test/bench/index.js";
 import { readRefs } from "../git/read-refs.js";
 import { noteDraft } from "../memory/drafted-file.js";
 import { commit, isThere, makeCard, makeColleague, write } from "./card.fixture.js";
-import { ensureLocalBase, fastForwardLand, moveForward, syncBaseWithRemote } from "./land.js";
+import { ensureLocalBase, fastForwardLand, moveForward, syncBaseWithRemote } from "./fast-forward.js";
 import { mergeBaseIntoBranch } from "./merge-into-branch.js";
 
 describe("ensureLocalBase", () => {

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { repoShape } from "../../agents/git/repo-shape.js";
-import { removeLeftMerges } from "../../agents/merging/merge-aside.js";
+import { removeLeftMerges } from "../../agents/merging/merge-commits.js";
 import { logFailure } from "../../lib/log.js";
 import type { StoreContext } from "../../store/context.js";
 

@@ -14,8 +14,8 @@ import { isBranchName, realPathOf } from "../git/refs.js";
 import { repoShape } from "../git/repo-shape.js";
 import { withRepoLock } from "../git/run-git.js";
 import { undoInterruptedMove } from "../git/undo-half-move.js";
-import { waitForGitToExit } from "../git/until-git-has-ended.js";
-import { isMainCheckout, worktreeExists } from "../git/worktree-place.js";
+import { waitForGitToExit } from "../git/wait-for-git-to-exit.js";
+import { isMainCheckout, worktreeExists } from "../git/worktree-path.js";
 import { assertNotHiddenByDisk, standInAbove } from "./worktrees-folder.js";
 
 /** Git's reason for locking a worktree that it is still creating. */

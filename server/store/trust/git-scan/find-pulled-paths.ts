@@ -2,7 +2,7 @@ import { readdir, readlink, realpath } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import { isInside } from "../../../lib/paths-inside.js";
 import { trustEntry } from "../entry.js";
-import { FILES_AT_ONCE, mapInParallel } from "../side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../map-in-parallel.js";
 import type { FolderTrustEntry } from "../types.js";
 import { type GitFolders, includeTarget } from "./git-folders.js";
 

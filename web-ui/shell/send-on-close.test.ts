@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from "vitest";
-import { sendOnClose } from "./last-words.js";
+import { sendOnClose } from "./send-on-close.js";
 
 afterEach(() => vi.unstubAllGlobals());
 

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { wait } from "../../lib/wait.js";
-import { withCardLock, withCardLocks } from "./card-queue.js";
+import { withCardLock, withCardLocks } from "./card-lock.js";
 
 it("runs tasks of one card one after another, even after a failure, and those of two cards in parallel", async () => {
   const seen: string[] = [];

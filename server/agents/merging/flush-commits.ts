@@ -1,7 +1,7 @@
 import { open } from "node:fs/promises";
 import { join } from "node:path";
 import { resolveGitEntry } from "../../store/trust/git-scan/git-folders.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { gitRead } from "../git/run-git.js";
 
 /**

@@ -6,7 +6,6 @@ import { heldLock } from "../git/run-past-lock.js";
 import { describeUnfinished, unfinishedIn, wayOutOf } from "../git/unfinished.js";
 import { restoreTrackedFiles } from "../worktrees/exclude.js";
 import { baseMergeMessage } from "./base-merge.js";
-import { flushCommits } from "./bring-onto-disk.js";
 import {
   type Carry,
   ensureLocalBase,
@@ -14,8 +13,9 @@ import {
   fastForwardLand,
   moveForward,
   syncBaseWithRemote,
-} from "./land.js";
-import { commitMerge, mergeCommits } from "./merge-aside.js";
+} from "./fast-forward.js";
+import { flushCommits } from "./flush-commits.js";
+import { commitMerge, mergeCommits } from "./merge-commits.js";
 import type { Stop } from "./results.js";
 import { KEEP_OPEN_EDITS, tryMerge } from "./try-merge.js";
 

@@ -6,7 +6,7 @@ import { newestConversation } from "../conversation/find-conversation.js";
 import { lastEntries } from "../conversation/read-entries.js";
 import { mainCheckoutOf } from "../git/main-checkout.js";
 import { isSameFile } from "../git/same-file.js";
-import { cardFolderOf } from "../git/worktree-place.js";
+import { cardFolderOf } from "../git/worktree-path.js";
 
 /**
  * The files in a worktree that its agent mentioned in an answer. The path of a folder, such as an app for macOS, ends

@@ -4,7 +4,7 @@ import { beforeEach, expect, it } from "vitest";
 import { answerTool, git, makeRepo, serveOverSsh, toolCalls } from "../../../test/bench/index.js";
 import { landedFor } from "../../agents/merging/landed-upstream.js";
 import { createWorktree } from "../../agents/worktrees/worktrees.js";
-import { recordMergedWork } from "./follow-landed-work.js";
+import { recordMergedWork } from "./record-merged-work.js";
 import { openUpkeepSite, type UpkeepSite } from "./upkeep.fixture.js";
 
 let site: UpkeepSite;

@@ -3,7 +3,7 @@ import { withRepoLock } from "../../agents/git/run-git.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { FocusContext } from "../context.js";
-import { withFileLocks } from "../files/with-files.js";
+import { withFileLocks } from "../files/with-file-locks.js";
 import { focusWorkdir, unlockedWorkdir } from "../guards.js";
 import { type RepoLocation, requireRepo } from "./repo-location.js";
 

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
+import type { AgentRequest } from "./agent-request.js";
+import { addReminder } from "./agent-texts.js";
 import type { EarlierWork } from "./earlier-work.js";
-import { addReminder } from "./told-texts.js";
-import type { AgentRequest } from "./wish.js";
 
 const REMINDER =
   "This task was begun before, and that conversation is gone. Look first at what is there already (git status, git log), " +

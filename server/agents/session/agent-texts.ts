@@ -1,9 +1,9 @@
 import type { AgentsContext, SiteHold } from "../context.js";
+import { type AgentRequest, isStart } from "./agent-request.js";
 import type { CardSession } from "./card-session.js";
 import type { Course } from "./choose-course.js";
 import { composeBatchPrompt, composePrompts } from "./compose-prompt.js";
 import { besidePrompt, CONTINUE, type EarlierWork } from "./earlier-work.js";
-import { type AgentRequest, isStart } from "./wish.js";
 
 /** Returns the card's prompt, composed for an agent that should work on it. */
 export function composeFor(

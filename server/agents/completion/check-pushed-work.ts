@@ -1,6 +1,6 @@
 import type { Blocked } from "../../../common/completion/results.js";
 import { FolderNotTrustedError } from "../../store/trust/folder-trust.js";
-import { fetchPushedWorkStatus, findPushedWork, type PushedWorkStatus } from "../merging/sent-work.js";
+import { fetchPushedWorkStatus, findPushedWork, type PushedWorkStatus } from "../merging/pushed-work.js";
 import type { SessionContext } from "../session/card-session.js";
 import type { ApproveOptions } from "./approve-options.js";
 import { type CardRepository, type CardWork, withWorktree } from "./card-work.js";

@@ -2,7 +2,7 @@ import { access, constants, lstat, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { isDiskFullMessage } from "../../lib/file-error.js";
 import type { ProcessResult } from "../../lib/process/run-process.js";
-import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/side-by-side.js";
+import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
 import { type GitPath, nulSeparated, onDisk } from "../git-path.js";
 import { hasAddedAll, unexpectedErrors } from "./add-errors.js";
 import { INDEXES, type IndexName, SnapshotStepError, type StoreGit } from "./store-git.js";
