@@ -120,7 +120,7 @@ describe("a card in several repositories", () => {
     for (const name of repos) await commit(join(root, name), { "a.txt": name });
     const origin = await git(join(project, "page"), "remote", "get-url", "origin");
     const seen = join(project, "seen");
-    const hook = `#!/bin/sh\nls "${root}" > "${seen}"\nexit 1\n`;
+    const hook = `#!/bin/sh\ncd "${root}" && ls -d api page > "${seen}"\nexit 1\n`;
     await writeFile(join(origin, "hooks/pre-receive"), hook, { mode: 0o755 });
     expect(await merge(root, repos)).toMatchObject([
       { repository: "api", result: { kind: "landed", push: { state: "pushed" } } },
