@@ -4,9 +4,11 @@ import { columnSchema } from "./board.js";
 import { cardDefaultsSchema } from "./project.js";
 
 const text = z.string().optional();
+/** For each setting that must not be shown or logged. `secret-keys.ts` finds them by this schema. */
+export const secretText = z.string().optional();
 const flag = z.boolean().optional();
 const enabled = z.object({ enabled: z.boolean() }).optional();
-const apiKey = z.looseObject({ apiKey: text }).optional();
+const apiKey = z.looseObject({ apiKey: secretText }).optional();
 const mcpTransport = z.enum(["http", "stdio"]);
 
 const workflow = z
@@ -19,6 +21,8 @@ const workflow = z
 export const cloudSectionSchema = z.looseObject({
   enabled: z.boolean().default(false),
   workersUrl: z.string().default(""),
+  /** Only on a machine without a keychain. */
+  apiToken: secretText,
   machineId: text,
   deviceId: text,
   isPlatform: flag,
@@ -55,15 +59,15 @@ export const appConfigSchema = z.looseObject({
   quellanClientId: text,
   dnaRepo: text,
   studioBaseUrl: text,
-  studioToken: text,
+  studioToken: secretText,
   orgPagesUrl: text,
   activeOrganization: text,
   marrowbyBaseUrl: text,
-  marrowbyApiToken: text,
-  marrowbyIssuedToken: text,
+  marrowbyApiToken: secretText,
+  marrowbyIssuedToken: secretText,
   teamworkSiteUrl: text,
-  teamworkApiKey: text,
-  clockifyApiKey: text,
+  teamworkApiKey: secretText,
+  clockifyApiKey: secretText,
   clockifyWorkspaceId: text,
   timeDestination: z.enum(TIME_DESTINATIONS).optional(),
   /** By project slug. */
@@ -74,7 +78,7 @@ export const appConfigSchema = z.looseObject({
   claudeBaseDir: text,
   cloudflareAccountId: text,
   googleOAuthClientId: text,
-  googleOAuthClientSecret: text,
+  googleOAuthClientSecret: secretText,
   linkBrowser: z.enum(["system", "chrome", "safari", "firefox", "edge", "arc"]).optional(),
   teamHarnessSetup: flag,
   marrowbyFromQuellan: flag,
@@ -104,7 +108,7 @@ export const appConfigSchema = z.looseObject({
           anthropic: apiKey,
           openai: apiKey,
           gemini: apiKey,
-          custom: z.looseObject({ baseUrl: z.string(), apiKey: text }).optional(),
+          custom: z.looseObject({ baseUrl: z.string(), apiKey: secretText }).optional(),
         })
         .optional(),
       workflows: z.looseObject({ chat: workflow, content: workflow, research: workflow }).optional(),

@@ -1,8 +1,11 @@
 import type { AppConfig } from "../../common/records/config.js";
 import { getConfigPath } from "../store/paths.js";
 import { keychainTokenStore } from "../store/tokens/keychain.js";
-import { initMintedTokensForCommand, mintedTokensReadFailure } from "../store/tokens/minted-tokens.js";
-import { stripConfigTokens } from "../store/tokens/secret-keys.js";
+import {
+  initMintedTokensForCommand,
+  mintedTokensReadFailure,
+  stripConfigTokens,
+} from "../store/tokens/minted-tokens.js";
 import { prepareRuntime } from "./runtime.js";
 
 /**

@@ -4,9 +4,8 @@ import { isConfigured, resolveQuellanSettings } from "../../store/cloud/quellan-
 import { type ClaimState, watchWorkspaceClaim } from "../../store/cloud/workspace-claim.js";
 import { loadConfig } from "../../store/config.js";
 import { getDataDir } from "../../store/paths.js";
-import { reloadMintedTokens } from "../../store/tokens/minted-tokens.js";
+import { reloadMintedTokens, stripConfigTokens } from "../../store/tokens/minted-tokens.js";
 import { keychainSecretBox } from "../../store/tokens/secret-box.js";
-import { stripConfigTokens } from "../../store/tokens/secret-keys.js";
 import { claimDeviceCredentials } from "./claim-credentials.js";
 import { registerOrganizationSwitcher, sessionSwitcher } from "./organization-switcher.js";
 import { CLI_SESSION_FILE, loadSession, type QuellanSession } from "./session-file.js";

@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
-import type { AppConfig } from "../../../common/records/config.js";
+import { type AppConfig, appConfigSchema } from "../../../common/records/config.js";
 import { defaultConfig } from "../../../common/records/default-config.js";
 import { mayCarryToken } from "../../../common/token-address.js";
 import {
@@ -22,6 +22,7 @@ import { getConfigPath } from "../../store/paths.js";
 import type { SecretItems } from "../../store/tokens/keychain.js";
 import { initMintedTokens, setMintedToken } from "../../store/tokens/minted-tokens.js";
 import { keychainSecretBox } from "../../store/tokens/secret-box.js";
+import { isSecretConfigKey } from "../../store/tokens/secret-keys.js";
 import { claimDeviceCredentials } from "./claim-credentials.js";
 import { deviceText, getDeviceId } from "./device.js";
 import { buildKeysExport, checkExportDir, writeKeysExport } from "./keys-export.js";
@@ -256,6 +257,14 @@ describe("keys that are exported", () => {
     ]);
     expect(JSON.stringify(document(true))).not.toContain("tw-secret");
     expect(document(true).keys[0]?.fingerprint).toBe(document(false).keys[0]?.fingerprint);
+  });
+
+  it("include each secret of the settings, but no token of this machine", () => {
+    const { marrowbyIssuedToken: _, ...settings } = appConfigSchema.shape;
+    const names = Object.keys(settings).filter(isSecretConfigKey);
+    const config = { ...defaultConfig(), ...Object.fromEntries(names.map((name) => [name, "a secret"])) };
+    const { keys } = buildKeysExport(config, { brainToken: "", redacted: true, now: new Date(0) });
+    expect(keys.map(({ path }) => path).sort()).toEqual(names.sort());
   });
 
   it("go only where nobody else can write", async () => {

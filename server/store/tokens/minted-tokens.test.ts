@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { defaultConfig } from "../../../common/records/default-config.js";
 import { getConfigPath } from "../paths.js";
 import type { SecretItems } from "./keychain.js";
 import {
@@ -16,6 +17,7 @@ import {
   reloadMintedTokens,
   setMintedToken,
   setOrgBrainToken,
+  stripConfigTokens,
 } from "./minted-tokens.js";
 
 let logged: string[];
@@ -201,4 +203,17 @@ describe("a command that an agent started", () => {
     await initMintedTokensForCommand(command, options(keychain({ "brain-token": "stored" })));
     expect([getBrainToken(), mintedTokensReady()]).toEqual(["stored", true]);
   });
+});
+
+it("stripConfigTokens takes out what the token store owns, and nothing else", () => {
+  const section = { enabled: true, workersUrl: "w", mcpTransport: "http" as const };
+  const stored = {
+    ...defaultConfig(),
+    cloudflareApiToken: "a",
+    marrowbyIssuedToken: "b",
+    marrowbyApiToken: "pasted",
+    cloud: { ...section, apiToken: "c" },
+  };
+  stripConfigTokens(stored);
+  expect(stored).toEqual({ ...defaultConfig(), marrowbyApiToken: "pasted", cloud: section });
 });

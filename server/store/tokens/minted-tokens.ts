@@ -1,3 +1,4 @@
+import type { AppConfig } from "../../../common/records/config.js";
 import { errorMessage } from "../../lib/log.js";
 import { normalizeWorkersUrl } from "../projects/cloud-binding.js";
 import { type ConfigLocation, SecretStore, type SecretStoreOptions } from "./secret-store.js";
@@ -148,6 +149,13 @@ export async function setMintedToken(kind: MintedTokenKind, value: string): Prom
 
 export async function clearMintedToken(kind: MintedTokenKind): Promise<void> {
   await readyStore().remove(ITEMS[kind]);
+}
+
+/** Takes the tokens that the token store owns out of a configuration object, in place. */
+export function stripConfigTokens(config: AppConfig): void {
+  delete config.cloudflareApiToken;
+  delete config.marrowbyIssuedToken;
+  delete config.cloud?.apiToken;
 }
 
 function readyStore(): SecretStore {

@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
-import { defaultConfig } from "../../../common/records/default-config.js";
-import { holdsSecret, replaceSecrets, stripConfigTokens, withoutSecrets } from "./secret-keys.js";
+import { z } from "zod";
+import { appConfigSchema } from "../../../common/records/config.js";
+import { holdsSecret, isSecretConfigKey, replaceSecrets, withoutSecrets } from "./secret-keys.js";
 
 const config = {
   port: 1,
@@ -34,15 +35,9 @@ it.each([
   expect(holdsSecret(key, value)).toBe(expected);
 });
 
-it("stripConfigTokens takes out what the token store owns, and nothing else", () => {
-  const section = { enabled: true, workersUrl: "w", mcpTransport: "http" as const };
-  const stored = {
-    ...defaultConfig(),
-    cloudflareApiToken: "a",
-    marrowbyIssuedToken: "b",
-    marrowbyApiToken: "pasted",
-    cloud: { ...section, apiToken: "c" },
-  };
-  stripConfigTokens(stored);
-  expect(stored).toEqual({ ...defaultConfig(), marrowbyApiToken: "pasted", cloud: section });
+it("knows each setting whose name says that it is a secret", () => {
+  const schema = JSON.stringify(z.toJSONSchema(appConfigSchema));
+  const names = [...schema.matchAll(/"(\w*(?:key|token|secret|password))":/gi)].map(([, name = ""]) => name);
+  expect(names).toContain("clockifyApiKey");
+  expect(names.filter((name) => !isSecretConfigKey(name))).toEqual([]);
 });

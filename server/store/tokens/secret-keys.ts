@@ -1,23 +1,24 @@
-import type { AppConfig } from "../../../common/records/config.js";
+import { z } from "zod";
+import { appConfigSchema, secretText } from "../../../common/records/config.js";
 
-/**
- * The configuration keys that hold a secret, at whatever depth they stand. Who adds a secret to the
- * configuration adds its key here: everything that shows the configuration asks this list.
- */
-const SECRET_CONFIG_KEYS: readonly string[] = [
-  "apiToken",
-  "apiKey",
+/** The keys that hold a secret, at any depth of the configuration. */
+const SECRET_KEYS = new Set([
+  ...secretKeysOf(appConfigSchema),
+  // Retired, but an old file may still have it.
   "cloudflareApiToken",
-  "clockifyApiKey",
-  "googleOAuthClientSecret",
-  "marrowbyApiToken",
-  "marrowbyIssuedToken",
-  "studioToken",
-  "teamworkApiKey",
-];
+]);
+
+function secretKeysOf(schema: unknown): string[] {
+  if (schema instanceof z.ZodOptional) return secretKeysOf(schema.unwrap());
+  if (schema instanceof z.ZodRecord) return secretKeysOf(schema.valueType);
+  if (!(schema instanceof z.ZodObject)) return [];
+  return Object.entries(schema.shape).flatMap(([key, field]) =>
+    field === secretText ? key : secretKeysOf(field),
+  );
+}
 
 export function isSecretConfigKey(key: string): boolean {
-  return SECRET_CONFIG_KEYS.includes(key);
+  return SECRET_KEYS.has(key);
 }
 
 /** A copy in which each secret is what `replace` gives for it; undefined leaves its key out. */
@@ -44,11 +45,4 @@ export function holdsSecret(key: string, value: unknown): boolean {
     found = true;
   });
   return found;
-}
-
-/** Takes the tokens that the token store owns out of a configuration object, in place. */
-export function stripConfigTokens(config: AppConfig): void {
-  delete config.cloudflareApiToken;
-  delete config.marrowbyIssuedToken;
-  delete config.cloud?.apiToken;
 }

@@ -10,8 +10,8 @@ import {
   getBrainToken,
   mintedTokenPresence,
   mintedTokensReady,
+  stripConfigTokens,
 } from "../../../store/tokens/minted-tokens.js";
-import { stripConfigTokens } from "../../../store/tokens/secret-keys.js";
 import { writeConfigKey } from "../../../store/write-config-key.js";
 import type { ServerContext } from "../../context.js";
 import { configChanged } from "./config-changed.js";
