@@ -167,7 +167,7 @@ export const timeEntrySchema = z.object({
 export type TimeEntry = z.infer<typeof timeEntrySchema>;
 
 const listedEntrySchema = z.object({
-  tracker: z.enum(TIME_DESTINATIONS).exclude(["marrowby"]),
+  tracker: z.enum(TIME_DESTINATIONS),
   path: z.string(),
   description: z.string(),
   minutes: z.number(),

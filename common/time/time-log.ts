@@ -24,7 +24,7 @@ export function sessionTimeStart(session: Pick<SessionRecord, "startedAt" | "tim
 
 /** An entry as its tracker lists it, by which it is found when its answer got lost. */
 export interface ListedEntry {
-  tracker: Exclude<TimeDestination, "marrowby">;
+  tracker: TimeDestination;
   /** Where the tracker lists it. */
   path: string;
   description: string;

@@ -71,10 +71,6 @@ export function createIntegrationServices(context: () => AgentsContext): Pick<
       const { cardAgent } = await import("./time/card-agent.js");
       return cardAgent(context(), slug, cardId);
     },
-    async teamwork(entry, sending) {
-      const { postTeamworkTimelog } = await import("./teamwork/log-time.js");
-      return postTeamworkTimelog(entry, sending);
-    },
   });
 
   return {

@@ -14,7 +14,7 @@ import {
   getIssuedMarrowbyToken,
   mintedTokensReady,
 } from "../../store/tokens/minted-tokens.js";
-import { readTimeConfig } from "../time/time-settings.js";
+import { forgetDestination, readTimeConfig } from "../time/time-settings.js";
 import { createMarrowbyClient, type MarrowbyClient } from "./marrowby-client.js";
 
 interface Context {
@@ -123,7 +123,7 @@ export async function disconnect(ctx: Context): Promise<{ ok: true; revoked: boo
     delete current.marrowbyBaseUrl;
     delete current.marrowbyApiToken;
     current.marrowbyFromQuellan = false;
-    if (current.timeDestination === "marrowby") delete current.timeDestination;
+    forgetDestination(current, "marrowby");
   });
   delete ctx.config.marrowbyBaseUrl;
   delete ctx.config.marrowbyApiToken;

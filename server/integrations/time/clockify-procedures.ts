@@ -11,7 +11,7 @@ import {
   logToClockify,
 } from "./clockify.js";
 import { type LoggedCard, sendCardTime } from "./send-card-time.js";
-import { readTimeConfig } from "./time-settings.js";
+import { forgetDestination, readTimeConfig } from "./time-settings.js";
 
 /** A key that is refused stays stored: the user corrects it, or has the service allow it. */
 export async function configureClockify(input: {
@@ -37,7 +37,7 @@ export async function disconnectClockify(): Promise<{ ok: true }> {
   await updateConfig((config) => {
     delete config.clockifyApiKey;
     delete config.clockifyWorkspaceId;
-    if (config.timeDestination === "clockify") delete config.timeDestination;
+    forgetDestination(config, "clockify");
   });
   return { ok: true };
 }

@@ -36,9 +36,17 @@ describe("the tracker that gets a card's hours", () => {
     ["of another board, with Teamwork chosen", all, "teamwork", board, null],
     ["of another board, with none chosen", all, undefined, board, null],
   ])("%s", (_, available, timeDestination, facts, expected) => {
-    const { destination: globalDestination, note } = globalTimeDestination({ timeDestination }, available);
-    const known = { available, globalDestination, note, marrowbyUnknown: null, ...facts };
+    const { destination: globalDestination } = globalTimeDestination({ timeDestination }, available);
+    const known = { available, globalDestination, ...facts };
     expect(chooseTimeDestination(known, { hasTicket: false })).toBe(expected);
+  });
+
+  it.each<[TimeDestination[], string]>([
+    [[], "No time tracker is set up. Add Teamwork, Clockify or Marrowby in Settings"],
+    [["teamwork", "clockify"], "Both Teamwork and Clockify are set up."],
+    [all, "Teamwork, Clockify and Marrowby are all set up."],
+  ])("is asked for with %j set up", (available, question) => {
+    expect(globalTimeDestination({}, available).note).toContain(question);
   });
 });
 
@@ -176,24 +184,25 @@ describe("a card on which nobody has worked", () => {
 
 const BY_HAND = { date: "2026-03-05", hours: 0, minutes: 10, description: "Built it", slug };
 
-/** Sends what a form has, as the page does. */
-function press(tracker: TimeDestination, cardId: string, loggedAt: string | null = null) {
-  const card = { slug, cardId, loggedAt };
-  if (tracker === "clockify") return app.time.logToClockify({ ...BY_HAND, ...card });
-  if (tracker === "teamwork")
-    return app.teamwork.logTime({ ...BY_HAND, projectId: TEAMWORK_PROJECT, ...card });
-  const { description } = BY_HAND;
-  const span = { startedAt: "2026-03-05T09:00:00Z", endedAt: "2026-03-05T09:10:00Z", durationSeconds: 600 };
-  const entryId = `a window ${Math.random()}`;
-  return app.marrowby.logTimeEntry({
-    issueKey: "SHOP-7",
-    ...span,
-    description,
-    tagIds: [1],
-    entryId,
-    ...card,
-  });
+interface PressedCard {
+  slug: string;
+  cardId: string;
+  loggedAt: string | null;
 }
+
+/** Sends what each form has, as the page does. */
+const FORMS: Record<TimeDestination, (card: PressedCard) => Promise<unknown>> = {
+  clockify: (card) => app.time.logToClockify({ ...BY_HAND, ...card }),
+  teamwork: (card) => app.teamwork.logTime({ ...BY_HAND, projectId: TEAMWORK_PROJECT, ...card }),
+  marrowby(card) {
+    const span = { startedAt: "2026-03-05T09:00:00Z", endedAt: "2026-03-05T09:10:00Z", durationSeconds: 600 };
+    const { description } = BY_HAND;
+    const entry = { issueKey: "SHOP-7", description, tagIds: [1], entryId: `a window ${Math.random()}` };
+    return app.marrowby.logTimeEntry({ ...entry, ...span, ...card });
+  },
+};
+const press = (tracker: TimeDestination, cardId: string, loggedAt: string | null = null) =>
+  FORMS[tracker]({ slug, cardId, loggedAt });
 const entriesOf = (tracker: TimeDestination) => ({ marrowby, teamwork, clockify })[tracker].entries;
 const ROUTES = {
   marrowby: "POST /api/v1/integration/time-entries",

@@ -2,12 +2,8 @@ import type { Card } from "../../../common/records/board.js";
 import type { SessionRecord, TimeLogged } from "../../../common/records/session.js";
 import { teamworkTaskOf } from "../../../common/teamwork-task.js";
 import type { Sending } from "../../../common/time/time-log.js";
-import type { HoursRecord } from "../../agents/hours-record.js";
-import { errorMessage } from "../../lib/log.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import type { MarrowbyCredentials } from "../../store/tokens/marrowby.js";
-import type { TimelogInput } from "../teamwork/log-time.js";
-import { sendHours } from "./log-hours.js";
 import type { TimeDestinationFacts } from "./time-settings.js";
 import { timeEntryDescription, type WorkSpan } from "./work-span.js";
 
@@ -27,7 +23,6 @@ export interface TimeAutoLogNeeds {
   marrowby(): Promise<MarrowbyCredentials | null>;
   /** Names who worked on a card. */
   agent(slug: string, cardId: string): Promise<string>;
-  teamwork(input: TimelogInput, sending: Sending): Promise<unknown>;
 }
 
 export interface DoneCard {
@@ -47,14 +42,14 @@ export class NotLoggedError extends Error {
 }
 
 /**
- * Logs a span on the card's ticket, and gives how many seconds of it the service has: an entry that it had already stays as
- * it was. Each failure is a `NotLoggedError`.
+ * Logs a span on the card's ticket, and returns how many seconds of it the service has: an entry that it had already stays
+ * as it was.
  */
 export async function logToMarrowby(
-  needs: TimeAutoLogNeeds,
   { slug, card }: DoneCard,
   span: WorkSpan,
-  signal: AbortSignal,
+  { signal }: Sending,
+  needs: TimeAutoLogNeeds,
 ): Promise<number> {
   const { marrowbyIssueKey: key, id: cardId, title } = card;
   if (!key) {
@@ -96,11 +91,11 @@ export async function logToMarrowby(
 
 /** Logs a span on the card's task, else on the board's project. */
 export async function logToTeamwork(
-  needs: TimeAutoLogNeeds,
   { slug, card }: DoneCard,
   span: WorkSpan,
-  { record, signal }: { record: HoursRecord; signal: AbortSignal },
-): Promise<void> {
+  sending: Sending,
+  needs: TimeAutoLogNeeds,
+): Promise<number> {
   const projectId = await needs.teamworkProjectId(slug);
   const ticketId = teamworkTaskOf(card);
   if (!projectId && !ticketId) {
@@ -121,9 +116,7 @@ export async function logToTeamwork(
     isBillable: true,
     markTaskComplete: Boolean(ticketId),
   };
-  const send = (sending: Sending) => needs.teamwork(entry, sending);
-  await sendHours(record, send, signal).catch((error: unknown) => {
-    const reason = errorMessage(error).replace(/\.$/, "");
-    throw new NotLoggedError(`Time was not logged to Teamwork: ${reason}.`);
-  });
+  const { postTeamworkTimelog } = await import("../teamwork/log-time.js");
+  await postTeamworkTimelog(entry, sending);
+  return span.seconds;
 }

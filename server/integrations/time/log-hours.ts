@@ -4,8 +4,9 @@ import type { HoursRecord, HoursToSend } from "../../agents/hours-record.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { withNamedLock } from "../../store/named-lock.js";
-import { EntryLostError, hasEntry } from "./lost-entry.js";
+import { EntryLostError } from "./lost-entry.js";
 import { configuredTimeDestinations, readTimeConfig } from "./time-settings.js";
+import { TRACKERS } from "./trackers.js";
 
 /** A task is made first, and a silent tracker is asked several things, each for 10 s. */
 const HOURS_LOCK = { staleMs: 5_000, patienceMs: 120_000 };
@@ -89,7 +90,8 @@ async function noteFailure(
 export async function findLost(record: HoursRecord): Promise<TimeDestination | null> {
   const { lost } = await record.read();
   if (!lost) return null;
-  if (!(await hasEntry(lost))) {
+  const { stored } = await readTimeConfig();
+  if (!(await TRACKERS[lost.tracker].hasEntry(lost, stored))) {
     const lateMs = Date.parse(lost.mayComeUntil ?? "") - Date.now();
     if (lateMs > 0) throw new StillPendingError(lost.tracker, Math.min(lateMs, LATE_MS));
     return null;

@@ -45,22 +45,3 @@ export async function findOrFail<Id>(
   const sentence = isMissing ? reason : unsureText;
   throw new EntryLostError(code, sentence, entry, isMissing, isPending);
 }
-
-/** Whether the tracker has an entry whose answer got lost. Fails when it does not say. */
-export async function hasEntry(entry: ListedEntry): Promise<boolean> {
-  if (entry.tracker === "clockify") {
-    const [{ findClockifyEntry }, { readTimeConfig }] = await Promise.all([
-      import("./clockify.js"),
-      import("./time-settings.js"),
-    ]);
-    const apiKey = (await readTimeConfig()).stored.clockifyApiKey?.trim() ?? "";
-    return (await findClockifyEntry(apiKey, entry)) !== null;
-  }
-  const [{ findTimelog }, { getTeamworkConfig }] = await Promise.all([
-    import("../teamwork/log-time.js"),
-    import("../teamwork/teamwork-client.js"),
-  ]);
-  const site = await getTeamworkConfig();
-  if (!site) throw new Error("Teamwork not configured");
-  return (await findTimelog(site, entry)) !== null;
-}

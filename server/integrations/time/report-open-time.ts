@@ -61,12 +61,12 @@ export async function reportOpenTime(
 function openTimeMessage(
   { seconds }: WorkSpan,
   destination: TimeDestination | null,
-  { available, marrowbyUnknown, note }: TimeDestinationFacts,
+  { available, unclear, note }: TimeDestinationFacts,
 ): string | null {
   const what = `Time was not logged: ${formatMinutes(Math.round(seconds / 60))} of work.`;
   if (destination) return `${what} Log time sends it to ${TIME_TRACKERS[destination]}.`;
   if (available.length === 0) return null;
-  if (available.includes("marrowby") && marrowbyUnknown) return `Time was not logged: ${marrowbyUnknown}.`;
+  if (unclear && available.includes(unclear.tracker)) return `Time was not logged: ${unclear.reason}.`;
   return note ? `${what} ${note}` : null;
 }
 
@@ -81,6 +81,12 @@ export async function reportRest(
   await writeTimeNotice(slug, cardId, message);
 }
 
+/** What a tracker has of a span. */
+export interface LoggedSpan {
+  tracker: TimeDestination;
+  seconds: number;
+}
+
 /**
  * For a service that has had the entry since an earlier try, whose answer got lost, and keeps it as it was: without what was
  * worked after that.
@@ -89,15 +95,12 @@ export async function reportMissing(
   slug: string,
   cardId: string,
   { seconds, beyondMs }: WorkSpan,
-  loggedSeconds: number,
+  { tracker, seconds: loggedSeconds }: LoggedSpan,
 ): Promise<void> {
   const left = seconds + beyondMs / 1000 - loggedSeconds;
   const [has, lacks] = [loggedSeconds, left].map((part) => formatMinutes(Math.round(part / 60)));
-  await writeTimeNotice(
-    slug,
-    cardId,
-    `Marrowby has ${has} of this card's time. Log the other ${lacks} with Log time.`,
-  );
+  const message = `${TIME_TRACKERS[tracker]} has ${has} of this card's time. Log the other ${lacks} with Log time.`;
+  await writeTimeNotice(slug, cardId, message);
 }
 
 /** For a failure on this machine, such as a full disk, before or after an entry was made. */

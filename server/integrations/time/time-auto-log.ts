@@ -1,5 +1,6 @@
 import { DONE_COLUMN } from "../../../common/records/columns.js";
-import type { TimeDestination } from "../../../common/time/trackers.js";
+import type { Sending } from "../../../common/time/time-log.js";
+import { TIME_TRACKERS, type TimeDestination } from "../../../common/time/trackers.js";
 import type { EntryByHand, OpenCardTime, TimedCard, TimeLogger } from "../../agents/context.js";
 import type { HoursRecord, HoursToSend } from "../../agents/hours-record.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
@@ -15,14 +16,8 @@ import { noteOnCard } from "../tickets/note-on-card.js";
 import { hasNotice, removeNotice } from "../tickets/notices.js";
 import { correctAgentRuns, keepAgentRun } from "./agent-runs.js";
 import { type CardNeeds, cardHours, knownWork, measureCard, spanOfCard } from "./card-hours.js";
-import {
-  type DoneCard,
-  logToMarrowby,
-  logToTeamwork,
-  NotLoggedError,
-  type TimeAutoLogNeeds,
-} from "./log-done-card.js";
-import { changeHours, findLost, logHours, StillPendingError, withHoursLock } from "./log-hours.js";
+import { type DoneCard, NotLoggedError, type TimeAutoLogNeeds } from "./log-done-card.js";
+import { changeHours, findLost, logHours, StillPendingError, sendHours, withHoursLock } from "./log-hours.js";
 import {
   type Idle,
   idleSince,
@@ -32,6 +27,7 @@ import {
   subtractJump,
 } from "./own-hours.js";
 import {
+  type LoggedSpan,
   noteGivenUp,
   noteReported,
   reportLostAnswer,
@@ -43,6 +39,7 @@ import {
 } from "./report-open-time.js";
 import { commentWasRead, reportWaitingComment } from "./ticket-comment.js";
 import { chooseTimeDestination, type TimeDestinationFacts } from "./time-settings.js";
+import { TRACKERS } from "./trackers.js";
 import { WorkClock } from "./work-clock.js";
 import { type KnownWork, LEAST_FURTHER_MS, spanBeganMs, type WorkSpan } from "./work-span.js";
 
@@ -126,8 +123,7 @@ export class TimeAutoLog implements TimeLogger {
 
   async logByHand<T>(slug: string, cardId: string, { loggedAt, ...entry }: EntryByHand<T>): Promise<T> {
     const sent = await this.logHours(cardHours(this.needs, { slug, cardId, loggedAt }), entry);
-    // Its form has shown what the agent wrote for the client.
-    if (entry.destination === "marrowby") await this.commentWasRead(slug, cardId);
+    if (TRACKERS[entry.destination].showsComment) await this.commentWasRead(slug, cardId);
     return sent;
   }
 
@@ -326,7 +322,7 @@ export class TimeAutoLog implements TimeLogger {
       this.needs.facts(slug, this.work.signal),
     ]);
     const destination = chooseTimeDestination(facts, { hasTicket: Boolean(card.marrowbyIssueKey) });
-    let logged: { loggedSeconds: number } | null = null;
+    let logged: LoggedSpan | null = null;
     try {
       if (isOn && !span.loggedBefore) logged = await this.log(done, span, destination, facts);
       if (!logged) {
@@ -341,9 +337,8 @@ export class TimeAutoLog implements TimeLogger {
       return;
     }
     await removeNotice(slug, card.id, ["time"]);
-    const { loggedSeconds } = logged;
-    if ((span.seconds - loggedSeconds) * 1000 >= LEAST_FURTHER_MS) {
-      await reportMissing(slug, card.id, span, loggedSeconds);
+    if ((span.seconds - logged.seconds) * 1000 >= LEAST_FURTHER_MS) {
+      await reportMissing(slug, card.id, span, logged);
     } else if (span.beyondMs > 0) await reportRest(slug, card.id, span);
   }
 
@@ -352,20 +347,24 @@ export class TimeAutoLog implements TimeLogger {
     done: DoneCard,
     span: WorkSpan,
     destination: TimeDestination | null,
-    { marrowbyUnknown }: TimeDestinationFacts,
-  ): Promise<{ loggedSeconds: number } | null> {
-    // The time may belong to the ticket service, and must not go elsewhere for want of an answer.
-    if (marrowbyUnknown && destination !== "marrowby") {
-      throw new NotLoggedError(`Time was not logged: ${marrowbyUnknown}.`);
+    { unclear }: TimeDestinationFacts,
+  ): Promise<LoggedSpan | null> {
+    // If the tracker that may own the hours didn't answer, they must not go to another one.
+    if (unclear && unclear.tracker !== destination) {
+      throw new NotLoggedError(`Time was not logged: ${unclear.reason}.`);
     }
-    const { signal } = this.work;
+    if (!destination) return null;
+    const { logDoneCard } = TRACKERS[destination];
+    if (!logDoneCard) return null;
     const record = cardHours(this.needs, { slug: done.slug, cardId: done.card.id, span });
-    let loggedSeconds = span.seconds;
-    if (destination === "marrowby") loggedSeconds = await logToMarrowby(this.needs, done, span, signal);
-    else if (destination === "teamwork") await logToTeamwork(this.needs, done, span, { record, signal });
-    else return null;
+    const send = (sending: Sending) => logDoneCard(done, span, sending, this.needs);
+    const seconds = await sendHours(record, send, this.work.signal).catch((error: unknown) => {
+      if (error instanceof NotLoggedError) throw error;
+      const reason = errorMessage(error).replace(/\.$/, "");
+      throw new NotLoggedError(`Time was not logged to ${TIME_TRACKERS[destination]}: ${reason}.`);
+    });
     await record.markLogged(destination);
-    return { loggedSeconds };
+    return { tracker: destination, seconds };
   }
 }
 

@@ -13,6 +13,7 @@ import {
   timeDestinationFacts,
   timeRoutes,
 } from "./time-settings.js";
+import { TRACKERS } from "./trackers.js";
 
 /** Completing a card waits for the answer. */
 const LINK_LIMIT_MS = 2_500;
@@ -53,14 +54,14 @@ export async function cardDestinations(
   const autoLog = isAutoLogOn(stored, slug);
   const forCard = (hasTicket: boolean): CardTimeDestination => {
     const destination = chooseTimeDestination(facts, { hasTicket });
-    return { destination, auto: autoLog && (destination === "marrowby" || destination === "teamwork") };
+    return { destination, auto: autoLog && !!destination && !!TRACKERS[destination].logDoneCard };
   };
   return {
     withTicket: forCard(true),
     withoutTicket: forCard(false),
     autoLog,
     configUnreadable: isUnreadable,
-    marrowbyUnknown: facts.marrowbyUnknown,
+    marrowbyUnknown: facts.unclear?.reason ?? null,
   };
 }
 

@@ -1,3 +1,4 @@
+import { listed } from "../../../common/listed.js";
 import type { AppConfig } from "../../../common/records/config.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { teamworkFlags } from "../../../common/teamwork-flags.js";
@@ -12,8 +13,9 @@ import { readStateFile } from "../../store/json-file.js";
 import { getConfigPath } from "../../store/paths.js";
 import { type MarrowbyCredentials, marrowbyCredentials } from "../../store/tokens/marrowby.js";
 import { mintedTokensKnown } from "../../store/tokens/minted-tokens.js";
+import { type Priority, TRACKERS } from "./trackers.js";
 
-type StoredConfig = Partial<AppConfig>;
+export type StoredConfig = Partial<AppConfig>;
 
 /** The stored configuration, which holds these settings before the server's own copy does. */
 export async function readTimeConfig(): Promise<{ stored: StoredConfig; isUnreadable: boolean }> {
@@ -29,17 +31,7 @@ export function configuredTimeDestinations(
   stored: StoredConfig,
   marrowby: MarrowbyCredentials | null = marrowbyCredentials(stored),
 ): TimeDestination[] {
-  const isSetUp: Record<TimeDestination, boolean> = {
-    teamwork: hasText(stored.teamworkSiteUrl) && hasText(stored.teamworkApiKey),
-    clockify: hasText(stored.clockifyApiKey),
-    marrowby: marrowby !== null,
-  };
-  return TIME_DESTINATIONS.filter((destination) => isSetUp[destination]);
-}
-
-/** People edit the file by hand. */
-function hasText(value: unknown): boolean {
-  return typeof value === "string" && value.trim() !== "";
+  return TIME_DESTINATIONS.filter((name) => TRACKERS[name].isSetUp(stored, marrowby));
 }
 
 /** Which tracker gets the user's time, of those that are set up. */
@@ -56,21 +48,25 @@ export function globalTimeDestination(
 ): GlobalDestination {
   const [only, ...others] = available;
   if (!only) {
-    const note = `No time tracker is set up. Add Teamwork, Clockify or Marrowby ${TRACKER_SETTINGS} before logging time.`;
+    const names = new Intl.ListFormat("en-GB", { type: "disjunction" }).format(Object.values(TIME_TRACKERS));
+    const note = `No time tracker is set up. Add ${names} ${TRACKER_SETTINGS} before logging time.`;
     return { destination: null, available, note };
   }
   if (others.length === 0) return { destination: only, available, note: "" };
   const destination = available.find((name) => name === chosen) ?? null;
   if (destination) return { destination, available, note: "" };
-  const [first, second, third] = available.map((name) => TIME_TRACKERS[name]);
-  const all = third
-    ? `${first}, ${second} and ${third} are all set up.`
-    : `Both ${first} and ${second} are set up.`;
+  const names = listed(available.map((name) => TIME_TRACKERS[name]));
+  const all = others.length === 1 ? `Both ${names} are set up.` : `${names} are all set up.`;
   return {
     destination,
     available,
     note: `${all} Choose which one receives your time ${TRACKER_SETTINGS}.`,
   };
+}
+
+/** For a tracker that the user disconnects. */
+export function forgetDestination(config: AppConfig, tracker: TimeDestination): void {
+  if (config.timeDestination === tracker) delete config.timeDestination;
 }
 
 /** Where the time goes of cards of each kind. */
@@ -106,8 +102,8 @@ export interface TimeDestinationFacts {
   /** Whether the board belongs to a project of the ticket service. */
   marrowbyLinked: boolean;
   teamworkTimeLogging: boolean;
-  /** Why it can't be told whether the ticket service is one; null when it can. */
-  marrowbyUnknown: string | null;
+  /** The tracker that may own the board's hours, and why we can't tell. Null if we can. */
+  unclear: { tracker: TimeDestination; reason: string } | null;
 }
 
 interface FactSources {
@@ -134,7 +130,7 @@ export async function timeDestinationFacts(sources: FactSources): Promise<TimeDe
     note,
     marrowbyLinked: link.isLinked,
     teamworkTimeLogging: project !== null && teamworkFlags(project).timeLogging,
-    marrowbyUnknown: link.unknown,
+    unclear: link.unknown === null ? null : { tracker: "marrowby", reason: link.unknown },
   };
 }
 
@@ -156,22 +152,21 @@ async function readLink(
 
 /** Where the time of one card goes. Whoever tells people about it asks here, too. */
 export function chooseTimeDestination(
-  {
-    available,
-    globalDestination,
-    marrowbyLinked,
-    teamworkTimeLogging,
-  }: Pick<TimeDestinationFacts, "available" | "globalDestination" | "marrowbyLinked" | "teamworkTimeLogging">,
+  facts: Omit<TimeDestinationFacts, "note" | "unclear">,
   { hasTicket }: { hasTicket: boolean },
 ): TimeDestination | null {
-  if (available.includes("marrowby") && (hasTicket || marrowbyLinked)) return "marrowby";
-  if (teamworkTimeLogging) {
-    if (globalDestination === "clockify") return "clockify";
-    const tracker = available.find((name) => name === "teamwork" || name === "clockify");
-    if (tracker) return tracker;
-  }
-  // An entry there needs the Teamwork project of the card's board.
-  return globalDestination === "teamwork" ? null : globalDestination;
+  const { available, globalDestination } = facts;
+  const withPriority = (priority: Priority) =>
+    available.filter((name) => TRACKERS[name].priority({ ...facts, hasTicket }) === priority);
+  const isChosen = (name: TimeDestination) => name === globalDestination;
+  const preferred = withPriority("preferred");
+  const [destination = null] = [
+    ...withPriority("always"),
+    ...preferred.filter(isChosen),
+    ...preferred,
+    ...withPriority("if chosen").filter(isChosen),
+  ];
+  return destination;
 }
 
 export function isAutoLogOn({ timeAutoLog }: StoredConfig, slug: string): boolean {
