@@ -76,6 +76,7 @@ describe("the hours of a card", () => {
       await expect.poll(() => teamwork.requestsTo(ENTRIES).length).toBe(1);
       comeBack();
       await rm(join(getDataDir(), "locks"), { recursive: true });
+      const killed = ctx;
       // The next one shares no queue with the one that hangs.
       vi.resetModules();
       const next = await import("../../boot/create-server-context.js");
@@ -90,6 +91,8 @@ describe("the hours of a card", () => {
       }));
       await ctx.timeAutoLog.goOn(slug, await board());
       expect(await hours()).toEqual([[10], []]);
+      // Otherwise its request ends during another test, and writes there.
+      await killed.timeAutoLog.idle(1_000);
     },
   );
 
