@@ -100,7 +100,7 @@ it("shows the same notices for a move in Active Sessions as for one on the board
     startedAt: now,
     updatedAt: now,
   };
-  const logged = { destination: "Teamwork", auto: false };
+  const logged = { destination: "teamwork", auto: false };
   const { url } = await serveBoard(state, {
     "session.list": () => ({ "1": { taskId: "1", state: "paused", alive: false } }),
     "project.activeSessions": () => state.cards.map(({ columnId }) => ({ ...session, columnId })),

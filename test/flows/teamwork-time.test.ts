@@ -112,6 +112,7 @@ it("lets the user choose between two time trackers, and can log a card's time af
   await dialog.getByRole("button", { name: "Clockify", exact: true }).click();
   await dialog.getByText(question).waitFor({ state: "detached" });
   expect(await api.time.destination.query()).toMatchObject({ destination: "clockify" });
+  await dialog.getByText("on a board linked to Marrowby: Marrowby").waitFor();
   await dialog.getByText("All other cards: Clockify").waitFor();
   await page.keyboard.press("Escape");
 

@@ -168,6 +168,16 @@ describe("worked hours of a card that comes into Done, whichever way", () => {
   });
 });
 
+it.each<[TimeDestination, object]>([
+  ["teamwork", { auto: true }],
+  ["clockify", { auto: false, isByHand: true }],
+  ["marrowby", { auto: true }],
+])("tells the page whether hours go to %s by themselves", async (destination, expected) => {
+  await open([destination], { isOn: true });
+  const { withoutTicket } = await app.time.cardDestinations({ slug });
+  expect(withoutTicket).toEqual({ destination, ...expected });
+});
+
 describe("a card on which nobody has worked", () => {
   it("is asked for nothing, and can be logged all the same", async () => {
     await open(["clockify"]);

@@ -23,6 +23,8 @@ export interface CardTimeDestination {
   destination: TimeDestination | null;
   /** Logged without a question when the card is completed. */
   auto: boolean;
+  /** The tracker only takes hours that the user logs. */
+  isByHand?: true;
 }
 
 export interface TimeDestinations {
@@ -54,7 +56,10 @@ export async function cardDestinations(
   const autoLog = isAutoLogOn(stored, slug);
   const forCard = (hasTicket: boolean): CardTimeDestination => {
     const destination = chooseTimeDestination(facts, { hasTicket });
-    return { destination, auto: autoLog && !!destination && !!TRACKERS[destination].logDoneCard };
+    if (!destination) return { destination, auto: false };
+    return TRACKERS[destination].logDoneCard
+      ? { destination, auto: autoLog }
+      : { destination, auto: false, isByHand: true };
   };
   return {
     withTicket: forCard(true),

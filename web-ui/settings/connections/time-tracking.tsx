@@ -1,4 +1,5 @@
-import { TIME_TRACKERS, TRACKER_SETTINGS } from "../../../common/time/trackers.js";
+import type { ComponentType } from "react";
+import { TIME_TRACKERS, type TimeDestination, TRACKER_SETTINGS } from "../../../common/time/trackers.js";
 import { Button } from "../../kit/button.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Field } from "../../kit/field.js";
@@ -17,6 +18,22 @@ import { TrackerStatus, useIsRefused, WATCHED } from "./tracker-status.js";
 
 type Destination = RpcOutputs["time"]["destination"];
 
+interface TrackerSection {
+  Connection: ComponentType<{ isConnected: boolean }>;
+  /** The cards whose time the tracker gets whatever the user chose. */
+  ownCards?: string;
+}
+
+/** In the order of the page. */
+const SECTIONS: Record<TimeDestination, TrackerSection> = {
+  clockify: { Connection: Clockify },
+  marrowby: {
+    Connection: MarrowbyConnection,
+    ownCards: "Cards with a Marrowby ticket, or on a board linked to Marrowby",
+  },
+  teamwork: { Connection: Teamwork },
+};
+
 /** Which tracker gets the user's time, and the way into each. */
 export default function TimeTrackingSettings() {
   const destination = rpc.time.destination.useQuery(undefined, WATCHED);
@@ -31,16 +48,9 @@ export default function TimeTrackingSettings() {
           <>
             {data.note && <Notice>{data.note.replace(TRACKER_SETTINGS, "below")}</Notice>}
             <DestinationChoice {...data} />
-            <Clockify isConnected={data.available.includes("clockify")} />
-            <MarrowbyConnection />
-            <Tracker title="Teamwork">
-              {data.available.includes("teamwork") && <TrackerStatus tracker="teamwork" />}
-              <p className="text-muted">
-                {data.available.includes("teamwork")
-                  ? "Manage the site and key under Integrations."
-                  : "Not set up. Connect it under Integrations to log time there."}
-              </p>
-            </Tracker>
+            {Object.entries(SECTIONS).map(([name, { Connection }]) => (
+              <Connection key={name} isConnected={data.available.some((tracker) => tracker === name)} />
+            ))}
           </>
         )}
       </ReadState>
@@ -58,9 +68,10 @@ function Routes({ routes, available }: Pick<Destination, "routes" | "available">
   const nameOf = (tracker: typeof others) => (tracker ? TIME_TRACKERS[tracker] : "not logged");
   return (
     <ul aria-label="Where your time goes" className="flex flex-col gap-1">
-      {available.includes("marrowby") && (
-        <li>{`Cards with a Marrowby ticket, or on a board linked to Marrowby: ${nameOf(marrowby)}`}</li>
-      )}
+      {available.map((name) => {
+        const { ownCards } = SECTIONS[name];
+        return ownCards && <li key={name}>{`${ownCards}: ${TIME_TRACKERS[name]}`}</li>;
+      })}
       <li>{`Cards on a board that logs time to Teamwork: ${nameOf(teamwork)}`}</li>
       <li>{`All other cards: ${nameOf(others)}`}</li>
     </ul>
@@ -98,6 +109,19 @@ function DestinationChoice({ destination, available, routes, note }: Destination
       </div>
       {destination && <Routes routes={routes} available={available} />}
     </div>
+  );
+}
+
+function Teamwork({ isConnected }: { isConnected: boolean }) {
+  return (
+    <Tracker title="Teamwork">
+      {isConnected && <TrackerStatus tracker="teamwork" />}
+      <p className="text-muted">
+        {isConnected
+          ? "Manage the site and key under Integrations."
+          : "Not set up. Connect it under Integrations to log time there."}
+      </p>
+    </Tracker>
   );
 }
 

@@ -1,13 +1,14 @@
+import { TIME_TRACKERS } from "../../../common/time/trackers.js";
 import { type RpcOutputs, rpc } from "../../kit/rpc.js";
 import { useCardTimeDestinations } from "../../shell/session-procedures.js";
 import { SavedSwitch } from "../dialog/saved-switch.js";
 
-type TimeDestination = NonNullable<RpcOutputs["time"]["destination"]["destination"]>;
+type Destination = RpcOutputs["time"]["cardDestinations"]["withoutTicket"];
 
-function effectOf(tracker: TimeDestination | null): string {
-  if (tracker === "clockify") return "This board's time goes to Clockify, where it is logged by hand.";
-  if (tracker === null) return "No tracker takes this board's time yet.";
-  const name = tracker === "teamwork" ? "Teamwork" : "Marrowby";
+function effectOf({ destination, isByHand }: Destination): string {
+  if (destination === null) return "No tracker takes this board's time yet.";
+  const name = TIME_TRACKERS[destination];
+  if (isByHand) return `This board's time goes to ${name}, where it is logged by hand.`;
   return `Completing a card logs its time to ${name} with the values Log Time would prefill, and no dialog opens. If the entry fails, the card still goes to Done and shows a notice.`;
 }
 
@@ -21,7 +22,7 @@ export function AutoLogTimeSwitch({ slug }: { slug: string }) {
   return (
     <SavedSwitch
       label="Log time automatically"
-      hint={`Only for you, on this computer. ${data ? effectOf(data.withoutTicket.destination) : ""}`}
+      hint={`Only for you, on this computer. ${data ? effectOf(data.withoutTicket) : ""}`}
       checked={data?.autoLog ?? false}
       disabled={!data}
       onSave={(enabled) => mutateAsync({ slug, enabled })}

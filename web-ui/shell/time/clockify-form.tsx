@@ -18,8 +18,7 @@ import { orLoggedAlready } from "./logged-already.js";
 import { loggedText } from "./logged-text.js";
 import { hoursName } from "./open-hours.js";
 import { NOTHING_TYPED, type TypedTime, timeFields } from "./typed-time.js";
-import type { TimeLogAnswers } from "./types.js";
-import type { OpenTime, TimedCard } from "./use-timed-card.js";
+import type { TrackerFormProps } from "./types.js";
 
 const HOUR_MS = 3_600_000;
 const FRESH_MS = 60_000;
@@ -36,14 +35,8 @@ interface ClockifyFields {
 
 const timeDrafts = new DraftKind<ClockifyFields>("time to Clockify", { startsSomething: true });
 
-interface ClockifyFormProps extends TimeLogAnswers {
-  slug: string;
-  card: TimedCard;
-  time: OpenTime;
-}
-
 /** Asks for a card's time and logs it to Clockify. */
-export function ClockifyLogTimeDialog(props: ClockifyFormProps) {
+export function ClockifyLogTimeDialog(props: TrackerFormProps) {
   const { slug, card, onSubmitted, onSkipped, onCancel } = props;
   const [now] = useState(Date.now);
   // Taken once: what another window logs meanwhile is noticed by it.

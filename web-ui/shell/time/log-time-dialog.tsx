@@ -1,11 +1,11 @@
 import { dialogOnDemand } from "../on-demand.js";
-import type { TeamworkLogTimeDialogProps } from "./teamwork-log-time-dialog.js";
+import type { LogTimeDialogProps } from "./types.js";
 
 /** Fetched when somebody first has time to log. */
-const LoadedDialog = dialogOnDemand<TeamworkLogTimeDialogProps & { onClose: () => void }>(() =>
-  import("./teamwork-log-time-dialog.js").then((file) => file.TeamworkLogTimeDialog),
+const LoadedDialog = dialogOnDemand<LogTimeDialogProps & { onClose: () => void }>(() =>
+  import("./tracker-form.js").then((file) => file.TrackerForm),
 );
 
-export function LogTimeDialog(props: TeamworkLogTimeDialogProps) {
+export function LogTimeDialog(props: LogTimeDialogProps) {
   return <LoadedDialog {...props} onClose={props.onCancel} />;
 }

@@ -20,20 +20,13 @@ import { loggedText } from "./logged-text.js";
 import { hoursName, measuredTime } from "./open-hours.js";
 import { type ChosenTicket, CreateTicketButton, TicketField, useTickets } from "./ticket-field.js";
 import { NOTHING_TYPED, type TypedTime, timeFields } from "./typed-time.js";
-import type { TimeLogAnswers } from "./types.js";
+import type { TrackerFormProps } from "./types.js";
 import { useMarrowbyProject } from "./use-marrowby-project.js";
-import type { OpenTime, TimedCard, TimedSession } from "./use-timed-card.js";
+import type { OpenTime } from "./use-timed-card.js";
 import { validateTimeSpan } from "./validate-time-span.js";
 
 const FRESH_MS = 60_000;
 const MAX_SUMMARY = 255;
-
-interface MarrowbyFormProps extends TimeLogAnswers {
-  slug: string;
-  card: TimedCard;
-  session: TimedSession | undefined;
-  time: OpenTime;
-}
 
 interface MarrowbyFields {
   ticket: ChosenTicket | null;
@@ -57,7 +50,7 @@ interface Problem {
 }
 
 /** Asks for a card's time and logs it on its ticket, with a comment if wanted. */
-export function MarrowbyLogTimeDialog(props: MarrowbyFormProps) {
+export function MarrowbyLogTimeDialog(props: TrackerFormProps) {
   const { slug, card, session, onSubmitted, onSkipped, onCancel } = props;
   const [busy, setBusy] = useState<"logging" | "creating" | null>(null);
   const [problem, setProblem] = useState<Problem | null>(null);

@@ -26,8 +26,8 @@ import {
   withMadeTask,
 } from "./teamwork-place.js";
 import { NOTHING_TYPED, shortDuration, type TypedTime, timeFields } from "./typed-time.js";
-import type { TimeLogAnswers } from "./types.js";
-import type { OpenTime, TimedCard, TimedSession } from "./use-timed-card.js";
+import type { TrackerFormProps } from "./types.js";
+import type { TimedCard } from "./use-timed-card.js";
 
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
@@ -43,13 +43,6 @@ const TEXTS: TeamworkPlaceTexts = {
   newTask: "+ Create a new task from this card",
 };
 
-interface TeamworkFormProps extends TimeLogAnswers {
-  slug: string;
-  card: TimedCard;
-  session: TimedSession | undefined;
-  time: OpenTime;
-}
-
 interface TeamworkFields {
   place: TeamworkPlace;
   time: TypedTime;
@@ -61,7 +54,7 @@ interface TeamworkFields {
 const timeDrafts = new DraftKind<TeamworkFields>("time to Teamwork", { startsSomething: true });
 
 /** Asks for a card's time and logs it to Teamwork, on a task where there is one. */
-export function TeamworkForm(props: TeamworkFormProps) {
+export function TeamworkLogTimeDialog(props: TrackerFormProps) {
   const { slug, card, session, isAfterwards = false, onSubmitted, onSkipped, onCancel } = props;
   const [now] = useState(Date.now);
   // Taken once: what another window logs meanwhile is noticed by it.

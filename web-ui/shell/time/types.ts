@@ -1,3 +1,5 @@
+import type { OpenTime, TimedCard, TimedSession } from "./use-timed-card.js";
+
 export interface TimeLogResult {
   /** Completing the card also completes its Teamwork task. */
   markTwComplete: boolean;
@@ -12,4 +14,17 @@ export interface TimeLogAnswers {
   onSubmitted: (result: TimeLogResult) => void;
   onSkipped: () => void;
   onCancel: () => void;
+}
+
+export interface LogTimeDialogProps extends TimeLogAnswers {
+  slug: string;
+  cardId: string;
+}
+
+/** What the form of each tracker gets. */
+export interface TrackerFormProps extends TimeLogAnswers {
+  slug: string;
+  card: TimedCard;
+  session: TimedSession | undefined;
+  time: OpenTime;
 }

@@ -1,3 +1,5 @@
+import type { ComponentType } from "react";
+import type { TimeDestination } from "../../../common/time/trackers.js";
 import { errorSentence } from "../../kit/error-sentence.js";
 import { Failure } from "../../kit/failure.js";
 import { Modal } from "../../kit/modal.js";
@@ -5,17 +7,18 @@ import { server } from "../../kit/rpc.js";
 import { pageCache } from "../page-cache.js";
 import { ClockifyLogTimeDialog } from "./clockify-form.js";
 import { MarrowbyLogTimeDialog } from "./marrowby-form.js";
-import { TeamworkForm } from "./teamwork-form.js";
-import type { TimeLogAnswers } from "./types.js";
+import { TeamworkLogTimeDialog } from "./teamwork-form.js";
+import type { LogTimeDialogProps, TrackerFormProps } from "./types.js";
 import { useTimedCard } from "./use-timed-card.js";
 
-export interface TeamworkLogTimeDialogProps extends TimeLogAnswers {
-  slug: string;
-  cardId: string;
-}
+const FORMS: Record<TimeDestination, ComponentType<TrackerFormProps>> = {
+  teamwork: TeamworkLogTimeDialog,
+  clockify: ClockifyLogTimeDialog,
+  marrowby: MarrowbyLogTimeDialog,
+};
 
 /** Asks for a card's time, in the form of the tracker that it is logged to. */
-export function TeamworkLogTimeDialog({ slug, cardId, ...given }: TeamworkLogTimeDialogProps) {
+export function TrackerForm({ slug, cardId, ...given }: LogTimeDialogProps) {
   const { card, session, time, hasSessions, destination, failure } = useTimedCard(slug, cardId);
   const answers = {
     ...given,
@@ -31,13 +34,10 @@ export function TeamworkLogTimeDialog({ slug, cardId, ...given }: TeamworkLogTim
       </Modal>
     );
   }
-  if (!card || !time || destination === undefined) return null;
-  if (destination === "clockify") {
-    return <ClockifyLogTimeDialog slug={slug} card={card} time={time} {...answers} />;
-  }
-  // The other forms start with values of the session.
-  if (!hasSessions) return null;
-  const Form = destination === "marrowby" ? MarrowbyLogTimeDialog : TeamworkForm;
+  // The forms start with values of the session.
+  if (!card || !time || !hasSessions || destination === undefined) return null;
+  // If no tracker is chosen, the user can still log to a Teamwork project.
+  const Form = destination ? FORMS[destination] : TeamworkLogTimeDialog;
   return <Form slug={slug} card={card} session={session} time={time} {...answers} />;
 }
 
