@@ -1,9 +1,9 @@
 import { useState } from "react";
 import type { ScopeRecord } from "../../../common/records/scope.js";
 import { scopeSaveInput } from "../../../common/scope/save.js";
+import { DateInput } from "../../kit/date-input.js";
 import { Field } from "../../kit/field.js";
 import { scopeSaveErrorNotice } from "../../shell/scope/save-errors.js";
-import { ScopeDateField } from "../../shell/scope/scope-date-field.js";
 import { ScopeNotice } from "../../shell/scope/scope-notice.js";
 import { refreshScope, saveScope } from "../../shell/scope/scope-work.js";
 
@@ -36,10 +36,10 @@ export function ProjectDates({ slug, scope, isReviewEdited }: ProjectDatesProps)
     <div className="flex flex-col gap-3">
       <fieldset disabled={saving !== null || isReviewEdited} className="flex flex-wrap gap-4">
         <Field label="Project start">
-          <ScopeDateField value={shown.start} onChange={(start) => void save({ ...shown, start })} />
+          <DateInput value={shown.start} onChange={(start) => void save({ ...shown, start })} />
         </Field>
         <Field label="Project end">
-          <ScopeDateField value={shown.end} onChange={(end) => void save({ ...shown, end })} />
+          <DateInput value={shown.end} onChange={(end) => void save({ ...shown, end })} />
         </Field>
       </fieldset>
       {isReviewEdited && <ScopeNotice tone="warn">Save or discard your review edits first.</ScopeNotice>}

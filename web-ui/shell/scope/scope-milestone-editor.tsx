@@ -1,9 +1,9 @@
 import { type ReactNode, useState } from "react";
 import type { ScopeDocument, ScopeMilestone } from "../../../common/records/scope.js";
 import { Button } from "../../kit/button.js";
+import { DateInput } from "../../kit/date-input.js";
 import { Icon } from "../../kit/icon.js";
 import { Input } from "../../kit/input.js";
-import { ScopeDateField } from "./scope-date-field.js";
 import { editReview, type ReviewState } from "./scope-work.js";
 
 interface ScopeMilestoneEditorProps {
@@ -53,7 +53,7 @@ export function ScopeMilestoneEditor(props: ScopeMilestoneEditorProps) {
               <Icon name="edit" />
             </span>
           )}
-          <ScopeDateField
+          <DateInput
             label={`Start of ${name}`}
             value={start}
             onChange={(date) => changeDates({ start: date })}
@@ -61,7 +61,7 @@ export function ScopeMilestoneEditor(props: ScopeMilestoneEditorProps) {
           <span aria-hidden="true" className="text-faint">
             –
           </span>
-          <ScopeDateField
+          <DateInput
             label={`Due date of ${name}`}
             value={due}
             onChange={(date) => changeDates({ due: date })}

@@ -11,11 +11,11 @@ import {
 } from "../../../common/scope/review.js";
 import { Button } from "../../kit/button.js";
 import { counted } from "../../kit/counted.js";
+import { DateInput } from "../../kit/date-input.js";
 import { Field } from "../../kit/field.js";
 import { KeptState, useKeptState } from "../kept-state.js";
 import { ReviewNotices } from "./review-notices.js";
 import { ReviewToolbar } from "./review-toolbar.js";
-import { ScopeDateField } from "./scope-date-field.js";
 import { type FocusedReference, ScopeDocumentPane } from "./scope-document-pane.js";
 import { ScopeItemEditor } from "./scope-item-editor.js";
 import { ScopeMilestoneEditor } from "./scope-milestone-editor.js";
@@ -159,7 +159,7 @@ export function ScopeReviewChecklist(props: ScopeReviewChecklistProps) {
           <div className="flex min-w-0 flex-col gap-4">
             <div className="flex flex-wrap gap-4">
               <Field label="Project start">
-                <ScopeDateField
+                <DateInput
                   value={doc.projectStart}
                   onChange={(date) =>
                     editReview(review, (now) => ({
@@ -170,7 +170,7 @@ export function ScopeReviewChecklist(props: ScopeReviewChecklistProps) {
                 />
               </Field>
               <Field label="Project end">
-                <ScopeDateField
+                <DateInput
                   value={doc.projectEnd}
                   onChange={(date) =>
                     editReview(review, (now) => ({

@@ -1,7 +1,7 @@
 import { Button } from "../../kit/button.js";
+import { DateInput } from "../../kit/date-input.js";
 import { Field } from "../../kit/field.js";
 import { useKeptState } from "../kept-state.js";
-import { ScopeDateField } from "./scope-date-field.js";
 import { ScopeDropZone } from "./scope-drop-zone.js";
 import { ScopeNotice } from "./scope-notice.js";
 import { extractScope, scopeWorkOf } from "./scope-work.js";
@@ -45,7 +45,7 @@ export function ScopeUploadStep({ slug, onCancel }: ScopeUploadStepProps) {
           label="Project start"
           hint="Optional. When the document gives phases in weeks, week 1 starts on this date."
         >
-          <ScopeDateField value={projectStart} onChange={(date) => work.change({ projectStart: date })} />
+          <DateInput value={projectStart} onChange={(date) => work.change({ projectStart: date })} />
         </Field>
       </fieldset>
       {failure && (

@@ -3,6 +3,7 @@ import { selectableModels } from "../../../../common/claude-models.js";
 import { parseDomainList } from "../../../../common/email-domains.js";
 import type { BrainLoadEstimate } from "../../../../common/records/brain-load.js";
 import { Button } from "../../../kit/button.js";
+import { DateInput } from "../../../kit/date-input.js";
 import { errorSentence } from "../../../kit/error-sentence.js";
 import { Field } from "../../../kit/field.js";
 import { confirmAndDiscard, DraftKind } from "../../../kit/forms/drafts.js";
@@ -16,7 +17,6 @@ import { optionsOf, Select } from "../../../kit/select.js";
 import { Switch } from "../../../kit/switch.js";
 import { showToast } from "../../../kit/toast-store.js";
 import { pageCache } from "../../../shell/page-cache.js";
-import { ScopeDateField } from "../../../shell/scope/scope-date-field.js";
 import { SettingsSection } from "../../dialog/settings-section.js";
 import { EstimateLine } from "./estimate-line.js";
 import {
@@ -324,7 +324,7 @@ export function LoadProfileEditor({ target, overview, onClose, onSaved }: LoadPr
           <div className="flex flex-wrap gap-4">
             <Field label="Start from">
               {/* If the field is emptied, it gets its previous date back, because a run needs a start. */}
-              <ScopeDateField
+              <DateInput
                 value={form.backfillFrom}
                 onChange={(date) => date && change({ backfillFrom: date })}
               />

@@ -1,8 +1,8 @@
 import { useState } from "react";
-import { scopeDateInputValue } from "../../../common/scope/dates.js";
-import { Input } from "../../kit/input.js";
+import { scopeDateInputValue } from "../../common/scope/dates.js";
+import { Input } from "./input.js";
 
-interface ScopeDateFieldProps {
+interface DateInputProps {
   value: string | null;
   onChange: (date: string | null) => void;
   /** The accessible name, if there is no label next to the field. */
@@ -14,7 +14,7 @@ interface ScopeDateFieldProps {
  * A date that counts when the user leaves the field or presses Enter, because the browser reports other years while
  * they are typing one. An invalid date is replaced by the previous one.
  */
-export function ScopeDateField({ value, onChange, label, className }: ScopeDateFieldProps) {
+export function DateInput({ value, onChange, label, className }: DateInputProps) {
   const [typed, setTyped] = useState<string | null>(null);
   const decide = (input: HTMLInputElement) => {
     const next = scopeDateInputValue(value, input.value, input.validity.badInput);
