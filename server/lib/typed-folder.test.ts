@@ -13,5 +13,5 @@ it.each([
 ])("reads %j as %j", (typed, folder) => expect(typedFolder(typed)).toBe(folder));
 
 it.each(["code/shop", "./shop", "~ann/shop"])("refuses %s", (typed) => {
-  expect(() => typedFolder(typed)).toThrow("is not a whole path");
+  expect(() => typedFolder(typed)).toThrow("is not a full path");
 });

@@ -54,9 +54,9 @@ describe("a card", () => {
     await rename(worktreeDir, `${worktreeDir}.disk`);
     const complete = columnOf(page, "Review").getByRole("button", { name: "Complete" });
     await complete.click();
-    const question = page.getByRole("dialog", { name: "The worktrees are away" });
+    const question = page.getByRole("dialog", { name: "The worktrees are not connected" });
     await question.waitFor();
-    await question.getByRole("button", { name: "Begin again from the branches" }).click();
+    await question.getByRole("button", { name: "Start over from the branches" }).click();
     await page.getByText("The tasks can start over from their branches.").waitFor();
     expect(await site.card(id)).toMatchObject({ columnId: "review" });
   });

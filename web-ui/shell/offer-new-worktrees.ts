@@ -18,7 +18,7 @@ export async function offerNewWorktrees(error: unknown): Promise<void> {
       `${folder} is not the folder that your tasks' copies of the code lie in. If it is on another disk, connect that, ` +
         "and all work is there again. If it was deleted, the tasks can begin again from their branches. What was not " +
         "committed is gone then.",
-      { title: "The worktrees are away", confirmLabel: "Begin again from the branches", danger: true },
+      { title: "The worktrees are not connected", confirmLabel: "Start over from the branches", danger: true },
     );
     if (!isDeleted) return;
     try {

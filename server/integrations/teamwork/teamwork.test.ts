@@ -52,7 +52,7 @@ describe("a task", () => {
   it("fails if Teamwork returns no id, as does a new tasklist", async () => {
     teamwork.replace("POST /tasklists/*/tasks.json", { json: {} });
     teamwork.replace("POST /projects/*/tasklists.json", { json: {} });
-    await expect(createTask({ tasklistId: 50, title: "A" })).rejects.toThrow("which task it made");
+    await expect(createTask({ tasklistId: 50, title: "A" })).rejects.toThrow("which task it created");
     await expect(ensureInboxTasklist({ projectId: 900 })).rejects.toThrow("which tasklist it made");
   });
 
