@@ -63,7 +63,9 @@ describe("the studio's tools", () => {
       "Fennick's asset address redirected too many times. The job is job 1; call studio_job with this jobId to try again without generating again.",
     );
     api.jobStatus = () => Promise.reject(new ServerRpcError("", 502, undefined, undefined));
-    await expect(image({ out: "a.png" })).rejects.toThrow(/^The job's service did not answer\. The job is job 2;/);
+    await expect(image({ out: "a.png" })).rejects.toThrow(
+      /^The job's service did not answer\. The job is job 2;/,
+    );
     api.jobStatus = async () => ({ status: "error" });
     await expect(image({ out: "a.png" })).rejects.toThrow("Fennick job job 3 failed: no reason given");
     expect(readdirSync(worktree)).toEqual([]);

@@ -15,10 +15,14 @@ export async function offerNewWorktrees(error: unknown): Promise<void> {
   // One answer covers all cards.
   await runOnceAtATime("ask for new worktrees", async () => {
     const isDeleted = await confirmDialog(
-      `${folder} is not the folder that your tasks' copies of the code lie in. If it is on another disk, connect that, ` +
-        "and all work is there again. If it was deleted, the tasks can begin again from their branches. What was not " +
-        "committed is gone then.",
-      { title: "The worktrees are not connected", confirmLabel: "Start over from the branches", danger: true },
+      `${folder} is not the folder with your tasks' copies of the code. If that folder is on another disk, connect the ` +
+        "disk, and all work is there again. If it was deleted, the tasks can start over from their branches. Changes " +
+        "that were not committed are lost then.",
+      {
+        title: "The worktrees are not connected",
+        confirmLabel: "Start over from the branches",
+        danger: true,
+      },
     );
     if (!isDeleted) return;
     try {

@@ -53,7 +53,7 @@ describe("a task", () => {
     teamwork.replace("POST /tasklists/*/tasks.json", { json: {} });
     teamwork.replace("POST /projects/*/tasklists.json", { json: {} });
     await expect(createTask({ tasklistId: 50, title: "A" })).rejects.toThrow("which task it created");
-    await expect(ensureInboxTasklist({ projectId: 900 })).rejects.toThrow("which tasklist it made");
+    await expect(ensureInboxTasklist({ projectId: 900 })).rejects.toThrow("which tasklist it created");
   });
 
   it.each([{ drop: true }, { status: 502 }, { text: "<html>" }])(
