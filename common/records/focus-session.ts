@@ -1,7 +1,9 @@
 import { z } from "zod";
 import { TIME_DESTINATIONS } from "../time/trackers.js";
 
-/** One long-lived agent in one folder, with everything that its user keeps around it. */
+/**
+ * Limits of a Focus session, which is one long-lived agent in one folder with everything that the user keeps for it.
+ */
 export const MAX_SAVED_PROMPTS = 50;
 export const MAX_NOTES = 50;
 export const MAX_CHECKLIST_ITEMS = 50;
@@ -10,9 +12,9 @@ export const MAX_CLIP_CHARS = 262_144;
 export const MAX_BOOKMARKS = 100;
 export const MAX_REVIEW_COMMENTS = 100;
 export const MAX_CHILDREN = 2;
-/** Plain shells beside the agent, numbered from 1. */
+/** Plain shells next to the agent, numbered from 1. */
 export const MAX_SHELLS = 6;
-/** What a side chat's agent may use when it has to ask for permission, since nobody could answer it. */
+/** The tools that a side chat's agent may use without permission, because nobody could answer its question. */
 export const CHILD_ALLOWED_TOOLS = "Read,Grep,Glob,WebSearch,WebFetch";
 export const DEFAULT_FOCUS_MODEL = "claude-opus-5-5";
 export const FOCUS_SESSION_ID_PATTERN = /^[A-Za-z0-9-]{1,64}$/;
@@ -39,21 +41,21 @@ export type FocusColor = z.infer<typeof focusColorSchema>;
 export const focusEffortSchema = z.enum(["low", "medium", "high", "xhigh", "max"]);
 export type FocusEffort = z.infer<typeof focusEffortSchema>;
 
-/** "local": a chat with a model that speaks the usual HTTP interface, without a terminal. */
+/** "local" is a chat with a model over HTTP, without a terminal. */
 export const focusRuntimeSchema = z.enum(["claude", "local"]);
 
 export const focusCardLinkSchema = z.object({
   projectSlug: z.string(),
   cardId: z.string(),
-  /** True for a card that stood on the board before the session took it over. */
+  /** True if the card was already on the board before the session took it over. */
   adopted: z.boolean().optional(),
-  /** How far the card's clock had run when the session took it. */
+  /** The card's total time when the session took it over. */
   cardTimeMsAtStart: z.number().optional(),
-  /** The names under which this machine has taken a shared card. */
+  /** The owners that this machine has written on a shared card. */
   takenAs: z.array(z.object({ name: z.string(), sub: z.string().optional() })).optional(),
-  /** Whether the session has put a shared card into In Progress. Missing in links from before that was noted. */
+  /** Whether the session has moved a shared card to In Progress. Older links don't have this. */
   isAtWork: z.boolean().optional(),
-  /** The colleague whose agent works on the card too, once the user here has been told. */
+  /** The colleague whose agent also works on the card, once the user here has been told. */
   toldOfOther: z.string().optional(),
 });
 export type FocusCardLink = z.infer<typeof focusCardLinkSchema>;
@@ -78,9 +80,9 @@ export const focusInjectionSchema = z.object({
   name,
   description: text,
   body: text,
-  /** File names in the session's assets. */
+  /** File names in the session's assets folder. */
   images: words,
-  /** An agent was told where the images lie, and may look at them at any time. */
+  /** Whether an agent knows the paths of the images. Then they must stay, because it may read them at any time. */
   isGiven: z.boolean().optional(),
   createdAt: z.string(),
 });
@@ -127,7 +129,7 @@ export type FocusBookmark = z.infer<typeof focusBookmarkSchema>;
 /** A side chat. */
 export const focusChildSchema = z.object({
   id: z.string(),
-  /** A model of the agent, or "local" for the session's own endpoint. */
+  /** One of the agent's models, or "local" for the session's own endpoint. */
   model: z.string(),
   name: optionalText,
   color: focusColorSchema.optional(),
@@ -141,9 +143,9 @@ export const focusReviewCommentSchema = z.object({
   path: z.string(),
   startLine: line,
   endLine: line,
-  /** The commented text as it was, by which the lines are found again. */
+  /** The commented text. It is used to find the lines again. */
   anchor: z.string().max(2048),
-  /** Tells whether all the lines are still what they were, where the anchor holds only their beginning. */
+  /** A hash of all commented lines, because `anchor` may only have their start. */
   linesHash: optionalText,
   body: text,
   suggestion: optionalText,
@@ -158,7 +160,7 @@ export type FocusReviewComment = z.infer<typeof focusReviewCommentSchema>;
 export const timeEntrySchema = z.object({
   id: z.string(),
   start: z.string(),
-  /** Null while it runs and was never refreshed. */
+  /** Null if it is running and hasn't been updated yet. */
   end: z.string().nullable().default(null),
   overrideMs: z.number().int().positive().nullable().default(null),
   source: z.enum(["run", "manual"]).default("run"),
@@ -186,27 +188,30 @@ export const focusSessionSchema = z.object({
   subagentModel: optionalText,
   subagentModelForce: z.boolean().optional(),
   workingProjectDir: text,
-  /** Where the working folder's files come from, should somebody remove it. Counts only while it is this folder. */
+  /**
+   * The repository and branch of the working folder, needed if somebody removes that folder. Only valid while `path` is
+   * the working folder.
+   */
   worktree: z.object({ path: name, repo: name, branch: name }).optional(),
   claudeWorkingBaseDir: optionalText,
   localLlm: localLlmEndpointSchema.optional(),
   mcpServers: z.array(focusMcpServerSchema).default([]),
-  /** Servers that the agent knows anyway and that its first prompt names. */
+  /** Servers that the agent has anyway and that its first prompt mentions. */
   detectedMcp: words,
   skills: words,
   frontloadedContext: text,
   dangerouslySkipPermissions: z.boolean().default(false),
   cardLink: focusCardLinkSchema.optional(),
-  /** The agent's own id of the conversation. */
+  /** The agent's own id for the current conversation. */
   claudeSessionId: optionalText,
-  /** Those that its agents led before, the last one first. */
+  /** The conversations of earlier agents, with the last one first. */
   earlierConversations: words,
   saved: z.boolean().default(false),
   isTemplate: z.boolean().default(false),
   sharedTemplateId: optionalText,
   createdAt: z.string(),
   updatedAt: z.string(),
-  /** For a "local" session it also says that the session runs. */
+  /** If this is set in a "local" session, the session is running. */
   lastSpawnedAt: z.string().nullable().default(null),
   injections: z.array(focusInjectionSchema).default([]),
   notes: z.array(focusNoteSchema).default([]),
@@ -217,11 +222,13 @@ export const focusSessionSchema = z.object({
   bookmarks: z.array(focusBookmarkSchema).default([]),
   formatOnSave: z.boolean().default(true),
   activeTimeEntryId: z.string().nullable().default(null),
-  /** Lines that are on their way to a tracker, or whose answer got lost: the entry as it lists it. */
+  /**
+   * Time entries that are being sent to a tracker, or whose response got lost. `entry` is how the tracker lists them.
+   */
   timeSent: z
     .object({ entryIds: z.array(z.string()).readonly(), entry: listedEntrySchema.optional() })
     .optional(),
-  /** Made in Teamwork for an entry that then failed. */
+  /** The Teamwork task that was created for a time entry that then failed. */
   timeTask: z.object({ id: z.number(), projectId: z.number() }).optional(),
   timerPaused: z.boolean().default(false),
 });
@@ -240,7 +247,9 @@ export interface LocalChatMessage {
   content: string;
 }
 
-/** What of a session's setup may change. Null removes a field; a field that isn't listed refuses everything. */
+/**
+ * The fields of a session's setup that can change. Null removes a field. An unknown field makes the whole change fail.
+ */
 export const focusSetupPatchSchema = z.strictObject({
   name: z.string().optional(),
   color: focusColorSchema.nullish(),

@@ -9,8 +9,8 @@ import {
 import { prepareRuntime } from "./runtime.js";
 
 /**
- * What comes before a command, and before the desktop's window. Gives the configuration, without tokens. `report` gets
- * what the user should know.
+ * Prepares the program before a command runs or the desktop's window opens. Returns the configuration without tokens.
+ * Calls `report` with what the user should know.
  */
 export async function prepareProgram(
   commandPath: string,
@@ -24,7 +24,7 @@ export async function prepareProgram(
       log: report,
     });
   } catch (error) {
-    // A locked keychain costs the cloud features, not the command.
+    // A locked keychain only disables the cloud features, not the command.
     report(mintedTokensReadFailure(error));
   }
   stripConfigTokens(config);

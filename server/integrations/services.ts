@@ -12,10 +12,13 @@ import { getMyTeamworkIdentitySoon, getTeamworkConfig, teamworkFetch } from "./t
 import { TicketStatusSync } from "./tickets/ticket-status-sync.js";
 import { TimeAutoLog } from "./time/time-auto-log.js";
 
-/** A move of a card is not followed until the team cloud has answered. */
+/** How long a ticket that follows its card waits for the team cloud. */
 const STATUS_MAP_LIMIT_MS = 2_500;
 
-/** What the life of a session needs of ticket, task and time services. Their clients load when there is something to send. */
+/**
+ * Creates the ticket, task and time services that a session needs. Their clients only load when there is something to
+ * send.
+ */
 export function createIntegrationServices(context: () => AgentsContext): Pick<
   AgentsContext,
   "teamwork" | "taskSources" | "google"
@@ -23,7 +26,7 @@ export function createIntegrationServices(context: () => AgentsContext): Pick<
   ticketSync: TicketStatusSync;
   timeAutoLog: TimeAutoLog;
 } {
-  /** Only the server's own copy of the settings is kept up to date. */
+  /** Outside of the server, the settings in memory may be old, so this reads the saved ones. */
   const credentials = async (): Promise<MarrowbyCredentials | null> =>
     context().port === 0 ? storedMarrowbyCredentials() : marrowbyCredentials(context().config);
 

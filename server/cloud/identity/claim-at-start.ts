@@ -17,7 +17,7 @@ interface StartClaim {
   log(line: string): void;
 }
 
-/** Fetches the credentials that this machine lacks, when its user has signed in from the command line. */
+/** If the user has signed in from the command line, gets the credentials that this machine lacks. */
 export async function claimCredentialsAtStart(config: AppConfig): Promise<void> {
   const settings = resolveQuellanSettings(config);
   if (!isConfigured(settings)) return;
@@ -50,7 +50,7 @@ export async function claimFromCliSession({ loadSession, claim, reload, log }: S
   }
 }
 
-/** Brings what was claimed into the live configuration, so that nothing has to be started again. */
+/** Copies the new credentials into the running server's configuration, so that no restart is needed. */
 export async function refreshClaimedCredentials(config: AppConfig): Promise<void> {
   const stored = await loadConfig();
   await reloadMintedTokens();

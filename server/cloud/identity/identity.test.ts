@@ -64,12 +64,12 @@ const claim = (onlyMissing = true) =>
   claimDeviceCredentials(settings(), "access-token", (line) => log.push(line), { onlyMissing });
 const asked = () => identity.requestsTo("POST /api/provisioned-credentials").length;
 
-describe("claiming", () => {
+describe("claiming credentials", () => {
   const held = (enabled: boolean) => ({
     cloud: { enabled, workersUrl: cloud.url, mcpTransport: "http" as const },
   });
 
-  it("leaves a token alone that its cloud accepts, and replaces one that it refuses", async () => {
+  it("keeps a token that its cloud accepts, and replaces a refused one", async () => {
     await configure(held(true));
     await setMintedToken("brain", cloud.token);
     expect([await claim(), asked()]).toEqual(["held", 0]);
@@ -77,13 +77,13 @@ describe("claiming", () => {
     expect([await claim(), asked()]).toEqual(["claimed", 1]);
   });
 
-  it("turns no cloud on that somebody has switched off", async () => {
+  it("doesn't enable a cloud that the user has switched off", async () => {
     await configure(held(false));
     expect([await claim(), asked()]).toEqual(["unclaimed", 0]);
     expect((await loadConfig()).cloud?.enabled).toBe(false);
   });
 
-  it("ends with a token that works when two claim at once", async () => {
+  it("gets a working token if two processes claim at once", async () => {
     await configure();
     expect((await Promise.all([claim(), claim()])).sort()).toEqual(["claimed", "held"]);
     expect(await Promise.all([getDeviceId(), getDeviceId()])).toEqual(
@@ -91,7 +91,7 @@ describe("claiming", () => {
     );
   });
 
-  it("sends its sign-in only where nobody can read it", async () => {
+  it("sends the sign-in only over secure connections", async () => {
     await configure({ marrowbyBaseUrl: "http://tickets.example.test" });
     await claim();
     expect(log.at(-1)).toContain("http://tickets.example.test is not an https address");
@@ -132,7 +132,7 @@ it.each<[string, () => Promise<unknown>, object]>([
     },
     { state: "held", refusal: null },
   ],
-])("the settings know how it stands with a token %s", async (_, happen, expected) => {
+])("shows the state of a token %s", async (_, happen, expected) => {
   forgetWorkspaceClaim();
   forgetTokenOutcomes();
   const config = await configure();
@@ -164,7 +164,7 @@ it("switches to a client's organization and back", async () => {
   });
 });
 
-it("lists the organization in use also for those whom Quellan tells nothing of it", async () => {
+it("lists the organization in use even if Quellan doesn't", async () => {
   const bakery = "0b7d2e0a-5d5e-4a83-9f3a-111111111111";
   const clientOrganizations = { [bakery]: { name: "Bakery", workersUrl: cloud.url } };
   const config = await configure({ clientOrganizations, activeOrganization: bakery });
@@ -189,7 +189,7 @@ it.each([
   expect(parseSignInCallback(`/quellan/callback${query}`, "s")).toEqual(expected);
 });
 
-it("lets neither another account of the machine nor a website answer for the browser", async () => {
+it("ignores other accounts of the machine, and websites that pretend to be the sign-in", async () => {
   let isOwn = false;
   const callers = { watch: () => undefined, mayCall: async () => isOwn };
   const { redirectUri, result, close } = await startLoopbackServer({ state: "s", callers });
@@ -204,7 +204,7 @@ it("lets neither another account of the machine nor a website answer for the bro
 });
 
 describe("the session's file", () => {
-  it("is read again by the same key alone, and never costs it", async () => {
+  it("is encrypted, and ignored if it was damaged", async () => {
     const box = () => keychainSecretBox({ env: {}, platform: "linux", account: "ann" });
     const session = { accessToken: "secret", expiresAt: "2027-01-01T00:00:00.000Z" };
     await saveSession(place.dataDir, box(), session);
@@ -216,7 +216,7 @@ describe("the session's file", () => {
     expect(await loadSession(place.dataDir, box())).toBeNull();
   });
 
-  it("is kept on Windows with a key that only the account can read, and anew when it can't", async () => {
+  it("is encrypted with a key of the Windows account, and gets a new key if that can't be read", async () => {
     const flip = (text: string) => Buffer.from(text, "base64").map((byte) => byte ^ 0xff);
     let isLost = false;
     const run = async (_: string, args: readonly string[], input = "") => {
@@ -234,7 +234,7 @@ describe("the session's file", () => {
     expect(await loadSession(place.dataDir, box())).toEqual({ accessToken: "two" });
   });
 
-  it("makes no key to read with", async () => {
+  it("creates no key if it only reads", async () => {
     const calls: string[] = [];
     const run = async (_: string, [verb = ""]: readonly string[]) => {
       calls.push(verb);
@@ -246,8 +246,8 @@ describe("the session's file", () => {
   });
 });
 
-describe("keys that are exported", () => {
-  it("hold their values only when asked, and never the machine's own", () => {
+describe("exported keys", () => {
+  it("contain their values only on request, and never this machine's own tokens", () => {
     const config = { ...defaultConfig(), teamworkApiKey: "tw-secret", clockifyApiKey: "  " };
     const document = (redacted: boolean) =>
       buildKeysExport(config, { brainToken: "brain", redacted, now: new Date(0) });
@@ -267,7 +267,7 @@ describe("keys that are exported", () => {
     expect(keys.map(({ path }) => path).sort()).toEqual(names.sort());
   });
 
-  it("go only where nobody else can write", async () => {
+  it("are only written to folders where nobody else can replace them", async () => {
     const [open, shared] = [join(place.root, "open"), join(place.root, "shared")];
     for (const dir of [open, shared]) mkdirSync(dir);
     chmodSync(open, 0o777);
@@ -281,7 +281,7 @@ describe("keys that are exported", () => {
   });
 });
 
-it("names a device in few letters", () => {
+it("gives a device a short name", () => {
   const text = deviceText("12345678-0000", "h".repeat(70));
   expect([text.length, text.slice(-9)]).toEqual([59, " 12345678"]);
 });

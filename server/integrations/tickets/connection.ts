@@ -43,7 +43,7 @@ export async function requireMarrowbyClient(): Promise<MarrowbyClient> {
   );
 }
 
-/** Runs what only the ticket service can do, and gives its failure a sentence. */
+/** Runs a task that needs Marrowby. `otherwise` is the error message if the failure has none. */
 export async function withMarrowby<T>(
   otherwise: string,
   task: (client: MarrowbyClient) => Promise<T>,
@@ -74,7 +74,7 @@ export async function status(): Promise<{
   };
 }
 
-/** Saves an address and a token that the service accepts, and nothing else. */
+/** Saves an address and a token, but only if Marrowby accepts them. */
 export async function connect(
   ctx: Context,
   typed: { baseUrl: string; apiToken: string },
@@ -94,7 +94,7 @@ export async function connect(
   return user;
 }
 
-/** An address without a scheme gets the safe one. */
+/** Checks an address. Without a scheme, it gets https. */
 export function normalizeMarrowbyAddress(typed: string): string {
   const text = typed.trim();
   const address = /^[a-z0-9+.-]+:\/\//i.test(text) ? text : `https://${text}`;
@@ -112,9 +112,9 @@ async function whoami(client: MarrowbyClient): Promise<MarrowbyUser> {
   return { ok: true, name, email, timezone };
 }
 
-/** Also forgets a token that the service can't be told to forget. `revoked` says whether it was told. */
+/** Deletes the token, even if Marrowby can't be asked to revoke it. `revoked`: whether Marrowby did. */
 export async function disconnect(ctx: Context): Promise<{ ok: true; revoked: boolean }> {
-  // An unreadable file stops everything before the token is gone.
+  // Throws if the file can't be read, before the token is deleted.
   const config = await readConfigForUpdate();
   const token = mintedTokensReady() ? getIssuedMarrowbyToken() : "";
   const revoked = token !== "" && (await revokeIssuedMarrowbyToken(config, token));

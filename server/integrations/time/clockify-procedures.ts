@@ -13,7 +13,7 @@ import {
 import { type LoggedCard, sendCardTime } from "./send-card-time.js";
 import { forgetDestination, readTimeConfig } from "./time-settings.js";
 
-/** A key that is refused stays stored: the user corrects it, or has the service allow it. */
+/** Saves the key even if Clockify refuses it. The user can then correct it, or have Clockify allow it. */
 export async function configureClockify(input: {
   apiKey: string;
   workspaceId?: string;

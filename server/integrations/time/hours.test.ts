@@ -57,7 +57,10 @@ let clockify: ClockifyService;
 let ctx: ShopServer["ctx"];
 let app: ShopServer["app"];
 let board: BoardStore;
-/** The agent that makes the cards. How many it has made counts as long as the process lives. */
+/**
+ * The agent that creates the cards. Each test needs another one, because the cards of an agent are counted until the
+ * process ends.
+ */
 let planner = "";
 let planners = 0;
 
@@ -72,7 +75,7 @@ async function open(connected: TimeDestination[], { isOn = false } = {}): Promis
   marrowby.tickets.set("SHOP-7", { key: "SHOP-7", summary: "", status: "Planned" });
 }
 
-/** Its agent worked 10 minutes in a session of 20. */
+/** Adds a card whose agent worked 10 minutes in a session of 20. */
 async function addWorkedCard(columnId = "review", title = "Homepage"): Promise<string> {
   const cards = [{ title, prompt: "Build it", marrowbyIssueKey: "SHOP-7" }];
   const { created } = await app.board.agentCreateCards({ slug, session: planner, cards });
@@ -90,7 +93,7 @@ async function addWorkedCard(columnId = "review", title = "Homepage"): Promise<s
 }
 
 const toColumn = (cardId: string, toColumnId: string) => app.board.moveCard({ slug, cardId, toColumnId });
-/** "Move to" in Active Sessions is a drop for the server. */
+/** How a card can get to Done. For the server, "Move to" in Active Sessions is also a drop. */
 const ways: Record<string, (cardId: string) => Promise<unknown>> = {
   drop: (cardId) => toColumn(cardId, "done"),
   "the field Column": (cardId) => app.board.updateCard({ slug, cardId, updates: { columnId: "done" } }),
@@ -127,7 +130,7 @@ const NONE = { marrowby: [], teamwork: [], clockify: 0, notices: [] };
 const told = (tracker: string, minutes = 10) =>
   `Time was not logged: ${minutes} min of work. Log time sends it to ${tracker}.`;
 
-describe("worked hours of a card that comes into Done, whichever way", () => {
+describe("worked hours of a card that gets to Done in any way", () => {
   const names = Object.keys(ways);
   const all = <T>(value: T) => names.map(() => value);
   it.each<[TimeDestination[], boolean, Partial<Awaited<ReturnType<typeof hours>>>]>([
@@ -154,13 +157,13 @@ describe("worked hours of a card that comes into Done, whichever way", () => {
       }
       expect(await hours()).toEqual(expected);
     }
-    // A week later.
+    // A week later, the sessions' records are gone.
     const sessions = await ctx.getSessionManager(slug);
     for (const id of cards.values()) {
       await sessions.remove(id);
       await board.moveCard(id, "review");
       await toColumn(id, "done");
-      // What was told and not logged still is to be logged.
+      // Hours that the user was told about but hasn't logged are still waiting.
       const isWaiting = result.notices !== undefined;
       expect(await app.time.openTime({ slug, cardId: id })).toMatchObject({ isWaiting });
     }
@@ -179,7 +182,7 @@ it.each<[TimeDestination, object]>([
 });
 
 describe("a card on which nobody has worked", () => {
-  it("is asked for nothing, and can be logged all the same", async () => {
+  it("shows no notice, but time can be logged for it", async () => {
     await open(["clockify"]);
     const { id: cardId } = await board.createCard({
       ...{ title: "Call", prompt: "", columnId: "review", isolation: "worktree", baseRef: "main" },
@@ -220,9 +223,9 @@ const ROUTES = {
   clockify: "POST /workspaces/*/user/*/time-entries",
 } as const;
 
-describe("two who log a card at the same moment", () => {
+describe("logging a card twice at the same moment", () => {
   it.each(["marrowby", "teamwork", "clockify"] as const)(
-    "make one entry from two windows: %s",
+    "creates one entry from two windows: %s",
     async (tracker) => {
       await open([tracker]);
       const cardId = await addWorkedCard("done");
@@ -235,7 +238,7 @@ describe("two who log a card at the same moment", () => {
   );
 
   it.each(["marrowby", "teamwork"] as const)(
-    "make one entry when one is the program: %s",
+    "creates one entry if the program logs it too: %s",
     async (tracker) => {
       await open([tracker], { isOn: true });
       const cardId = await addWorkedCard();
@@ -246,7 +249,7 @@ describe("two who log a card at the same moment", () => {
   );
 });
 
-describe("an entry whose answer got lost", () => {
+describe("an entry whose response got lost", () => {
   const lost = [
     { drop: true, isDone: true },
     { status: 502, isDone: true },
@@ -264,7 +267,7 @@ describe("an entry whose answer got lost", () => {
   });
 
   it.each(["teamwork", "clockify"] as const)(
-    "is looked for before another one goes to %s, when nobody could look at once",
+    "is searched for before %s gets another one, if it couldn't be asked at first",
     async (tracker) => {
       await open([tracker]);
       const cardId = await addWorkedCard("done");
@@ -285,7 +288,7 @@ describe("an entry whose answer got lost", () => {
     },
   );
 
-  it("has its name again in a new form for Marrowby, which takes it once", async () => {
+  it("keeps its id in a new form, because Marrowby accepts each id once", async () => {
     await open(["marrowby"]);
     const cardId = await addWorkedCard("done");
     await (await ctx.getSessionManager(slug)).remove(cardId);
@@ -302,7 +305,7 @@ describe("an entry whose answer got lost", () => {
   });
 });
 
-describe("an entry that Marrowby has, though its answer got lost", () => {
+describe("an entry that Marrowby has although its response got lost", () => {
   async function loseAnswer(): Promise<string> {
     await open(["marrowby"], { isOn: true });
     const cardId = await addWorkedCard();
@@ -312,7 +315,7 @@ describe("an entry that Marrowby has, though its answer got lost", () => {
     return cardId;
   }
 
-  it("is there once, also when the card has moved to another project", async () => {
+  it("isn't logged twice, even after its card has moved to another project", async () => {
     const cardId = await loseAnswer();
     await ctx.registry.add("", "Shelf");
     const { moved } = await app.board.moveCards({
@@ -329,7 +332,7 @@ describe("an entry that Marrowby has, though its answer got lost", () => {
     expect((await hours()).marrowby).toEqual([10]);
   });
 
-  it("doesn't pass for what was worked after it", async () => {
+  it("doesn't count for later work", async () => {
     const cardId = await loseAnswer();
     await toColumn(cardId, "review");
     await board.updateCard(cardId, { totalTimeMs: 20 * MINUTE });
@@ -341,14 +344,14 @@ describe("an entry that Marrowby has, though its answer got lost", () => {
   });
 });
 
-describe("hours that a person has dealt with", () => {
+describe("hours that the user has dealt with", () => {
   const toldAll = told("Clockify", 20);
   it.each<[string, (cardId: string) => Promise<unknown>, number, string[]]>([
-    // Its entry was made a moment ago, which leaves no room for minutes since.
+    // The entry was made a moment ago, so no minutes have passed since.
     ["logged", (cardId) => app.time.logToClockify({ ...BY_HAND, cardId }), 0, []],
     ["skipped", (cardId) => app.time.giveUp({ slug, cardId }), 10, [toldAll]],
     ["dismissed", (cardId) => app.marrowby.dismissTicketSyncNotice({ slug, cardId }), 10, [toldAll]],
-  ])("are asked for no more once they were %s, until more is worked", async (_, deal, proposed, later) => {
+  ])("cause no notice after they were %s, until there is more work", async (_, deal, proposed, later) => {
     await open(["clockify"]);
     const id = await addWorkedCard();
     await toColumn(id, "done");
@@ -366,7 +369,7 @@ describe("hours that a person has dealt with", () => {
     expect((await hours()).notices).toEqual(later);
   });
 
-  it("stay logged when the session's record is gone, and on another board", async () => {
+  it("stay logged after the session's record is gone, and on another board", async () => {
     await open(["clockify"]);
     const id = await addWorkedCard("done");
     await app.time.logToClockify({ ...BY_HAND, cardId: id });
@@ -379,7 +382,7 @@ describe("hours that a person has dealt with", () => {
     expect(await app.time.openTime({ slug: "shelf", cardId })).toMatchObject(entry);
   });
 
-  it("are not those that Focus has on its own time sheet", async () => {
+  it("don't include what Focus has on its own time sheet", async () => {
     await open(["marrowby"], { isOn: true });
     const cardId = await addWorkedCard("backlog");
     const { id: sessionId } = await (await ctx.getFocusStore()).createFrom("", {});
@@ -391,7 +394,7 @@ describe("hours that a person has dealt with", () => {
   });
 });
 
-it("tells of a comment that waits when the time is logged by itself", async () => {
+it("shows a notice about a waiting comment when the time is logged automatically", async () => {
   await open(["marrowby"], { isOn: true });
   const id = await addWorkedCard();
   const sessions = await ctx.getSessionManager(slug);
@@ -408,7 +411,7 @@ it("tells of a comment that waits when the time is logged by itself", async () =
   expect((await hours()).notices).toEqual([]);
 });
 
-it("says what to do when nobody knows whether a ticket or an entry was made", async () => {
+it("says what to do if a ticket or an entry may have been created", async () => {
   await open(["marrowby"], { isOn: true });
   marrowby.replace("POST /api/v1/integration/projects/*/issues", { drop: true });
   const ticket = { projectKey: "SHOP", summary: "Tax" };
@@ -419,7 +422,7 @@ it("says what to do when nobody knows whether a ticket or an entry was made", as
   expect((await hours()).notices).toEqual([expect.stringContaining("Look in your time tracker first.")]);
 });
 
-it("keeps a waiting comment as long as its notice, and the notice no longer than that", async () => {
+it("keeps a waiting comment as long as its notice, and the notice no longer than the comment", async () => {
   await open(["marrowby"], { isOn: true });
   const ids = [await addWorkedCard(), await addWorkedCard()];
   const sessions = await ctx.getSessionManager(slug);

@@ -9,7 +9,7 @@ import { timeEntryDescription, type WorkSpan } from "./work-span.js";
 
 export interface TimeAutoLogNeeds {
   isOn(slug: string): Promise<boolean>;
-  /** Whether the board is the team's. */
+  /** Whether the team shares the board. */
   isShared(slug: string): Promise<boolean>;
   facts(slug: string, signal: AbortSignal): Promise<TimeDestinationFacts>;
   teamworkProjectId(slug: string): Promise<number | null>;
@@ -18,10 +18,10 @@ export interface TimeAutoLogNeeds {
     get(cardId: string): Promise<Readonly<SessionRecord> | null>;
     setTimeLogged(cardId: string, logged: TimeLogged): Promise<void>;
   }>;
-  /** Whether a session in Focus tracks the card. */
+  /** Whether a Focus session tracks the card. */
   isInFocus(cardId: string): Promise<boolean>;
   marrowby(): Promise<MarrowbyCredentials | null>;
-  /** Names who worked on a card. */
+  /** Returns who worked on a card. */
   agent(slug: string, cardId: string): Promise<string>;
 }
 
@@ -31,7 +31,7 @@ export interface DoneCard {
   card: Readonly<Card>;
 }
 
-/** The sentence that a person gets when time is missing, and the ticket that it is missing on. */
+/** Tells the user why time wasn't logged. `issueKey` is the ticket that lacks it. */
 export class NotLoggedError extends Error {
   constructor(
     message: string,
@@ -85,11 +85,11 @@ export async function logToMarrowby(
     const { message, fieldErrors = {} } = classifyMarrowbyError(error);
     throw fail(firstFieldError(fieldErrors) ?? message);
   });
-  // It may have rounded a new one.
+  // Marrowby may have rounded a new entry, so count the whole span.
   return replayed ? stored.time_spent.seconds : span.seconds;
 }
 
-/** Logs a span on the card's task, else on the board's project. */
+/** Logs a span on the card's Teamwork task, or else on the board's Teamwork project. */
 export async function logToTeamwork(
   { slug, card }: DoneCard,
   span: WorkSpan,
@@ -110,7 +110,7 @@ export async function logToTeamwork(
     hours: Math.floor(minutes / 60),
     minutes: minutes % 60,
     description: timeEntryDescription(span.draft, card.title),
-    // In UTC, as the client says.
+    // In UTC, as `TimelogInput` requires with a start time.
     date: span.startedAt.slice(0, 10),
     startTime: span.startedAt.slice(11, 16),
     isBillable: true,

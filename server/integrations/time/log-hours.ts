@@ -8,13 +8,13 @@ import { EntryLostError } from "./lost-entry.js";
 import { configuredTimeDestinations, readTimeConfig } from "./time-settings.js";
 import { TRACKERS } from "./trackers.js";
 
-/** A task is made first, and a silent tracker is asked several things, each for 10 s. */
+/** Long, because a task may be created first, and a silent tracker takes 10 s for each of several requests. */
 const HOURS_LOCK = { staleMs: 5_000, patienceMs: 120_000 };
 
-/** A busy tracker can take an entry long after everybody has stopped waiting for it. */
+/** A busy tracker may create an entry this long after we stopped waiting for it. */
 const LATE_MS = 2 * 60_000;
 
-/** The tracker has no such entry, and may still be taking it. */
+/** The tracker doesn't have the entry, but may still be creating it. */
 export class StillPendingError extends RpcError {
   constructor(
     tracker: TimeDestination,
@@ -25,12 +25,15 @@ export class StillPendingError extends RpcError {
   }
 }
 
-/** Whatever sends or changes the hours of a record does it here, one after another, also in the process of a hook. */
+/**
+ * Runs everything that sends or changes a record's hours, one after another. The lock is for all processes, because
+ * agents' hooks do that too.
+ */
 export function withHoursLock<T>({ place }: HoursRecord, task: () => Promise<T>): Promise<T> {
   return withNamedLock(`hours-${place.join("-")}`, task, HOURS_LOCK);
 }
 
-/** Logs hours as a person wants it: once, and only what they saw. */
+/** Logs hours as the user entered them: once, and only if they haven't changed since the user saw them. */
 export function logHours<T>(
   record: HoursRecord,
   { destination, send, onFound }: HoursToSend<T>,
@@ -41,7 +44,7 @@ export function logHours<T>(
     if (found === destination) await onFound?.();
     await record.claim(found);
     const sent = await sendHours(record, (sending) => send(sending, record), signal);
-    // The entry is there: nothing here makes that a failure. Unmarked, it is found by whoever sends it again.
+    // The entry exists, so this must not fail. If the hours aren't marked, the next attempt finds the entry.
     await record.markLogged(destination).catch((error: unknown) => {
       logWarning("time-log", `${record.place.join("/")}: logged, but not marked: ${errorMessage(error)}`);
     });
@@ -49,16 +52,16 @@ export function logHours<T>(
   });
 }
 
-/** Changes hours that may be on their way. */
+/** Changes hours that may be on their way to a tracker. */
 export function changeHours<T>(record: HoursRecord, change: () => Promise<T>): Promise<T> {
   return withHoursLock(record, async () => {
-    // Once it has arrived, the change is refused like that of all logged hours.
+    // If the tracker has them, the change is refused, as for all logged hours.
     if (!(await findLostOrRefuse(record))) await record.forgetLost();
     return change();
   });
 }
 
-/** An entry counts as lost from the moment when it leaves: this process may be killed before the answer comes. */
+/** Notes the entry as lost before it is sent, because this process may be killed before the response comes. */
 export async function sendHours<T>(
   record: HoursRecord,
   send: (sending: Sending) => Promise<T>,
@@ -80,13 +83,16 @@ async function noteFailure(
   error: unknown,
   pending: (entry: ListedEntry) => ListedEntry,
 ): Promise<void> {
-  // The tracker has refused it.
+  // The tracker has refused the entry.
   if (!(error instanceof EntryLostError)) return record.forgetLost();
   const { entry, isMissing, isPending } = error;
   await record.noteLost(isPending ? pending(entry) : entry, !isMissing);
 }
 
-/** The tracker that has the entry whose answer got lost. Null when it has none, or none was lost. */
+/**
+ * Returns the tracker that has the entry whose response got lost. Null if the tracker doesn't have it, or if no entry
+ * was lost.
+ */
 export async function findLost(record: HoursRecord): Promise<TimeDestination | null> {
   const { lost } = await record.read();
   if (!lost) return null;
@@ -109,7 +115,7 @@ async function findLostOrRefuse(
   } catch (error) {
     if (error instanceof StillPendingError) throw error;
     const { lost } = await record.read();
-    // Who disconnected the tracker, or sends the hours elsewhere, was told to look there.
+    // If the user has disconnected that tracker or now logs elsewhere, they were already told to check there.
     const isElsewhere = lost && destination !== undefined && destination !== lost.tracker;
     if (!lost || isElsewhere || !(await isSetUp(lost.tracker))) return null;
     logWarning("time-log", `${record.place.join("/")}: ${errorMessage(error)}`);

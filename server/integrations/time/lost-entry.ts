@@ -2,7 +2,7 @@ import type { ListedEntry } from "../../../common/time/time-log.js";
 import { withPeriod } from "../../../common/with-period.js";
 import { RpcError, type RpcErrorCode } from "../../lib/rpc-error.js";
 
-/** The tracker takes the same entry twice, so nobody may send it again without having looked. */
+/** No usable response came for an entry. The tracker would accept it twice, so check there before sending it again. */
 export class EntryLostError extends RpcError {
   override name = "EntryLostError";
 
@@ -10,28 +10,28 @@ export class EntryLostError extends RpcError {
     code: RpcErrorCode,
     sentence: string,
     readonly entry: ListedEntry,
-    /** It was not there a moment later. */
+    /** The tracker was asked a moment later, and didn't have it. */
     readonly isMissing: boolean,
-    /** The tracker may still be taking it. */
+    /** The tracker may still be creating it. */
     readonly isPending: boolean,
   ) {
     super(code, sentence);
   }
 }
 
-/** What is known of a failure after which the tracker may have the entry all the same. */
+/** A failure after which the tracker may have the entry anyway. */
 export interface LostAnswer {
   tracker: string;
-  /** Why the request failed, for when the entry is not there. */
+  /** Why the request failed. The user reads this if the tracker doesn't have the entry. */
   reason: string;
   code: RpcErrorCode;
   entry: ListedEntry;
-  /** It has said something, which tells more than that nobody knows. */
+  /** The tracker did respond, so its reason is shown to the user. */
   hasAnswered?: boolean;
   isPending?: boolean;
 }
 
-/** Gives the entry's id when the tracker has it after all, else fails. */
+/** Returns the entry's id if the tracker has it after all. Otherwise throws. */
 export async function findOrFail<Id>(
   { tracker, reason, code, entry, hasAnswered, isPending = false }: LostAnswer,
   find: (entry: ListedEntry) => Promise<Id | null>,

@@ -53,7 +53,7 @@ async function addCard(workedMinutes: number, sessionMinutes = 60 * 24 * 3): Pro
   return id;
 }
 
-/** What Teamwork got, in minutes, and what the cards say. */
+/** Returns the minutes that Teamwork got, and the notices on the cards. */
 async function hours(project = slug) {
   await ctx.timeAutoLog.idle();
   const notices = Object.values(await app.marrowby.ticketSyncNotices({ slug: project }));
@@ -66,7 +66,7 @@ const told = (time: string) => `Time was not logged: ${time} of work. Log time s
 
 describe("the hours of a card", () => {
   it.each([{ silent: true }, { silent: true, isDone: true }])(
-    "are logged once when the server is killed while Teamwork answers %j",
+    "are logged once if the server is killed while Teamwork answers %j",
     async (reply) => {
       await openShops();
       const id = await addCard(10);
@@ -77,13 +77,13 @@ describe("the hours of a card", () => {
       comeBack();
       await rm(join(getDataDir(), "locks"), { recursive: true });
       const killed = ctx;
-      // The next one shares no queue with the one that hangs.
+      // The next server must not share a queue with the one that hangs.
       vi.resetModules();
       const next = await import("../../boot/create-server-context.js");
       const { runMaintenanceTick: tick } = await import("../../boot/maintenance/tick.js");
       ctx = next.createServerContext(await loadConfig());
       await tick(ctx, undefined, { longestMs: 60_000 });
-      // Teamwork may still be taking it.
+      // Teamwork may still be creating the entry.
       expect(await hours()).toEqual([reply.isDone ? [10] : [], []]);
       await changeCardTimes(slug, id, ({ lost, ...times }) => ({
         ...times,
@@ -96,7 +96,7 @@ describe("the hours of a card", () => {
     },
   );
 
-  it("stay open when it goes back from Done and is started anew", async () => {
+  it("stay open if the card moves back from Done and is started again", async () => {
     await openShops({ isOn: false });
     const id = await addCard(30);
     await put(id, "done");
@@ -110,7 +110,7 @@ describe("the hours of a card", () => {
     expect(await hours()).toEqual([[], [told("40 min")]]);
   });
 
-  it.each(["review", "in-progress"])("go with it from %s to another board", async (columnId) => {
+  it.each(["review", "in-progress"])("move with it from %s to another board", async (columnId) => {
     await openShops();
     const id = await addCard(10);
     await put(id, "in-progress");
@@ -121,7 +121,7 @@ describe("the hours of a card", () => {
     expect(await hours("shelf")).toEqual([[], [told("30 min")]]);
   });
 
-  it("are told where they are more than one entry takes", async () => {
+  it("cause a notice if they are more than one entry allows", async () => {
     await openShops();
     await put(await addCard(20 * 60), "done");
     const rest =
@@ -196,7 +196,7 @@ describe("the hours of a card", () => {
         await runProgram(filePlace(), words, { input: "{}", env: { PLENARA_DATA_DIR: getDataDir() } });
       },
     ],
-  ])("don't hold the night in which this computer was %s", async (_, sleep) => {
+  ])("don't include the night in which this computer was %s", async (_, sleep) => {
     await openShops();
     const id = await addCard(0);
     await put(id, "in-progress");
@@ -206,7 +206,7 @@ describe("the hours of a card", () => {
     expect(await hours()).toEqual([[60], []]);
   });
 
-  /** The project as all machines of the team see it. */
+  /** Opens the project on a board that the team shares. */
   async function openTeam() {
     const team = await openTeamCloud();
     const shop = team.addProject(slug);
@@ -222,10 +222,10 @@ describe("the hours of a card", () => {
     ["when this computer was off", 3, { state: "running", interruptedAt: ago(3 * 60) }, 60],
     ["after a pause", 11, { state: "paused", updatedAt: ago(11 * 60) }, 60],
     ["who went on with it", 3, { state: "paused", updatedAt: ago(3 * 60), takenAs: [ann] }, 60],
-    // Somebody may have worked by hand.
+    // The user may have worked by hand.
     ["in the same afternoon", 3, { state: "paused", updatedAt: ago(3 * 60) }, 3 * 60 + 58],
   ])(
-    "don't hold what it ran until a colleague has finished it %s",
+    "include only what this machine may have worked if a colleague finishes the card %s",
     async (_, hoursLater, session, minutes) => {
       const shop = await openTeam();
       const workedMinutes = hoursLater * 60 + 58;
@@ -241,10 +241,10 @@ describe("the hours of a card", () => {
     },
   );
 
-  it("don't hold what a colleague has worked on it", async () => {
+  it("don't include the work of a colleague", async () => {
     const shop = await openTeam();
     const id = await addCard(0);
-    /** The cloud's clock, which all machines share. */
+    /** Advances the card's clock in the team cloud, which all machines share. */
     const run = (minutes: number) => {
       const [card = {}] = shop.cards;
       card.total_time_ms = Number(card.total_time_ms) + minutes * MINUTE;
@@ -275,7 +275,7 @@ describe("the hours of a card", () => {
   });
 });
 
-it("hours of Focus are logged and marked once, though the page closes and answers get lost", async () => {
+it("logs and marks hours of Focus once, even if the page closes and responses get lost", async () => {
   await openShops();
   const { id: sessionId } = await app.focus.create();
   const { timeEntries } = await app.focus.addTimeEntry({

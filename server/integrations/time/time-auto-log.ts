@@ -48,7 +48,7 @@ interface CardOfProject {
   cardId: string;
 }
 
-/** Logs the time of cards that reach Done, where the user wants that, and tells of hours that nobody has logged. */
+/** Logs the time of cards that reach Done, if the user wants that. Reports hours that aren't logged. */
 export class TimeAutoLog implements TimeLogger {
   private readonly work = new CardWork();
   private readonly clock = new WorkClock();
@@ -72,9 +72,10 @@ export class TimeAutoLog implements TimeLogger {
     const unworkedMs = this.clock.look(name, card, Date.now());
     const session = await (await this.needs.sessions(slug)).get(card.id);
     const idle = idleSince(card, session, at);
-    // Focus takes its whole time on a card from the card's, the night with it.
+    // Focus subtracts all the time since it began to track the card, including such a night.
     if ((!unworkedMs && !idle) || (await this.needs.isInFocus(card.id))) return;
-    // This computer may have slept in such a time, which counts once. What ran while its clock was ahead is given back.
+    // If the computer slept while the card was idle, subtract that time only once. Time that was subtracted because the
+    // clock was ahead is added again.
     if (unworkedMs && (!idle || unworkedMs() < 0)) await subtractJump(slug, { card, session }, unworkedMs);
     if (idle) await this.takeOff(slug, { card, session }, idle);
   }
@@ -85,7 +86,7 @@ export class TimeAutoLog implements TimeLogger {
     idle: Idle,
   ): Promise<void> {
     if (known.card.inProgressSince) await subtractIdleTime(slug, known, idle.since);
-    // What this machine moves itself, rests from then on.
+    // If this machine moved the card, that is already noted.
     else if (await this.needs.isShared(slug)) await noteRestSince(slug, known, idle);
   }
 
@@ -95,9 +96,12 @@ export class TimeAutoLog implements TimeLogger {
     });
   }
 
-  /** A card that began while the clock was ahead would stand still until that gets there again. */
+  /**
+   * Restarts the clock of a card that began while the computer's clock was ahead. Otherwise it would stand still until
+   * that time.
+   */
   private async setBack(slug: string, card: TimedCard, ranMs = card.totalTimeMs ?? 0): Promise<TimedCard> {
-    // The team cloud has a clock of its own.
+    // Shared cards use the team cloud's clock.
     if (await this.needs.isShared(slug)) return card;
     const board = await this.needs.board(slug);
     return board.updateCard(card.id, { totalTimeMs: ranMs, inProgressSince: Date.now() });
@@ -108,7 +112,9 @@ export class TimeAutoLog implements TimeLogger {
     this.settle(slug, board, cardId, false);
   }
 
-  /** As above, for a card that stands in Done already: maybe a colleague has put it there. Each span counts once. */
+  /**
+   * The same for a card that is already in Done, maybe because a colleague moved it there. Reports each span only once.
+   */
   cardFoundDone(slug: string, board: ProjectBoard, cardId: string): void {
     this.settle(slug, board, cardId, true);
   }
@@ -161,7 +167,7 @@ export class TimeAutoLog implements TimeLogger {
     };
   }
 
-  /** Notes that a person does not want to log the card's time: nothing asks for it again. */
+  /** Notes that the user doesn't want to log the card's time, so that nothing asks for it again. */
   givenUp(slug: string, cardId: string): Promise<void> {
     return this.work.run(slug, cardId, async () => {
       const span = await spanOfCard(this.needs, slug, cardId);
@@ -211,7 +217,7 @@ export class TimeAutoLog implements TimeLogger {
     const follow = async () => {
       if (!(await this.needs.isShared(slug))) return;
       const session = await (await this.needs.sessions(slug)).get(cardId);
-      // Whose hours nobody measures here has none to keep apart.
+      // Without a session, this machine doesn't measure the card's hours.
       if (session) await noteRestOrReturn({ slug, board, session }, columnId);
     };
     void this.work.run(slug, cardId, follow).catch((error: unknown) => {
@@ -228,7 +234,7 @@ export class TimeAutoLog implements TimeLogger {
     const isOpen = span.from === "session" && span.seconds > 0 && since !== null;
     const throughMs = isOpen ? span.beganMs : (times.throughMs ?? (logged ? cardMs : undefined));
     if (throughMs === undefined && !lost && !run && !comment) return;
-    // Whoever has dismissed the notice is not asked on the other board.
+    // A user who has dismissed the notice doesn't get it again on the other board.
     const isDealtWith = wasReported(span, times) && !(await hasNotice(from.slug, from.cardId, "time"));
     const told = since !== null && isDealtWith && { entryId, clockMs };
     const named = since !== null && { entryId, since };
@@ -253,11 +259,11 @@ export class TimeAutoLog implements TimeLogger {
       const done = { slug, board, card };
       const { lost, isUnsettled } = await readCardTimes(slug, cardId);
       const isOpen = (await this.openSpan(done, isFound)) !== null;
-      // The upkeep comes every few seconds, mostly for nothing.
+      // The maintenance calls this every few seconds, usually with nothing to do.
       if (isOpen || (lost && !isFound)) {
         await withHoursLock(cardHours(this.needs, { slug, cardId }), async () => {
           if (isOpen) await changeCardTimes(slug, cardId, (times) => ({ ...times, isUnsettled: true }));
-          // Also the entry of somebody who was faster.
+          // Another process may have sent an entry while this one waited for the lock.
           if (await this.lookForLost(slug, cardId)) await this.logOrTell(done, isFound);
         });
       }
@@ -272,20 +278,20 @@ export class TimeAutoLog implements TimeLogger {
         return;
       }
       logWarning("time-auto-log", `${slug}/${cardId}: ${errorMessage(error)}`);
-      // The upkeep comes again.
+      // If the maintenance found the card, it will try again soon.
       if (!isFound) await reportUnknown(slug, cardId, error).catch(() => undefined);
     };
     void this.work.run(slug, cardId, () => settle().catch(tellFailure));
   }
 
-  /** Also where there is no time to log. */
+  /** Also reports a comment if there is no time to log. */
   private async tellComment(done: DoneCard): Promise<void> {
     const session = await (await this.needs.sessions(done.slug)).get(done.card.id);
     if (session?.ticketCommentDraft && (await this.needs.marrowby()))
       await reportWaitingComment(done, session);
   }
 
-  /** False when the tracker can't be asked, which the card then says. */
+  /** False if the tracker can't be asked. The card then has a notice. */
   private async lookForLost(slug: string, cardId: string): Promise<boolean> {
     try {
       await findLost(cardHours(this.needs, { slug, cardId }));
@@ -299,7 +305,7 @@ export class TimeAutoLog implements TimeLogger {
     }
   }
 
-  /** Null when there is nothing to log, or nothing to tell that was not told. */
+  /** Null if there is nothing to log, or if the user already knows about it. */
   private async openSpan(
     { slug, card }: DoneCard,
     isFound: boolean,
@@ -307,7 +313,7 @@ export class TimeAutoLog implements TimeLogger {
     const span = await measureCard(this.needs, slug, card);
     const known = await knownWork(this.needs, slug, card.id);
     if (span.from === "card" || span.seconds === 0) return null;
-    // A notice that is gone was dismissed.
+    // If the notice is gone, the user has dismissed it.
     const isDismissed = async () => isFound || !(await hasNotice(slug, card.id, "time"));
     return wasReported(span, known.times) && (await isDismissed()) ? null : { span, known };
   }
@@ -342,7 +348,7 @@ export class TimeAutoLog implements TimeLogger {
     } else if (span.beyondMs > 0) await reportRest(slug, card.id, span);
   }
 
-  /** Null for a tracker whose time is logged by hand. */
+  /** Null if time for this tracker is only logged by hand. */
   private async log(
     done: DoneCard,
     span: WorkSpan,
@@ -370,5 +376,5 @@ export class TimeAutoLog implements TimeLogger {
 
 const isAhead = ({ inProgressSince }: TimedCard) => (inProgressSince ?? 0) > Date.now() + A_MOMENT_MS;
 
-/** Clocks differ, and so do the moments in which a card is read and moved. */
+/** Allows for clocks that differ, and for the time between reading a card and moving it. */
 const A_MOMENT_MS = 10_000;

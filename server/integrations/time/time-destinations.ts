@@ -15,25 +15,25 @@ import {
 } from "./time-settings.js";
 import { TRACKERS } from "./trackers.js";
 
-/** Completing a card waits for the answer. */
+/** Short, because completing a card waits for this. */
 const LINK_LIMIT_MS = 2_500;
 
 /** Where the time of a card goes. */
 export interface CardTimeDestination {
   destination: TimeDestination | null;
-  /** Logged without a question when the card is completed. */
+  /** Whether the time is logged automatically when the card is completed. */
   auto: boolean;
   /** The tracker only takes hours that the user logs. */
   isByHand?: true;
 }
 
 export interface TimeDestinations {
-  /** For cards with a ticket of the ticket service. */
+  /** For cards with a Marrowby ticket. */
   withTicket: CardTimeDestination;
   withoutTicket: CardTimeDestination;
   autoLog: boolean;
   configUnreadable: boolean;
-  /** Why it can't be told whether the ticket service is one; null when it can. */
+  /** Why we can't tell whether time goes to Marrowby. Null if we can. */
   marrowbyUnknown: string | null;
 }
 
@@ -76,7 +76,7 @@ export async function destination(): Promise<GlobalDestination & { routes: TimeR
   return { ...chosen, routes: timeRoutes(chosen) };
 }
 
-/** One that is not set up yet counts as soon as it is. */
+/** Saves the tracker that the user chose. If it isn't set up yet, the choice counts as soon as it is. */
 export async function setDestination(choice: {
   destination: TimeDestination;
 }): ReturnType<typeof destination> {

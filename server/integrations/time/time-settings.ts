@@ -17,7 +17,7 @@ import { type Priority, TRACKERS } from "./trackers.js";
 
 export type StoredConfig = Partial<AppConfig>;
 
-/** The stored configuration, which holds these settings before the server's own copy does. */
+/** Reads the saved configuration, because the server's own copy may not have these settings yet. */
 export async function readTimeConfig(): Promise<{ stored: StoredConfig; isUnreadable: boolean }> {
   try {
     return { stored: (await readStateFile<StoredConfig>(getConfigPath())).value ?? {}, isUnreadable: false };
@@ -26,7 +26,7 @@ export async function readTimeConfig(): Promise<{ stored: StoredConfig; isUnread
   }
 }
 
-/** The trackers that are set up. */
+/** Returns the trackers that are set up. */
 export function configuredTimeDestinations(
   stored: StoredConfig,
   marrowby: MarrowbyCredentials | null = marrowbyCredentials(stored),
@@ -34,11 +34,11 @@ export function configuredTimeDestinations(
   return TIME_DESTINATIONS.filter((name) => TRACKERS[name].isSetUp(stored, marrowby));
 }
 
-/** Which tracker gets the user's time, of those that are set up. */
+/** Which of the trackers that are set up gets the user's time. */
 export interface GlobalDestination {
   destination: TimeDestination | null;
   available: TimeDestination[];
-  /** What is to be done when it is none. */
+  /** What the user has to do if `destination` is null. Otherwise empty. */
   note: string;
 }
 
@@ -69,11 +69,11 @@ export function forgetDestination(config: AppConfig, tracker: TimeDestination): 
   if (config.timeDestination === tracker) delete config.timeDestination;
 }
 
-/** Where the time goes of cards of each kind. */
+/** Where the time of each kind of card goes. */
 export interface TimeRoutes {
-  /** Of a ticket of the ticket service, or on a board that is linked to it. */
+  /** For cards with a Marrowby ticket, or on a board that is linked to Marrowby. */
   marrowby: TimeDestination | null;
-  /** On a board that logs time to Teamwork. */
+  /** For cards on a board that logs time to Teamwork. */
   teamwork: TimeDestination | null;
   others: TimeDestination | null;
 }
@@ -97,9 +97,9 @@ export function timeRoutes({ destination, available }: Omit<GlobalDestination, "
 export interface TimeDestinationFacts {
   available: TimeDestination[];
   globalDestination: TimeDestination | null;
-  /** What is to be done when several are set up and none is chosen. */
+  /** What the user has to do if `globalDestination` is null. Otherwise empty. */
   note: string;
-  /** Whether the board belongs to a project of the ticket service. */
+  /** Whether the board belongs to a Marrowby project. */
   marrowbyLinked: boolean;
   teamworkTimeLogging: boolean;
   /** The tracker that may own the board's hours, and why we can't tell. Null if we can. */
@@ -150,7 +150,7 @@ async function readLink(
   return { isLinked: read.state === "linked" && linkedProjectKey(read.link) !== null, unknown: null };
 }
 
-/** Where the time of one card goes. Whoever tells people about it asks here, too. */
+/** Returns where the time of a card goes. Texts that mention this must ask here too. */
 export function chooseTimeDestination(
   facts: Omit<TimeDestinationFacts, "note" | "unclear">,
   { hasTicket }: { hasTicket: boolean },

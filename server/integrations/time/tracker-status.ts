@@ -4,13 +4,13 @@ import { errorMessage } from "../../lib/log.js";
 import { readTimeConfig } from "./time-settings.js";
 import { TRACKERS } from "./trackers.js";
 
-/** What a tracker says to the key that is saved for it. */
+/** Whether a tracker accepts its saved key. */
 export interface TrackerStatus {
   state: "missing" | "connected" | "refused" | "unreachable";
   text: string;
 }
 
-/** Settings wait for it. */
+/** Short, because the settings page waits for this. */
 const LIMIT_MS = 5_000;
 
 export async function trackerStatus({ tracker }: { tracker: TimeDestination }): Promise<TrackerStatus> {

@@ -40,7 +40,7 @@ const options = (items: SecretItems) => ({
 interface FakeKeychain extends SecretItems {
   items: Map<string, string>;
   isLocked: boolean;
-  /** Takes secrets and forgets them. */
+  /** Accepts secrets without storing them. */
   isForgetful: boolean;
 }
 
@@ -70,7 +70,7 @@ function keychain(secrets: Record<string, string> = {}): FakeKeychain {
   return fake;
 }
 
-/** As with PLENARA_KEYCHAIN=off: whoever calls it anyway fails. */
+/** A keychain that is switched off, as with PLENARA_KEYCHAIN=off. Every call fails. */
 const noKeychain: SecretItems = {
   available: () => false,
   read: () => Promise.reject(new Error("called")),
@@ -100,7 +100,7 @@ describe("without a keychain", () => {
     expect(JSON.stringify(readConfig())).not.toMatch(/b2|m1/);
   });
 
-  it("takes out only what is retired, and writes nothing otherwise", async () => {
+  it("removes only retired tokens, and writes nothing otherwise", async () => {
     await initMintedTokens(options(noKeychain));
     expect(existsSync(getConfigPath())).toBe(false);
 
@@ -112,7 +112,7 @@ describe("without a keychain", () => {
 });
 
 describe("with a keychain", () => {
-  it("moves the tokens of the configuration there, over older items", async () => {
+  it("moves the tokens from the configuration there and replaces older items", async () => {
     const items = keychain({ "brain-token": "old", "marrowby-token": "m1", "publish-token": "p" });
     writeConfig({ port: 1, cloud: { workersUrl: "w", apiToken: "new" } });
     await initMintedTokens(options(items));
@@ -121,7 +121,7 @@ describe("with a keychain", () => {
     expect(readConfig()).toEqual({ port: 1, cloud: { workersUrl: "w" } });
   });
 
-  it("leaves a token that it can't move where it is, and uses it", async () => {
+  it("leaves a token that it can't move in the configuration, and uses it", async () => {
     const items = keychain();
     items.isForgetful = true;
     writeConfig({ cloud: { apiToken: "b" } });
@@ -131,7 +131,7 @@ describe("with a keychain", () => {
     expect(logged).toEqual(["Could not move the brain token into the Keychain; it stays in config.json."]);
   });
 
-  it("stays uninitialised while the keychain is locked, and loads the tokens when asked again", async () => {
+  it("isn't ready while the keychain is locked, and loads the tokens when asked again", async () => {
     const items = keychain({ "brain-token": "b" });
     items.isLocked = true;
     await expect(initMintedTokens(options(items))).rejects.toThrow("exit status 51");
@@ -169,21 +169,21 @@ describe("with a keychain", () => {
   });
 });
 
-it("refuses a token for an organization where it could only lie in a file", async () => {
+it("refuses an organization's token if it could only be stored in a file", async () => {
   await initMintedTokens(options(noKeychain));
   await expect(setOrgBrainToken("one", "1")).rejects.toThrow(
     "Switching organizations needs the login Keychain, and it is not available.",
   );
 });
 
-it("does not judge a damaged configuration", async () => {
+it("doesn't change a damaged configuration", async () => {
   writeFileSync(getConfigPath(), '{"cloud": {"apiTok');
   await expect(initMintedTokens(options(keychain()))).rejects.toThrow("config.json could not be parsed");
   expect(readFileSync(getConfigPath(), "utf8")).toBe('{"cloud": {"apiTok');
 });
 
 describe("a command that an agent started", () => {
-  it("takes its tokens from the environment, until a newer one has to be found", async () => {
+  it("uses the tokens in its environment until it has to load newer ones", async () => {
     vi.stubEnv("VOXBURY_API_TOKEN", " env ");
     vi.stubEnv("MARROWBY_API_TOKEN", " m ");
     const items = keychain({ "brain-token": "newer" });

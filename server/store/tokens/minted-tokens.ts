@@ -3,7 +3,7 @@ import { errorMessage } from "../../lib/log.js";
 import { normalizeWorkersUrl } from "../projects/cloud-binding.js";
 import { type ConfigLocation, SecretStore, type SecretStoreOptions } from "./secret-store.js";
 
-/** The tokens that this machine is issued: for the team cloud (its "brain") and for the ticket service. */
+/** The tokens that are issued to this machine: one for the team cloud (its "brain") and one for the ticket service. */
 export type MintedTokenKind = "brain" | "marrowby";
 
 const ITEMS: Record<MintedTokenKind, string> = { brain: "brain-token", marrowby: "marrowby-token" };
@@ -40,7 +40,7 @@ const CONFIG_LOCATIONS = new Map<string, ConfigLocation>([
   ],
 ]);
 
-/** Commands that an agent starts, often and with the team token in their environment. */
+/** Commands that agents start often, with the team's token in the environment. */
 const ENVIRONMENT_TOKEN_COMMANDS = new Set([
   "hooks ingest",
   "hooks scope-check",
@@ -53,7 +53,7 @@ const ENVIRONMENT_TOKEN_COMMANDS = new Set([
 
 let store: SecretStore | null = null;
 
-/** Fails when the keychain can't be read, as when it is locked; the tokens then count as not initialised. */
+/** Throws if the keychain can't be read, for example because it is locked. The tokens then count as not initialised. */
 export async function initMintedTokens(options: SecretStoreOptions): Promise<void> {
   store = new SecretStore(options, CONFIG_LOCATIONS);
   const { clientOrganizations = {} } = await store.open();
@@ -65,7 +65,7 @@ export async function initMintedTokens(options: SecretStoreOptions): Promise<voi
   }
 }
 
-/** Commands that take the team token from their environment ask the keychain only when that one is refused. */
+/** Commands with the team's token in their environment ask the keychain only if that token is refused. */
 export async function initMintedTokensForCommand(
   command: string,
   options: SecretStoreOptions,
@@ -81,8 +81,8 @@ export function mintedTokensReadFailure(error: unknown): string {
 }
 
 /**
- * Reads the stored tokens again, for processes that also read anew which team cloud they belong to. Does nothing when no
- * store was set up in this process.
+ * Reads the stored tokens again. For processes that also read again which team cloud they belong to. Does nothing if
+ * this process has set up no store.
  */
 export async function reloadMintedTokens(): Promise<void> {
   await store?.reload();
@@ -93,8 +93,8 @@ export async function reloadMarrowbyToken(): Promise<void> {
 }
 
 /**
- * The same for the team cloud at this address. False when this machine belongs to another one by now: somebody has signed
- * in to another organization, whose token is no business of this cloud.
+ * Reads the token for the team cloud at this address again. False if this machine now belongs to another organization,
+ * because this cloud must not get that organization's token.
  */
 export async function reloadBrainToken(workersUrl: string): Promise<boolean> {
   let isOfThisCloud = true;
@@ -115,7 +115,10 @@ export function getMarrowbyToken(): string {
   return store?.read(ITEMS.marrowby) || fromEnvironment("MARROWBY_API_TOKEN");
 }
 
-/** The same as this machine stores it: that of the environment is as old as the agent that started this process. */
+/**
+ * Returns only a token that this machine stores. The one in the environment may be as old as the agent that started
+ * this process.
+ */
 export function getIssuedMarrowbyToken(): string {
   return store?.read(ITEMS.marrowby) ?? "";
 }
@@ -124,7 +127,7 @@ function fromEnvironment(name: string): string {
   return process.env[name]?.trim() ?? "";
 }
 
-/** Which tokens this machine holds itself, whatever the environment says. */
+/** Returns which tokens this machine stores, whatever is in the environment. */
 export function mintedTokenPresence(): Record<MintedTokenKind, boolean> {
   return { brain: Boolean(store?.read(ITEMS.brain)), marrowby: Boolean(store?.read(ITEMS.marrowby)) };
 }
@@ -133,7 +136,7 @@ export function mintedTokensReady(): boolean {
   return store?.isReady ?? false;
 }
 
-/** Whether it is known which tokens this machine stores. A process that never asks for any has none to learn of. */
+/** Checks whether this process knows which tokens are stored. Also true for a process that never needs any. */
 export function mintedTokensKnown(): boolean {
   return store?.isKnown ?? true;
 }
@@ -167,7 +170,7 @@ function orgItem(organization: string): string {
   return `${ITEMS.brain}:${organization}`;
 }
 
-/** The team-cloud token for a client organization; empty when this machine has none. */
+/** Returns the team-cloud token for a client organization. Empty if this machine has none. */
 export function getOrgBrainToken(organization: string): string {
   return store?.read(orgItem(organization)) ?? "";
 }

@@ -11,7 +11,7 @@ const config = {
   lists: [{ apiKey: "k", name: "n" }],
 };
 
-it("withoutSecrets leaves out secrets at any depth", () => {
+it("withoutSecrets removes secrets at any depth", () => {
   expect(withoutSecrets(config)).toEqual({
     port: 1,
     cloud: { workersUrl: "w" },
@@ -21,7 +21,7 @@ it("withoutSecrets leaves out secrets at any depth", () => {
   expect(config.cloud.apiToken).toBe("t");
 });
 
-it("replaceSecrets puts something else in their place", () => {
+it("replaceSecrets replaces them with another value", () => {
   expect(replaceSecrets({ a: 1, apiKey: "k" }, () => "•••")).toEqual({ a: 1, apiKey: "•••" });
 });
 
@@ -31,7 +31,7 @@ it.each([
   ["lists", config.lists, true],
   ["theme", "apiKey", false],
   ["cloud", { workersUrl: "w" }, false],
-])("holdsSecret judges %s = %j", (key, value, expected) => {
+])("holdsSecret checks %s = %j", (key, value, expected) => {
   expect(holdsSecret(key, value)).toBe(expected);
 });
 

@@ -21,7 +21,7 @@ export function isSecretConfigKey(key: string): boolean {
   return SECRET_KEYS.has(key);
 }
 
-/** A copy in which each secret is what `replace` gives for it; undefined leaves its key out. */
+/** Returns a copy in which each secret is replaced by what `replace` returns. Undefined removes the key. */
 export function replaceSecrets(value: unknown, replace: (secret: unknown) => unknown): unknown {
   if (Array.isArray(value)) return value.map((entry) => replaceSecrets(entry, replace));
   if (typeof value !== "object" || value === null) return value;
@@ -32,12 +32,12 @@ export function replaceSecrets(value: unknown, replace: (secret: unknown) => unk
   return Object.fromEntries(entries.filter(([, member]) => member !== undefined));
 }
 
-/** What may be shown of the configuration, or of a part of it. */
+/** Returns the configuration, or a part of it, without its secrets. */
 export function withoutSecrets(value: unknown): unknown {
   return replaceSecrets(value, () => undefined);
 }
 
-/** Whether a setting is or holds a secret, so that its value must not be repeated to anyone. */
+/** Checks whether a setting is or contains a secret. Such a value must not be shown to anyone. */
 export function holdsSecret(key: string, value: unknown): boolean {
   if (isSecretConfigKey(key)) return true;
   let found = false;

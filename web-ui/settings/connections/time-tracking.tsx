@@ -34,7 +34,7 @@ const SECTIONS: Record<TimeDestination, TrackerSection> = {
   teamwork: { Connection: Teamwork },
 };
 
-/** Which tracker gets the user's time, and the way into each. */
+/** Lets the user choose which tracker gets their time, and connect each tracker. */
 export default function TimeTrackingSettings() {
   const destination = rpc.time.destination.useQuery(undefined, WATCHED);
   return (
@@ -58,12 +58,12 @@ export default function TimeTrackingSettings() {
   );
 }
 
-/** What becomes of the time of each kind of card. */
+/** Shows where the time of each kind of card is logged. */
 function Routes({ routes, available }: Pick<Destination, "routes" | "available">) {
   const { marrowby, teamwork, others } = routes;
   const only = marrowby === others && teamwork === others ? others : null;
   const isRefused = useIsRefused(only);
-  // Why, the tracker itself says below.
+  // If the tracker refuses the key, its own section below explains why.
   if (only) return isRefused ? null : <p>{`Your time goes to ${TIME_TRACKERS[only]}.`}</p>;
   const nameOf = (tracker: typeof others) => (tracker ? TIME_TRACKERS[tracker] : "not logged");
   return (
@@ -126,9 +126,9 @@ function Teamwork({ isConnected }: { isConnected: boolean }) {
 }
 
 const NO_CLOCKIFY = { apiKey: "", workspaceId: "" };
-/** Of the notice that a key was refused. */
+/** The key of the notice that an API key was refused. */
 const KEY_FAILURE = "clockify key";
-/** Of the notices that it is connected, or no longer. */
+/** The key of the notices that Clockify was connected or disconnected. */
 const CONNECTION = "clockify connection";
 const clockifyDrafts = new DraftKind<typeof NO_CLOCKIFY>("clockify-connection", { hasSecret: true });
 
@@ -137,7 +137,7 @@ function Clockify({ isConnected }: { isConnected: boolean }) {
   const isRefused = useIsRefused(isConnected ? "clockify" : null);
   const draft = useDraft(clockifyDrafts, "", NO_CLOCKIFY);
   const { apiKey, workspaceId } = draft.value;
-  // A key that is refused is stored as well.
+  // Also called after a failure, because the server stores a refused key too.
   const refresh = () => cache.time.invalidate();
   const connect = useAction(rpc.time.configureClockify, {
     failureKey: KEY_FAILURE,
@@ -158,7 +158,7 @@ function Clockify({ isConnected }: { isConnected: boolean }) {
       return refresh();
     },
   });
-  // A mistyped key is put right where it was typed.
+  // If the key was refused, the user can correct it here.
   const hasForm = !isConnected || isRefused || draft.isChanged;
   return (
     <Tracker

@@ -12,7 +12,7 @@ function effectOf({ destination, isByHand }: Destination): string {
   return `Completing a card logs its time to ${name} with the values Log Time would prefill, and no dialog opens. If the entry fails, the card still goes to Done and shows a notice.`;
 }
 
-/** Belongs to this machine: a teammate decides for themselves. */
+/** This setting is only for this machine, so each member of the team decides for themselves. */
 export function AutoLogTimeSwitch({ slug }: { slug: string }) {
   const cache = rpc.useUtils();
   const { data } = useCardTimeDestinations(slug);

@@ -23,7 +23,7 @@ import type { TrackerFormProps } from "./types.js";
 const HOUR_MS = 3_600_000;
 const FRESH_MS = 60_000;
 const MORNING = "09:00";
-/** Nearly all cards of a board go to one project. */
+/** Stored per board, because nearly all cards of a board belong to the same project. */
 const lastProjectKey = (slug: string) => `clockify:lastProject:${slug}`;
 
 interface ClockifyFields {
@@ -39,7 +39,7 @@ const timeDrafts = new DraftKind<ClockifyFields>("time to Clockify", { startsSom
 export function ClockifyLogTimeDialog(props: TrackerFormProps) {
   const { slug, card, onSubmitted, onSkipped, onCancel } = props;
   const [now] = useState(Date.now);
-  // Taken once: what another window logs meanwhile is noticed by it.
+  // Keeps the value from when the form opened, so that the server notices if another window has logged the time since.
   const [time] = useState(props.time);
   const draft = useDraft(timeDrafts, hoursName(card.id, time), {
     time: NOTHING_TYPED,
@@ -48,7 +48,7 @@ export function ClockifyLogTimeDialog(props: TrackerFormProps) {
     isBillable: true,
   });
   const { description, isBillable } = draft.value;
-  // Nothing is proposed here. What somebody typed is for the hours that were open then.
+  // No duration is proposed here. A duration that the user typed only applies to the hours that were open then.
   const offer = { startedAt: now - HOUR_MS, minutes: 0, now, offered: String(time.minutes) };
   const fields = timeFields(offer, draft.value.time);
   const type = (...typed: Parameters<typeof fields.type>) => draft.change({ time: fields.type(...typed) });
@@ -160,7 +160,7 @@ export function ClockifyLogTimeDialog(props: TrackerFormProps) {
   );
 }
 
-/** Here people type "90" minutes, or "1.5" hours. */
+/** Accepts values such as "90" minutes or "1.5" hours. */
 function Duration({ minutes, onChange }: { minutes: number; onChange: (minutes: number) => void }) {
   const [typed, setTyped] = useState<{ hours: string; minutes: string } | null>(null);
   const split = splitMinutes(minutes);

@@ -1,7 +1,7 @@
 import { dialogOnDemand } from "../on-demand.js";
 import type { LogTimeDialogProps } from "./types.js";
 
-/** Fetched when somebody first has time to log. */
+/** Loaded when the user first has time to log. */
 const LoadedDialog = dialogOnDemand<LogTimeDialogProps & { onClose: () => void }>(() =>
   import("./tracker-form.js").then((file) => file.TrackerForm),
 );

@@ -53,11 +53,11 @@ interface TeamworkFields {
 
 const timeDrafts = new DraftKind<TeamworkFields>("time to Teamwork", { startsSomething: true });
 
-/** Asks for a card's time and logs it to Teamwork, on a task where there is one. */
+/** Asks for a card's time and logs it to Teamwork, on a task if there is one. */
 export function TeamworkLogTimeDialog(props: TrackerFormProps) {
   const { slug, card, session, isAfterwards = false, onSubmitted, onSkipped, onCancel } = props;
   const [now] = useState(Date.now);
-  // Taken once: what another window logs meanwhile is noticed by it.
+  // Keeps the value from when the form opened, so that the server notices if another window has logged the time since.
   const [time] = useState(props.time);
   const logged = loggedText(time);
   const [advice, setAdvice] = useState<string | null>(null);
@@ -68,7 +68,7 @@ export function TeamworkLogTimeDialog(props: TrackerFormProps) {
   const { data: project } = rpc.project.get.useQuery({ slug });
 
   const taskId = teamworkTaskOf(card);
-  /** Whether others hear of it when nothing is logged. */
+  /** Whether Teamwork's project managers are told if no time is logged. */
   const isTold = taskId !== undefined && !isAfterwards;
   const tellsId = useId();
   const draft = useDraft(timeDrafts, hoursName(card.id, time), {
@@ -291,7 +291,7 @@ interface SuggestButtonProps {
 
 function SuggestButton({ card, claudeMinutes, onSuggest }: SuggestButtonProps) {
   const [isAsking, setAsking] = useState(false);
-  // What is typed while Claude thinks stays.
+  // Keeps what the user types while Claude is thinking.
   const suggest = useRef(onSuggest);
   useLayoutEffect(() => {
     suggest.current = onSuggest;

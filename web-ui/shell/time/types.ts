@@ -1,15 +1,15 @@
 import type { OpenTime, TimedCard, TimedSession } from "./use-timed-card.js";
 
 export interface TimeLogResult {
-  /** Completing the card also completes its Teamwork task. */
+  /** Whether completing the card also completes its Teamwork task. */
   markTwComplete: boolean;
-  /** Settles when the time is written, or was refused. */
+  /** Settles once the time was logged or refused. */
   work: Promise<unknown>;
 }
 
-/** What a form for a card's time tells. */
+/** What every form for a card's time gets. */
 export interface TimeLogAnswers {
-  /** The card is done already, and nothing else is to be decided. */
+  /** Set if the card is already done, so that there is nothing else to decide. */
   isAfterwards?: boolean;
   onSubmitted: (result: TimeLogResult) => void;
   onSkipped: () => void;

@@ -17,9 +17,9 @@ import type { ServerContext } from "../../context.js";
 import { configChanged } from "./config-changed.js";
 import { openLinkCommand, startLinkProgram } from "./open-link.js";
 
-/** The configuration as the page may see it: without the system's tokens, and with the user's keys covered. */
+/** The configuration as the page gets it: without the system's tokens, and with the user's keys hidden. */
 export type ConfigView = AppConfig & {
-  /** Which tokens this machine holds. */
+  /** Which tokens this machine has. */
   mintedTokens: { brain: boolean };
   tokenStore: "ready" | "unreadable";
   cloudToken: CloudTokenView;
@@ -44,12 +44,12 @@ function cloudTokenOf(config: AppConfig): CloudTokenView {
   return { state, refusal: claimRefusal(), canSignIn: isConfigured(resolveQuellanSettings(config)) };
 }
 
-/** Without a value the setting is removed. */
+/** Removes the setting if there is no value. */
 export async function setConfig(
   ctx: ServerContext,
   { key, value, began }: { key: string; value?: unknown; began?: unknown },
 ): Promise<ConfigView> {
-  // The page was shown this; the file may have been changed by hand or by a command since.
+  // The page was shown these values. The file may have been changed since, by hand or by a command.
   const known = Object.hasOwn(ctx.config, key) ? ctx.config[key] : {};
   const stored = await writeConfigKey(key, value, known, began);
   const before = ctx.config[key];
@@ -59,7 +59,7 @@ export async function setConfig(
   return getConfig(ctx);
 }
 
-/** A program that finds no browser tells so within some 25 ms. The page waits, and its user doesn't. */
+/** A program that finds no browser fails within about 25 ms. The user doesn't notice this wait. */
 const FAILS_WITHIN_MS = 500;
 
 export async function openLink({ config }: Pick<ServerContext, "config">, { url }: { url: string }) {
@@ -67,7 +67,7 @@ export async function openLink({ config }: Pick<ServerContext, "config">, { url 
   const { platform } = process;
   const command = openLinkCommand(url, browser, platform) ?? openLinkCommand(url, "system", platform);
   if (!command) throw new RpcError("BAD_REQUEST", "Only http and https links can be opened.");
-  // The page then tries it itself.
+  // The page then tries to open the link itself.
   if (!(await startLinkProgram(command, FAILS_WITHIN_MS)))
     throw new RpcError("INTERNAL_SERVER_ERROR", "No browser could be opened.");
   return { ok: true, opened: browser };
