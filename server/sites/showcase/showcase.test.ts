@@ -195,6 +195,8 @@ it("replaces nothing while the team's gallery can't be read, and adds this machi
   answer.mockRestore();
   await rebuildShowcase(ctx);
   expect(await host.read("history.json")).toContain(url("secret"));
+  // Everybody can read the file, so it doesn't say where the organization stores it.
+  expect(Object.keys(JSON.parse((await host.read("history.json")) ?? ""))).not.toContain("storage");
   const page = await host.read("");
   expect(page).toContain(url("theirs"));
   expect(page).not.toContain(url("secret"));

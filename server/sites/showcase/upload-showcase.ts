@@ -23,7 +23,11 @@ export async function uploadShowcase(upload: ShowcaseUpload): Promise<{ url: str
       "Showcase upload to R2 needs the designs bucket the public URL is bound to, and none was given.",
     );
   try {
-    if (history) await putText(brain, "showcase/history.json", JSON.stringify(history, null, 2));
+    if (history) {
+      // Everybody can read the gallery's files, so this leaves out where the organization stores them.
+      const { home: _, storage: __, ...shared } = history;
+      await putText(brain, "showcase/history.json", JSON.stringify(shared, null, 2));
+    }
     await putText(brain, "showcase/index.html", html);
   } catch (error) {
     throw new Error(`Showcase upload to R2 failed: ${uploadFailure(error)}`);
