@@ -45,6 +45,7 @@ export type FocusEffort = z.infer<typeof focusEffortSchema>;
 export const focusRuntimeSchema = z.enum(["claude", "local"]);
 
 export const focusCardLinkSchema = z.object({
+  /** Links of older sessions have the project's id here. */
   projectSlug: z.string(),
   cardId: z.string(),
   /** True if the card was already on the board before the session took it over. */

@@ -1,11 +1,9 @@
-import { readFileSync, writeFileSync } from "node:fs";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { AppConfig } from "../../common/records/config.js";
 import { defaultConfig } from "../../common/records/default-config.js";
 import { openPlace } from "../../test/bench/index.js";
 import { BoardManager } from "../store/board/board-manager.js";
 import { CloudBoardClient } from "../store/board/cloud-board-client.js";
-import { getProjectMetaPath } from "../store/paths.js";
 import { createServerContext } from "./create-server-context.js";
 
 const WORKERS_URL = "https://cloud.example.test";
@@ -19,10 +17,10 @@ function withCloud(): AppConfig {
 }
 
 describe("getBoardManager", () => {
-  it("returns one store per project, whichever name is used and however many ask at once", async () => {
+  it("returns one store per project, however many ask at once", async () => {
     const context = createServerContext(defaultConfig());
-    const { id } = await context.registry.add("", "Site");
-    const [first, ...others] = await Promise.all(["site", id, "site"].map(context.getBoardManager));
+    await context.registry.add("", "Site");
+    const [first, ...others] = await Promise.all(["site", "site", "site"].map(context.getBoardManager));
     expect(first).toBeInstanceOf(BoardManager);
     for (const other of others) expect(other).toBe(first);
   });
@@ -41,16 +39,6 @@ describe("getBoardManager", () => {
     await context.registry.add("", "Site");
     const columns = await (await context.getBoardManager("site")).getColumns();
     expect(columns).toHaveLength(4);
-  });
-
-  it("recognises a project by its id again after its file was unreadable", async () => {
-    const context = createServerContext(defaultConfig());
-    const { id } = await context.registry.add("", "Site");
-    const meta = readFileSync(getProjectMetaPath("site"), "utf8");
-    writeFileSync(getProjectMetaPath("site"), "{");
-    await context.getBoardManager(id);
-    writeFileSync(getProjectMetaPath("site"), meta);
-    expect((await context.getBoardManager(id)).slug).toBe("site");
   });
 
   it("chooses between the local board and the cloud's again only when told to", async () => {
@@ -77,12 +65,11 @@ describe("getBoardManager", () => {
 
 it("returns one session store per project", async () => {
   const context = createServerContext(defaultConfig());
-  const { id } = await context.registry.add("", "Site");
-  const [bySlug, byId] = await Promise.all([
+  const [one, other] = await Promise.all([
     context.getSessionManager("site"),
-    context.getSessionManager(id),
+    context.getSessionManager("site"),
   ]);
-  expect(byId).toBe(bySlug);
+  expect(other).toBe(one);
 });
 
 it.each([

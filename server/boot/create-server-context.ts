@@ -17,7 +17,7 @@ import { createServices } from "./services.js";
 
 /** Only for tests, which put cards directly on a board. All other code should use the type `ServerContext`. */
 export interface OpenedContext extends ServerContext {
-  getBoardManager(project: string): Promise<BoardStore>;
+  getBoardManager(slug: string): Promise<BoardStore>;
 }
 
 /**
@@ -28,17 +28,8 @@ export function createServerContext(config: AppConfig): OpenedContext {
   const services = createServices(config, () => context);
   const { ticketSync, timeAutoLog } = services;
   const registry = new ProjectRegistry(async () => config.cloud?.workersUrl);
-  const slugs = new Map<string, string>();
   const boards = new Map<string, Promise<BoardStore>>();
   const sessions = new Map<string, SessionManager>();
-
-  async function slugOf(project: string): Promise<string> {
-    const slug = slugs.get(project) ?? (await registry.resolveSlug(project));
-    // Don't remember this, because the project may still be created, or become readable again.
-    if (slug === null) return project;
-    slugs.set(project, slug);
-    return slug;
-  }
 
   async function isOnThisMachine(slug: string): Promise<boolean> {
     if ((await registry.resolveSlug(slug)) !== null) return true;
@@ -81,20 +72,17 @@ export function createServerContext(config: AppConfig): OpenedContext {
     registry,
     folderStore: new FolderStore(),
 
-    async getBoardManager(project) {
-      const slug = await slugOf(project);
+    async getBoardManager(slug) {
       if (!boards.has(slug) && !(await isOnThisMachine(slug))) return readOnlyBoard(await openBoard(slug));
       return boards.get(slug) ?? keepBoard(slug);
     },
 
-    async evictBoardManager(project) {
-      const slug = await slugOf(project);
+    async evictBoardManager(slug) {
       boards.delete(slug);
       activeSessionCards.invalidate(slug);
     },
 
-    async getSessionManager(project) {
-      const slug = await slugOf(project);
+    async getSessionManager(slug) {
       const manager = sessions.get(slug) ?? new SessionManager(slug);
       sessions.set(slug, manager);
       return manager;

@@ -8,6 +8,7 @@ import { enhanceCoworkPrompt } from "../agents/text-jobs/enhance-cowork-prompt.j
 import { errorMessage } from "../lib/log.js";
 import { createProcedureKit } from "../lib/procedure-kit.js";
 import { RpcError } from "../lib/rpc-error.js";
+import { projectSlug } from "../store/projects/project-slug.js";
 import { draftPackage } from "./chips/build/draft-state.js";
 import { canTurnIntoSkill, startBuildYourOwn } from "./chips/build/start-run.js";
 import { submitDraftChip } from "./chips/build/submit-draft.js";
@@ -54,7 +55,7 @@ const { router, procedure } = createProcedureKit<CoworkContext>();
 
 const name = z.string().min(1);
 const id = z.object({ id: z.string() });
-const session = z.object({ slug: name, cardId: name });
+const session = z.object({ slug: name.pipe(projectSlug), cardId: name });
 const itemId = z.object({ itemId: name });
 const fitsTest = (request: string) => Buffer.byteLength(request) <= TEST_REQUEST_MAX_BYTES;
 const search = z.object({ query: z.string().max(200).optional() }).optional();
@@ -113,7 +114,7 @@ export const coworkerRouter = router({
     .mutation(({ ctx, input }) => removeProject(ctx, input)),
   restoreProject: procedure.input(id).mutation(({ ctx, input }) => restoreProject(ctx, input)),
   linkedCardStatus: procedure
-    .input(z.object({ cards: z.array(z.object({ slug: z.string(), cardId: z.string() })).max(200) }))
+    .input(z.object({ cards: z.array(z.object({ slug: projectSlug, cardId: z.string() })).max(200) }))
     .query(({ ctx, input }) => linkedCardStatus(ctx, input)),
 
   continueWithClaude: procedure
@@ -236,7 +237,7 @@ export const coworkerRouter = router({
     .input(z.object({ cardId: z.string(), outputSlug: z.string().optional() }))
     .query(({ input }) => dnaPreview(input.cardId, input.outputSlug)),
   bringDesignBack: procedure
-    .input(z.object({ slug: name, cardId: name }))
+    .input(z.object({ slug: name.pipe(projectSlug), cardId: name }))
     .mutation(({ ctx, input }) => bringDesignBack(ctx, input)),
   geoEnhance: procedure
     .input(z.object({ cardId: name, minGrade: z.enum(["A", "B", "C"]).default("B") }))

@@ -11,10 +11,11 @@ import { changeMeta } from "../store/projects/project-metas.js";
 
 let server: OpenServer;
 let repo: string;
+let projectId: string;
 beforeAll(async () => {
   server = await openHttpServer();
   repo = await makeRepo({ files: { "a.txt": "a" } });
-  await server.ctx.registry.add(repo, "Site");
+  projectId = (await server.ctx.registry.add(repo, "Site")).id;
 });
 
 async function answerTo(path: string, init?: RequestInit): Promise<[number, unknown]> {
@@ -40,8 +41,8 @@ describe("cards from scripts", () => {
     const [card] = await (await server.ctx.getBoardManager("site")).getCards();
     expect(card).toMatchObject({ prompt, isolation: "worktree", baseRef: "main" });
     expect(answer).toEqual([200, { ok: true, cardId: card?.id, title: "Fix" }]);
-    await create({ project: "site", title: "Later", column: "review" });
-    expect(await answerTo("/api/tasks?project=site")).toEqual([
+    await create({ project: projectId, title: "Later", column: "review" });
+    expect(await answerTo(`/api/tasks?project=${projectId}`)).toEqual([
       200,
       [
         { id: card?.id, title: "Fix", column: "backlog", prompt: prompt.slice(0, 100) },

@@ -1,11 +1,11 @@
 import { join, relative } from "node:path";
 import { BLUEPRINTS_SUBDIR } from "../../common/lab/files.js";
 import { DONE_COLUMN, isClosed, TRASH_COLUMN } from "../../common/records/columns.js";
-import type { ProjectMeta } from "../../common/records/project.js";
 import { realPathOf } from "../agents/git/refs.js";
 import { repoShape } from "../agents/git/repo-shape.js";
 import { gitRead } from "../agents/git/run-git.js";
 import { isInside } from "../lib/paths-inside.js";
+import type { ProjectWithSlug } from "../store/projects/project-registry.js";
 import { FolderNotTrustedError } from "../store/trust/folder-trust.js";
 import { labBuildPrompt } from "./agents/lab-texts.js";
 import { type LabContext, withBlueprint } from "./context.js";
@@ -14,7 +14,7 @@ import { blueprintNames } from "./repository/layout.js";
 const LOOK_UP_MS = 5_000;
 
 interface TargetProject {
-  /** The project's id, which is accepted wherever a slug is. */
+  /** The project's id, by which the page knows it. */
   slug: string;
   name: string;
 }
@@ -40,13 +40,13 @@ export async function findBuildTarget(ctx: LabContext, input: { blueprintId: str
   const blueprint = await withBlueprint(ctx, input, (store, { id }) => store.ensureSyncSlug(id));
   const { name, stack, syncSlug } = blueprint;
   const folder = await realPathOf(blueprint.linkedDir);
-  const owner = await findContainingProject(await ctx.registry.list(), folder);
+  const owner = await findContainingProject(await ctx.registry.listWithSlugs(), folder);
   if (!owner) return { kind: "none", repoRoot: await findRepositoryRoot(folder) };
   const project = { slug: owner.project.id, name: owner.project.name };
   if ((await repoShape(owner.path)).kind === "multi") return { kind: "multiRepo", project };
 
   const title = `Build ${name}`;
-  const board = await ctx.getBoardManager(project.slug);
+  const board = await ctx.getBoardManager(owner.project.slug);
   const cards = await board.getCards(undefined, { excludeColumns: [DONE_COLUMN, TRASH_COLUMN] });
   const open = cards.find((card) => card.title === title && !isClosed(card.columnId));
   const files = blueprintNames(syncSlug ?? "");
@@ -61,7 +61,7 @@ export async function findBuildTarget(ctx: LabContext, input: { blueprintId: str
 }
 
 /** Returns the innermost project that contains a folder. */
-async function findContainingProject(projects: readonly ProjectMeta[], folder: string) {
+async function findContainingProject(projects: readonly ProjectWithSlug[], folder: string) {
   const places = await Promise.all(
     projects
       .filter(({ repoPath }) => repoPath)

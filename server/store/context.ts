@@ -9,13 +9,13 @@ export interface StoreContext {
   registry: ProjectRegistry;
   folderStore: FolderStore;
   /**
-   * Returns a project's board by slug or id. Read and change cards with it. To create, move or remove them, use the
-   * functions in `server/agents/cards/`.
+   * Returns a project's board. Read and change cards with it. To create, move or remove them, use the functions in
+   * `server/agents/cards/`.
    */
-  getBoardManager(project: string): Promise<ProjectBoard>;
+  getBoardManager(slug: string): Promise<ProjectBoard>;
   /** Call this after a project has joined or left the team cloud, so that the next request opens the right board. */
-  evictBoardManager(project: string): Promise<void>;
-  getSessionManager(project: string): Promise<SessionManager>;
+  evictBoardManager(slug: string): Promise<void>;
+  getSessionManager(slug: string): Promise<SessionManager>;
   /** `config.set` assigns each changed key to this object, so read settings only when you need them. */
   config: AppConfig;
   getCloudConfig(): CloudAccess | null;

@@ -176,7 +176,7 @@ it("saves a field when the user leaves it, and shows errors next to it", async (
   await domains.fill("other.example");
   await domains.press("Enter");
   await group(page, "Client email domains")
-    .getByText(/^Project ".*" not found$/)
+    .getByText(/meta\.json exists but could not be read; refusing to overwrite it\.$/)
     .waitFor();
   expect(await domains.inputValue()).toBe("other.example");
   await writeFile(file, before);

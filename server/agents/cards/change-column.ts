@@ -13,7 +13,7 @@ import type { AgentsContext } from "../context.js";
 import { assertDesignCardClosable } from "../designs/design-gate.js";
 import { landedFor } from "../merging/landed-upstream.js";
 import { stopCardStarts, withCardLock } from "../session/card-lock.js";
-import { getSessionContext, slugOf } from "../session/card-session.js";
+import { getSessionContext } from "../session/card-session.js";
 import { pauseAgent } from "../session/pause-session.js";
 import { reportColumnChange } from "../session/report-column-change.js";
 import { assertNotFocusManaged } from "./focus-check.js";
@@ -21,7 +21,6 @@ import { type DoneCard, followDone } from "./reach-done.js";
 import { trashCard } from "./trash-card.js";
 
 export interface ColumnChange {
-  /** The project's slug or id. */
   slug: string;
   cardId: string;
   toColumnId: string;
@@ -39,10 +38,9 @@ export interface ChangedColumn {
 /** Moves a card and does what follows from its new column. */
 export async function changeColumn(
   ctx: AgentsContext,
-  { slug: key, cardId, toColumnId, isFocus = false }: ColumnChange,
+  { slug, cardId, toColumnId, isFocus = false }: ColumnChange,
 ): Promise<ChangedColumn> {
   if (!isFocus) await assertNotFocusManaged(ctx, [cardId]);
-  const slug = await slugOf(ctx, key);
   const board = wholeBoard(await ctx.getBoardManager(slug));
   const card = await board.getCard(cardId);
   if (card) await ctx.timeAutoLog.pauseEnds(slug, card);

@@ -13,7 +13,6 @@ import { findCreatedCard } from "../../store/board/draw-card-id.js";
 import { wholeBoard } from "../../store/board/whole-board.js";
 import { getAgentDescriptor, isRegisteredAgent } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
-import { slugOf } from "../session/card-session.js";
 import { reportColumnChange } from "../session/report-column-change.js";
 import { type CardOrigin, rulesOf } from "./card-origins.js";
 import { chooseBase } from "./choose-base.js";
@@ -22,7 +21,6 @@ import { chooseBase } from "./choose-base.js";
 export type NewCard = Partial<Card> & Pick<Card, "title" | "prompt">;
 
 export interface CardRequest {
-  /** The project's slug or id. */
   slug: string;
   origin: CardOrigin;
   card: NewCard;
@@ -43,10 +41,9 @@ export type CardMakerContext = Pick<AgentsContext, "config" | "registry" | "getB
 /** Every new card is created here, either completely or not at all. */
 export async function createCard(
   ctx: CardMakerContext,
-  { slug: key, origin, card, wish, complete }: CardRequest,
+  { slug, origin, card, wish, complete }: CardRequest,
 ): Promise<Readonly<Card>> {
   const { asks, column } = rulesOf(origin);
-  const slug = await slugOf(ctx, key);
   const project = await ctx.registry.get(slug).catch(() => null);
   const board = wholeBoard(await ctx.getBoardManager(slug));
   // If the project doesn't exist, its board says so when the card is added.

@@ -10,7 +10,6 @@ import { GIT_CALLS_AT_ONCE, mapInParallel } from "../../store/trust/map-in-paral
 import { parentCardsOf, retargetDependents } from "../completion/retarget-cards.js";
 import type { AgentsContext } from "../context.js";
 import { withCardLock } from "../session/card-lock.js";
-import { slugOf } from "../session/card-session.js";
 import { removeChipFiles } from "../session/remove-chip-files.js";
 import { cleanupTaskWorktree } from "../worktrees/worktrees.js";
 import { assertNobodyElsewhere, findOpenWork, findOwner } from "./card-hold.js";
@@ -37,10 +36,9 @@ export async function deleteCard(
 
 async function deleteLockedCard(
   ctx: AgentsContext,
-  { slug: key, cardId }: CardPlace,
+  { slug, cardId }: CardPlace,
   isMoved: boolean,
 ): Promise<void> {
-  const slug = await slugOf(ctx, key);
   const board = wholeBoard(await ctx.getBoardManager(slug));
   const card = await board.getCard(cardId);
   if (card && !isMoved) await assertNobodyElsewhere(ctx, slug, card);
@@ -64,8 +62,7 @@ export interface TrashWork {
 }
 
 /** Finds out what the user has to know before emptying the trash. */
-export async function findTrashWork(ctx: AgentsContext, { slug: key }: { slug: string }): Promise<TrashWork> {
-  const slug = await slugOf(ctx, key);
+export async function findTrashWork(ctx: AgentsContext, { slug }: { slug: string }): Promise<TrashWork> {
   const work: TrashWork = { elsewhere: [], unmerged: [] };
   const board = await ctx.getBoardManager(slug);
   const [cards, done] = await Promise.all([board.getCards(TRASH_COLUMN), board.getCards(DONE_COLUMN)]);
@@ -98,9 +95,8 @@ function findCardsMergedInto(cardId: string, done: readonly Readonly<Card>[]): R
  */
 export async function emptyTrash(
   ctx: AgentsContext,
-  { slug: key }: { slug: string },
+  { slug }: { slug: string },
 ): Promise<Pick<TrashWork, "elsewhere">> {
-  const slug = await slugOf(ctx, key);
   const board = wholeBoard(await ctx.getBoardManager(slug));
   const repo = await repoOf(ctx, slug);
   await retargetOpenCards(board);

@@ -1,6 +1,5 @@
 import { wholeBoard } from "../../store/board/whole-board.js";
 import type { AgentsContext } from "../context.js";
-import { slugOf } from "../session/card-session.js";
 import { assertNotFocusManaged } from "./focus-check.js";
 import { trashCard } from "./trash-card.js";
 
@@ -9,9 +8,8 @@ import { trashCard } from "./trash-card.js";
  */
 export async function removeColumn(
   ctx: AgentsContext,
-  { slug: key, columnId }: { slug: string; columnId: string },
+  { slug, columnId }: { slug: string; columnId: string },
 ): Promise<void> {
-  const slug = await slugOf(ctx, key);
   const board = wholeBoard(await ctx.getBoardManager(slug));
   const isLocked = (await board.getColumns()).some(({ id, locked }) => id === columnId && locked);
   const cards = isLocked ? [] : await board.getCards(columnId);

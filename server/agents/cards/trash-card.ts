@@ -6,14 +6,12 @@ import { sweepBrowsersSoon } from "../agent/sweep-browsers.js";
 import { removeTaskMcpConfig } from "../agent/task-mcp-config.js";
 import type { AgentsContext } from "../context.js";
 import { withCardLock } from "../session/card-lock.js";
-import { slugOf } from "../session/card-session.js";
 import { stopCardEmulator } from "../session/emulator.js";
 import { endAgent } from "../session/end-agent.js";
 import { pauseAgent } from "../session/pause-session.js";
 import { assertNotFocusManaged } from "./focus-check.js";
 
 export interface CardPlace {
-  /** The project's slug or id. */
   slug: string;
   cardId: string;
 }
@@ -29,8 +27,7 @@ export async function trashCard(
   await withCardLock(card.cardId, () => trashLockedCard(ctx, card));
 }
 
-async function trashLockedCard(ctx: AgentsContext, { slug: key, cardId }: CardPlace): Promise<void> {
-  const slug = await slugOf(ctx, key);
+async function trashLockedCard(ctx: AgentsContext, { slug, cardId }: CardPlace): Promise<void> {
   const board = wholeBoard(await ctx.getBoardManager(slug));
   const card = await board.getCard(cardId);
   await pauseAgent(ctx, slug, cardId, () => board.trashCard(cardId));

@@ -5,7 +5,6 @@ import type { Revision } from "./revision.js";
 
 /** What a caller wants a card's agent to do. */
 export interface AgentRequest {
-  /** A project's slug or id. */
   slug: string;
   cardId: string;
   /**

@@ -4,7 +4,7 @@ import type { SessionRecord } from "../../../common/records/session.js";
 import { entryExists } from "../../lib/file-there.js";
 import { assertPlainName } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { requireProjectWithSlug } from "../../store/projects/require-project.js";
+import { requireProject } from "../../store/projects/require-project.js";
 import { forgetStart, noteStarts } from "../../store/sessions/open-starts.js";
 import { assertFolderTrusted } from "../../store/trust/folder-trust.js";
 import { getAgentDescriptor } from "../agent/agent-registry.js";
@@ -66,8 +66,8 @@ async function openCard(
   ctx: AgentsContext,
   wish: AgentRequest,
 ): Promise<{ session: CardSession; isLiving: boolean; isFolderGone: boolean }> {
-  const { cardId, shared } = wish;
-  const { slug, project } = await requireProjectWithSlug(ctx, wish.slug);
+  const { slug, cardId, shared } = wish;
+  const project = await requireProject(ctx, slug);
   const sessions = await ctx.getSessionManager(slug);
   const folder = (await sessions.get(cardId))?.workspacePath;
   // The user has moved the folder away. The agent would keep working there, and its work would never be merged.

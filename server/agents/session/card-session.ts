@@ -23,14 +23,6 @@ export interface CardSession extends SessionContext {
   card: Readonly<Card>;
 }
 
-/**
- * Returns the slug of a project that the caller identifies in another way, such as by its id. Returns an unknown value
- * unchanged.
- */
-export async function slugOf(ctx: Pick<AgentsContext, "registry">, project: string): Promise<string> {
-  return (await ctx.registry.resolveSlug(project)) ?? project;
-}
-
 export async function getSessionContext(
   ctx: AgentsContext,
   slug: string,

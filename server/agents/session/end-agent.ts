@@ -1,12 +1,11 @@
 import type { AgentsContext } from "../context.js";
-import { slugOf } from "./card-session.js";
 
 /**
  * Ends the agent of a project's card. Terminals only have the card's id, and a card of another project may have the
  * same one, because ids of shared cards are created on many machines.
  */
-export async function endAgent(ctx: AgentsContext, project: string, cardId: string): Promise<void> {
-  if (await isOfAnotherProject(ctx, await slugOf(ctx, project), cardId)) return;
+export async function endAgent(ctx: AgentsContext, slug: string, cardId: string): Promise<void> {
+  if (await isOfAnotherProject(ctx, slug, cardId)) return;
   await ctx.terminalManager.killSession(cardId);
 }
 

@@ -5,7 +5,6 @@ import type { SessionManager } from "../../store/sessions/session-manager.js";
 import type { AgentsContext } from "../context.js";
 import { reportSessionUsage } from "../usage/report-session-usage.js";
 import { stopCardStarts, whileStopping } from "./card-lock.js";
-import { slugOf } from "./card-session.js";
 import { endAgent } from "./end-agent.js";
 
 /** Ends a card's agent, or stops its start. The conversation can be resumed. */
@@ -61,9 +60,8 @@ async function notePause(sessions: SessionManager, cardId: string): Promise<Read
   return record;
 }
 
-async function followPause(ctx: AgentsContext, project: string, taskId: string): Promise<void> {
+async function followPause(ctx: AgentsContext, slug: string, taskId: string): Promise<void> {
   try {
-    const slug = await slugOf(ctx, project);
     ctx.ticketSync.sessionPaused(slug, await ctx.getBoardManager(slug), taskId);
   } catch (error) {
     logWarning("marrowby-sync", `pause of ${taskId}: ${errorMessage(error)}`);

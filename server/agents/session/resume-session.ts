@@ -4,7 +4,6 @@ import { bringAgent } from "./bring-agent.js";
 import type { Revision } from "./revision.js";
 
 export interface ResumeInput {
-  /** A project's slug or id. */
   slug: string;
   taskId: string;
   feedback?: string | undefined;

@@ -8,7 +8,6 @@ import { isTokenRejected, tokenFingerprint, tokenFingerprintState } from "../../
 import { getBrainToken } from "../../store/tokens/minted-tokens.js";
 import { cleanAgentTitle } from "../agent/agent-registry.js";
 import type { AgentsContext } from "../context.js";
-import { slugOf } from "./card-session.js";
 import { assertNothingUnsent, contextWarning, deliverPrompt, typePromptsInOrder } from "./prompt-delivery.js";
 import { shownState } from "./shown-state.js";
 
@@ -103,7 +102,7 @@ export async function prepareRevision(
   ctx: AgentsContext,
   { slug, feedbackCardId }: { slug: string; feedbackCardId: string },
 ): Promise<{ designCardId: string; revisionPrompt: string; threadIds: string[] }> {
-  const board = await ctx.getBoardManager(await slugOf(ctx, slug));
+  const board = await ctx.getBoardManager(slug);
   const card = await board.getCard(feedbackCardId);
   if (!card) throw new RpcError("NOT_FOUND", "Feedback card not found");
   const link = cardDesignLink(card);

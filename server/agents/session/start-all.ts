@@ -3,7 +3,7 @@ import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
 import type { ProjectMeta } from "../../../common/records/project.js";
 import { DEFAULT_TASK_LIMIT, isTaskLimit } from "../../../common/records/task-limit.js";
 import { taskIdFromLabel } from "../../../common/worktree-label.js";
-import { requireProjectWithSlug } from "../../store/projects/require-project.js";
+import { requireProject } from "../../store/projects/require-project.js";
 import {
   assertFolderTrusted,
   FolderNotTrustedError,
@@ -51,8 +51,11 @@ interface Skip {
 const UNKNOWN_PERSON = "Teamwork did not say whether it is assigned to you; start it by itself";
 
 /** Starts all cards of a project's backlog that can start, and returns why the others were skipped. */
-export async function startAllSessions(ctx: AgentsContext, input: { slug: string }): Promise<StartAllResult> {
-  const { slug, project } = await requireProjectWithSlug(ctx, input.slug);
+export async function startAllSessions(
+  ctx: AgentsContext,
+  { slug }: { slug: string },
+): Promise<StartAllResult> {
+  const project = await requireProject(ctx, slug);
   await assertWorkingFolder(project, "start");
   await assertFolderTrusted(project.repoPath, "all", { fresh: true });
 

@@ -2,13 +2,11 @@ import type { SessionRecord } from "../../../common/records/session.js";
 import { getDesignDnaRepoDir } from "../../store/paths.js";
 import type { AgentsContext } from "../context.js";
 import { bringAgent } from "./bring-agent.js";
-import { slugOf } from "./card-session.js";
 import { designToRevise } from "./feedback-on-design.js";
 import type { Revision } from "./revision.js";
 import { prepareRevision } from "./session-procedures.js";
 
 export interface StartInput {
-  /** A project's slug or id. */
   slug: string;
   cardId: string;
   /** Replaces the card's prompt, in a new conversation. */
@@ -41,7 +39,7 @@ export async function startSession(ctx: AgentsContext, input: StartInput): Promi
 async function revisionOf(ctx: AgentsContext, { slug, cardId }: StartInput): Promise<StartInput | null> {
   const project = await ctx.registry.get(slug);
   if (project?.repoPath !== getDesignDnaRepoDir()) return null;
-  const card = await (await ctx.getBoardManager(await slugOf(ctx, slug))).getCard(cardId);
+  const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
   if (!card || !designToRevise(project, card)) return null;
   const { designCardId, revisionPrompt, threadIds } = await prepareRevision(ctx, {
     slug,

@@ -4,7 +4,6 @@ import type { ProjectMeta } from "../../../common/records/project.js";
 import { findNamedBase } from "../../agents/cards/choose-base.js";
 import { columnForNewCard, createCard } from "../../agents/cards/create-card.js";
 import { repoShape } from "../../agents/merging/multi-repo.js";
-import { slugOf } from "../../agents/session/card-session.js";
 import { errorMessage } from "../../lib/log.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import type { ServerContext } from "../context.js";
@@ -37,9 +36,8 @@ export async function agentCreateCards(
   input: { slug: string; session: string; cards: AgentCardInput[]; baseRef?: string; ownCard?: string },
 ): Promise<AgentCreated> {
   // A card's session is named after the card's id. A session in Focus has another name, so it sends its card, too.
-  const { session, cards, baseRef, ownCard = session } = input;
+  const { slug, session, cards, baseRef, ownCard = session } = input;
   const began = performance.now();
-  const slug = await slugOf(ctx, input.slug);
   const board = await ctx.getBoardManager(slug);
   const columnId = await columnForNewCard(board, "first");
   const project = await ctx.registry.get(slug).catch(() => null);

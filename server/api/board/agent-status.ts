@@ -4,7 +4,6 @@ import { hasMoreToDo } from "../../agents/completion/assert-finished.js";
 import { wordsOf } from "../../agents/conversation/entry.js";
 import { agentTranscriptPath } from "../../agents/conversation/find-conversation.js";
 import { lastEntries } from "../../agents/conversation/read-entries.js";
-import { slugOf } from "../../agents/session/card-session.js";
 import { shownState } from "../../agents/session/shown-state.js";
 import { parseScreenLine } from "../../agents/terminal/agent-screen.js";
 import { FILES_AT_ONCE, mapInParallel } from "../../store/trust/map-in-parallel.js";
@@ -24,9 +23,8 @@ export interface AgentCardStatus {
 /** Returns the status of the cards that a session has created, oldest first. */
 export async function agentCardStatus(
   ctx: ServerContext,
-  { slug: key, session }: { slug: string; session: string },
+  { slug, session }: { slug: string; session: string },
 ): Promise<AgentCardStatus[]> {
-  const slug = await slugOf(ctx, key);
   const made = await agentMadeCards(slug, session);
   const [board, sessions] = await Promise.all([ctx.getBoardManager(slug), ctx.getSessionManager(slug)]);
   const [cards, columns, dependencies, records] = await Promise.all([

@@ -15,7 +15,7 @@ import { approveCard } from "../../agents/completion/approve-card.js";
 import { whyUnfinished } from "../../agents/completion/assert-finished.js";
 import { newFilesTextForAgent } from "../../agents/completion/sentences.js";
 import { startedAfter } from "../../agents/session/auto-advance.js";
-import { getSessionContext, slugOf } from "../../agents/session/card-session.js";
+import { getSessionContext } from "../../agents/session/card-session.js";
 import { stampPrimary } from "../../agents/session/primary-stamp.js";
 import { startSession } from "../../agents/session/start-session.js";
 import { beginAgentRun, endAgentRun, readAgentRun } from "../../integrations/time/agent-runs.js";
@@ -36,9 +36,8 @@ type AgentCard = AgentSession & { cardId: string };
 /** Makes a card wait until another one is done. */
 export async function agentAddDependency(
   ctx: ServerContext,
-  { slug: key, session, cardId, after }: AgentCard & { after: string },
+  { slug, session, cardId, after }: AgentCard & { after: string },
 ): Promise<{ ok: true; isDone?: true }> {
-  const slug = await slugOf(ctx, key);
   await assertAgentMadeCards(slug, session, [cardId, after]);
   if (cardId === after) throw new RpcError("BAD_REQUEST", "A card cannot wait for itself");
   const board = await ctx.getBoardManager(slug);
@@ -68,8 +67,7 @@ function waitingFor(cardId: string, dependencies: readonly Dependency[]): Set<st
   return found;
 }
 
-export async function agentStartCard(ctx: ServerContext, { slug: key, session, cardId }: AgentCard) {
-  const slug = await slugOf(ctx, key);
+export async function agentStartCard(ctx: ServerContext, { slug, session, cardId }: AgentCard) {
   await assertAgentMadeCards(slug, session, [cardId]);
   const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
   if (card?.columnId !== BACKLOG_COLUMN) {
@@ -89,9 +87,8 @@ export interface AgentCompletion {
 
 export async function agentCompleteCard(
   ctx: ServerContext,
-  { slug: key, session, cardId }: AgentCard,
+  { slug, session, cardId }: AgentCard,
 ): Promise<AgentCompletion> {
-  const slug = await slugOf(ctx, key);
   await assertAgentMadeCards(slug, session, [cardId]);
   const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
   // Check this first. If a colleague has taken over the card, its agent on this machine never finishes.
@@ -173,9 +170,8 @@ function namedAs(what: string, cards: readonly NamedCard[]): string {
 /** For an agent that works on a card itself, without a session for the card. */
 export async function agentRunStart(
   ctx: ServerContext,
-  { slug: key, session, cardId, agent }: AgentCard & { agent?: string },
+  { slug, session, cardId, agent }: AgentCard & { agent?: string },
 ): Promise<{ startedAt: string }> {
-  const slug = await slugOf(ctx, key);
   await assertAgentMadeCards(slug, session, [cardId]);
   const card = await cardOf(ctx, slug, cardId);
   const { startedAt } = await beginAgentRun(slug, cardId, new Date(), agent);
@@ -198,8 +194,7 @@ export async function agentRunEnd(
   ctx: ServerContext,
   input: AgentCard & { description?: string; tagIds?: number[] },
 ): Promise<{ startedAt: string; endedAt: string | undefined; isDone?: true }> {
-  const { session, cardId, description, tagIds } = input;
-  const slug = await slugOf(ctx, input.slug);
+  const { slug, session, cardId, description, tagIds } = input;
   await assertAgentMadeCards(slug, session, [cardId]);
   const isDescribed = description !== undefined || tagIds !== undefined;
   const draft = isDescribed ? { description: description ?? "", tagIds: tagIds ?? [] } : undefined;

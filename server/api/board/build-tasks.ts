@@ -7,7 +7,7 @@ import { enhanceTaskPrompt } from "../../agents/text-jobs/enhance-task-prompt.js
 import { extractTasksFromTranscript } from "../../agents/text-jobs/extract-tasks.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { requireProjectWithSlug } from "../../store/projects/require-project.js";
+import { requireProject } from "../../store/projects/require-project.js";
 import type { ServerContext } from "../context.js";
 
 /** A task as its card will describe it. */
@@ -70,8 +70,8 @@ export function buildTasksState({ run }: { run: string }): BuildTasksState {
 }
 
 async function makeTasks(ctx: ServerContext, input: BuildTasksInput): Promise<BuiltTasks> {
-  const { slug: key, transcript, context, defaults = {} } = input;
-  const { slug, project } = await requireProjectWithSlug(ctx, key);
+  const { slug, transcript, context, defaults = {} } = input;
+  const project = await requireProject(ctx, slug);
   const { numberPrefix, timestampSuffix, ...card } = defaults;
   // Do this first, because it may have to ask the user. Otherwise we would pay for the agent's work in vain.
   const baseRef = card.baseRef || (await chooseBase(ctx, project, "batch"));

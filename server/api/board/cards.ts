@@ -8,7 +8,6 @@ import { createCard } from "../../agents/cards/create-card.js";
 import * as removal from "../../agents/cards/delete-card.js";
 import { assertNotFocusManaged } from "../../agents/cards/focus-check.js";
 import * as doors from "../../agents/cards/trash-card.js";
-import { slugOf } from "../../agents/session/card-session.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { siteOfUpdate } from "../../sites/updates/update-prompt.js";
 import { siteOfDeploy } from "../../sites/wordpress/deploy-prompt.js";
@@ -48,11 +47,11 @@ export async function getCard(ctx: ServerContext, { slug, cardId }: CardPlace): 
 }
 
 /** Returns the files that belong to a card, sorted by name. */
-export async function cardAssets(
-  ctx: ServerContext,
-  { slug, cardId }: CardPlace,
-): Promise<{ filename: string; bytes: number }[]> {
-  const folder = getCardAssetsDir(await slugOf(ctx, slug), cardId);
+export async function cardAssets({
+  slug,
+  cardId,
+}: CardPlace): Promise<{ filename: string; bytes: number }[]> {
+  const folder = getCardAssetsDir(slug, cardId);
   const names = await readdir(folder).catch(() => []);
   const files = await Promise.all(
     names.sort().map(async (filename) => {

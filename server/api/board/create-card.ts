@@ -1,7 +1,7 @@
 import type { Card } from "../../../common/records/board.js";
 import { teamworkFlags } from "../../../common/teamwork-flags.js";
 import * as doors from "../../agents/cards/create-card.js";
-import { getSessionContext, slugOf } from "../../agents/session/card-session.js";
+import { getSessionContext } from "../../agents/session/card-session.js";
 import { stampPrimary } from "../../agents/session/primary-stamp.js";
 import { noteMailCard } from "../../integrations/inbox/note-mail-card.js";
 import { createIssueForCard } from "../../integrations/tickets/marrowby.js";
@@ -44,7 +44,7 @@ async function findEarlierCard(
   input: CardCreateInput,
   wish: string,
 ): Promise<CardView | null> {
-  const board = await ctx.getBoardManager(await slugOf(ctx, input.slug));
+  const board = await ctx.getBoardManager(input.slug);
   const listed = findCreatedCard(await board.getCards(), input, wish);
   const made = listed && (await board.getCard(listed.id));
   return made ? applyLateChanges(board, input, made) : null;
@@ -61,8 +61,7 @@ async function applyLateChanges(
 }
 
 async function makeCard(ctx: ServerContext, input: CardCreateInput): Promise<CardView> {
-  const { slug: key, wish, startingNow, marrowbyNewIssue, marrowbyProjectKey, ...card } = input;
-  const slug = await slugOf(ctx, key);
+  const { slug, wish, startingNow, marrowbyNewIssue, marrowbyProjectKey, ...card } = input;
   const hasNewTicket = marrowbyNewIssue && !card.marrowbyIssueKey;
   const origin = card.sourceEmail ? "mail" : "form";
   if (hasNewTicket && !card.baseRef?.trim()) {

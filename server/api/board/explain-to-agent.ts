@@ -1,6 +1,5 @@
 import { DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
 import { withPeriod } from "../../../common/with-period.js";
-import { slugOf } from "../../agents/session/card-session.js";
 import { appendSentence, RpcError } from "../../lib/rpc-error.js";
 import type { ServerContext } from "../context.js";
 
@@ -91,7 +90,7 @@ async function describeBlockers(ctx: ServerContext, slug: string, cardId: string
 }
 
 async function openCardsBefore(ctx: ServerContext, slug: string, cardId: string) {
-  const board = await ctx.getBoardManager(await slugOf(ctx, slug));
+  const board = await ctx.getBoardManager(slug);
   const before = (await board.getDependencies()).filter(({ to }) => to === cardId);
   const cards = await Promise.all(before.map(({ from }) => board.getCard(from)));
   return cards.flatMap((card) => (card && card.columnId !== DONE_COLUMN ? [card] : []));

@@ -9,17 +9,17 @@ import {
 } from "../../../common/records/board.js";
 import { TICKET_KEY_PATTERN } from "../../../common/tickets.js";
 import type { PageFieldName } from "../../store/board/card-fields.js";
+import { projectSlug } from "../../store/projects/project-slug.js";
 
 const text = z.string().optional();
 const texts = z.array(z.string()).optional();
 const flag = z.boolean().optional();
 const number = z.number().optional();
 
-export const slug = z.string();
 /** Used in file names and URLs. */
 export const cardId = z.string().refine(isPlainName, "That is not the id of a card.");
 
-export const project = z.object({ slug });
+export const project = z.object({ slug: projectSlug });
 export const card = project.extend({ cardId });
 export const cardPair = project.extend({ fromCardId: cardId, toCardId: cardId });
 
@@ -134,7 +134,11 @@ export const cardQuery = project.extend({
   limit: z.number().int().positive().optional(),
 });
 
-export const cardMoves = z.object({ sourceSlug: slug, destSlug: slug, cardIds: z.array(cardId).min(1) });
+export const cardMoves = z.object({
+  sourceSlug: projectSlug,
+  destSlug: projectSlug,
+  cardIds: z.array(cardId).min(1),
+});
 
 export const transcript = project.extend({
   run: text,

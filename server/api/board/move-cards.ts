@@ -9,7 +9,6 @@ import { deleteCard } from "../../agents/cards/delete-card.js";
 import { assertNotFocusManaged } from "../../agents/cards/focus-check.js";
 import type { CardPlace } from "../../agents/cards/trash-card.js";
 import { withCardLock } from "../../agents/session/card-lock.js";
-import { slugOf } from "../../agents/session/card-session.js";
 import { noteMailCard } from "../../integrations/inbox/note-mail-card.js";
 import { isMissing } from "../../lib/file-error.js";
 import { errorMessage, logFailure } from "../../lib/log.js";
@@ -32,14 +31,13 @@ export async function moveCards(
   { sourceSlug, destSlug, cardIds }: { sourceSlug: string; destSlug: string; cardIds: string[] },
 ): Promise<MovedCards> {
   await assertNotFocusManaged(ctx, cardIds);
-  const [source, destination] = await Promise.all([slugOf(ctx, sourceSlug), slugOf(ctx, destSlug)]);
-  if (source === destination) {
+  if (sourceSlug === destSlug) {
     throw new RpcError("BAD_REQUEST", "Source and destination projects must be different");
   }
-  if (!(await ctx.registry.get(destination))) {
+  if (!(await ctx.registry.get(destSlug))) {
     throw new RpcError("NOT_FOUND", `Destination project "${destSlug}" not found`);
   }
-  const [from, to] = await Promise.all([ctx.getBoardManager(source), ctx.getBoardManager(destination)]);
+  const [from, to] = await Promise.all([ctx.getBoardManager(sourceSlug), ctx.getBoardManager(destSlug)]);
   const leaveTickets = ticketsToLeave(ctx, from, to);
   const result: MovedCards = { moved: [], skipped: [] };
   for (const cardId of cardIds) {
@@ -111,9 +109,8 @@ async function undoCopy(
 /** Returns why a card can't be moved now, before the user chooses a project. */
 export async function cardMoveRefusal(
   ctx: ServerContext,
-  { slug: key, cardId }: CardPlace,
+  { slug, cardId }: CardPlace,
 ): Promise<{ reason: string | null }> {
-  const slug = await slugOf(ctx, key);
   const card = await (await ctx.getBoardManager(slug)).getCard(cardId);
   return { reason: card && (await whyNotMovable(ctx, slug, card)) };
 }

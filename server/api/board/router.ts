@@ -5,6 +5,7 @@ import { listRepoDesigns } from "../../sites/repo/repo-designs.js";
 import { resolveFeedbackCard } from "../../sites/reviews/resolve-card.js";
 import { listDnas, listShowcaseSlugs } from "../../sites/showcase/showcase.js";
 import { differsFromPublished, hasUnpublishedChange } from "../../sites/updates/unpublished-change.js";
+import { projectSlug } from "../../store/projects/project-slug.js";
 import { procedure, router } from "../procedures.js";
 import { agentCreateCards } from "./agent-create-cards.js";
 import { listAvailableCommands, listAvailableMcps, listAvailableSkills } from "./agent-lists.js";
@@ -124,7 +125,7 @@ const cardProcedures = {
   findCardById: procedure
     .input(z.object({ query: z.string() }))
     .query(({ ctx, input }) => findCardById(ctx, input)),
-  cardAssets: ofCard.query(({ ctx, input }) => cardAssets(ctx, input)),
+  cardAssets: ofCard.query(({ input }) => cardAssets(input)),
   createCard: procedure.input(inputs.cardCreation).mutation(({ ctx, input }) => createCard(ctx, input)),
   updateCard: procedure.input(inputs.cardUpdate).mutation(({ ctx, input }) => updateCard(ctx, input)),
   setPrimaryAssignee: procedure
@@ -173,7 +174,7 @@ const formProcedures = {
   listAvailableSkills: inProject.query(({ ctx, input }) => listAvailableSkills(ctx, input)),
   enhancePrompt: procedure
     .input(
-      z.object({ rawPrompt: z.string().min(1), title: z.string().optional(), slug: inputs.slug.optional() }),
+      z.object({ rawPrompt: z.string().min(1), title: z.string().optional(), slug: projectSlug.optional() }),
     )
     .mutation(({ ctx, input }) => enhancePrompt(ctx, input)),
 };

@@ -1,6 +1,5 @@
 import { assertNobodyOfTeamWorks } from "../../agents/cards/card-hold.js";
 import { assertNotFocusManaged } from "../../agents/cards/focus-check.js";
-import { slugOf } from "../../agents/session/card-session.js";
 import { projectCloud } from "../../agents/session/project-cloud.js";
 import { addressPart } from "../../lib/plain-name.js";
 import { RpcError } from "../../lib/rpc-error.js";
@@ -86,7 +85,7 @@ export async function removeFromCloud(
     return { ...OK, removed: false, reason };
   }
   const tell = reasonOr((status) => `Voxbury returned HTTP ${status}`);
-  const path = await cardPath(ctx, card);
+  const path = cardPath(card);
   const there = await nullIfMissing(askCloud(cloud, path, anObject(), { tell }));
   if (!there) return { ...OK, removed: false, reason: "This card is not in Voxbury." };
   // For the team, the card is deleted. That would end the agent of a colleague who works on it.
@@ -103,12 +102,12 @@ export async function allComments(
 }
 
 export async function listComments(ctx: ServerContext, card: CardPlace): Promise<TeamComment[]> {
-  return readList(ctx, `${await cardPath(ctx, card)}/comments`);
+  return readList(ctx, `${cardPath(card)}/comments`);
 }
 
 /** Returns what happened to a card, oldest first. */
 export async function cardActivity(ctx: ServerContext, { slug, cardId }: CardPlace): Promise<CardEvent[]> {
-  const events = await readList<CardEvent>(ctx, `${await projectPath(ctx, slug)}/activity?limit=500`);
+  const events = await readList<CardEvent>(ctx, `${projectPath(slug)}/activity?limit=500`);
   return events
     .filter((event) => event.card_id === cardId)
     .sort((a, b) => (a.created_at < b.created_at ? -1 : a.created_at > b.created_at ? 1 : 0));
@@ -119,7 +118,7 @@ export async function addComment(
   { body, authorName, ...card }: CardPlace & { body: string; authorName?: string },
 ): Promise<TeamComment> {
   const cloud = requireCloud(ctx, COMMENTS_NEED_CLOUD);
-  const path = `${await cardPath(ctx, card)}/comments`;
+  const path = `${cardPath(card)}/comments`;
   const tell = reasonOr((status) => `Voxbury rejected the comment (HTTP ${status}).`);
   const request = { method: "POST", json: { body, authorName }, tell };
   return makeOnce(cloud, {
@@ -139,7 +138,7 @@ export async function deleteComment(
   { commentId, ...card }: CardPlace & { commentId: number },
 ) {
   const cloud = requireCloud(ctx, COMMENTS_NEED_CLOUD);
-  await askCloud(cloud, `${await cardPath(ctx, card)}/comments/${commentId}`, NOTHING, { method: "DELETE" });
+  await askCloud(cloud, `${cardPath(card)}/comments/${commentId}`, NOTHING, { method: "DELETE" });
   return OK;
 }
 
@@ -150,10 +149,10 @@ async function readList<T>(ctx: ServerContext, path: string): Promise<T[]> {
   return (cloud && (await nullIfMissing(askCloud(cloud, path, aList<T>(), request)))) ?? [];
 }
 
-async function cardPath(ctx: ServerContext, { slug, cardId }: CardPlace): Promise<string> {
-  return `${await projectPath(ctx, slug)}/cards/${addressPart(cardId)}`;
+function cardPath({ slug, cardId }: CardPlace): string {
+  return `${projectPath(slug)}/cards/${addressPart(cardId)}`;
 }
 
-async function projectPath(ctx: ServerContext, slug: string): Promise<string> {
-  return `/api/projects/${addressPart(await slugOf(ctx, slug))}`;
+function projectPath(slug: string): string {
+  return `/api/projects/${addressPart(slug)}`;
 }

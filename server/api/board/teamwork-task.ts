@@ -1,17 +1,15 @@
 import { teamworkTaskOf } from "../../../common/teamwork-task.js";
 import { assertNotFocusManaged } from "../../agents/cards/focus-check.js";
 import type { CardPlace } from "../../agents/cards/trash-card.js";
-import { slugOf } from "../../agents/session/card-session.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { ServerContext } from "../context.js";
 
 /** Creates a Teamwork task for a card when the user asks for it. */
 export async function createTaskOnRequest(
   ctx: ServerContext,
-  { slug: key, cardId }: CardPlace,
+  { slug, cardId }: CardPlace,
 ): Promise<{ id: number; url: string | null; alreadyLinked: boolean }> {
   await assertNotFocusManaged(ctx, [cardId]);
-  const slug = await slugOf(ctx, key);
   const project = await ctx.registry.get(slug);
   if (!project) throw new RpcError("NOT_FOUND", "Project not found");
   if (!project.teamworkProjectId) {

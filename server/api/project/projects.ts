@@ -3,7 +3,7 @@ import { type TeamworkFlags, teamworkFlags } from "../../../common/teamwork-flag
 import { DocsCloudClient } from "../../cloud/docs/docs-cloud-client.js";
 import { isUnlisted } from "../../store/board/last-board.js";
 import type { ProjectMetaPatch, ProjectWithSlug } from "../../store/projects/project-registry.js";
-import { requireProject, requireProjectWithSlug } from "../../store/projects/require-project.js";
+import { requireProject } from "../../store/projects/require-project.js";
 import { getHistory, type TaskHistoryEntry } from "../../store/projects/task-history.js";
 import type { ServerContext } from "../context.js";
 import { asBadRequest } from "./as-bad-request.js";
@@ -21,9 +21,9 @@ export async function listProjects({
 
 export async function getProject(
   ctx: Context,
-  input: { slug: string },
+  { slug }: { slug: string },
 ): Promise<ProjectWithSlug & { teamworkFlags: TeamworkFlags }> {
-  const { slug, project } = await requireProjectWithSlug(ctx, input.slug);
+  const project = await requireProject(ctx, slug);
   return { ...project, slug, teamworkFlags: teamworkFlags(project) };
 }
 
@@ -56,11 +56,8 @@ export function updateProjectMeta(
 }
 
 /** Returns what happened to the project's cards, newest first. */
-export async function projectHistory(
-  { registry }: Context,
-  { slug }: { slug: string },
-): Promise<TaskHistoryEntry[]> {
-  return getHistory((await registry.resolveSlug(slug)) ?? slug);
+export async function projectHistory({ slug }: { slug: string }): Promise<TaskHistoryEntry[]> {
+  return getHistory(slug);
 }
 
 export async function suggestDocKeywords(

@@ -17,11 +17,10 @@ type Context = Pick<
 const TERMINALS_AT_ONCE = 8;
 
 /** Removes a project and its data from this machine. Its repository stays. */
-export async function removeProject(ctx: Context, { slug: key }: { slug: string }) {
+export async function removeProject(ctx: Context, { slug }: { slug: string }) {
   const { registry } = ctx;
-  // If a project's metadata can't be read, it only has the name of its folder.
-  const slug = (await registry.resolveSlug(key)) ?? (registry.slugsInUse().includes(key) ? key : null);
-  if (slug === null) throw unknownProject(key);
+  // Also true for a project whose metadata can't be read.
+  if (!registry.slugsInUse().includes(slug)) throw unknownProject(slug);
   const project = await registry.get(slug);
   if (project && isOwnRepo(project.repoPath)) await assertNothingInCowork(ctx, project.name, slug);
   // Do this first, otherwise the agents would keep working.

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { runProcedures } from "../../agents/dev-server/run-procedures.js";
 import { beganSchema } from "../../lib/edits/began.js";
 import { damagedProjects } from "../../store/projects/project-metas.js";
+import { projectSlug } from "../../store/projects/project-slug.js";
 import { procedure, router } from "../procedures.js";
 import { browseFolder, checkLocalRepo, createFolderOnDisk } from "./browse.js";
 import { reclaimBrainConflicts, scanBrainConflicts } from "./clean-up/brain-conflicts.js";
@@ -24,7 +25,7 @@ import { removeProject } from "./remove-project.js";
 import { projectShape, setRepoBaseRefs, suggestRepos } from "./repositories.js";
 import { startSiteWork } from "./site-work/start-site-work.js";
 
-const project = z.object({ slug: z.string() });
+const project = z.object({ slug: projectSlug });
 const name = z.string().min(1);
 const folderId = z.string().nullable();
 const position = z.number().int().min(0).optional();
@@ -37,7 +38,7 @@ export const projectRouter = router({
   damaged: procedure.query(() => damagedProjects()),
   get: procedure.input(project).query(({ ctx, input }) => projects.getProject(ctx, input)),
   localStatus: procedure.input(project).query(({ ctx, input }) => projects.localStatus(ctx, input)),
-  history: procedure.input(project).query(({ ctx, input }) => projects.projectHistory(ctx, input)),
+  history: procedure.input(project).query(({ input }) => projects.projectHistory(input)),
   suggestDocKeywords: procedure
     .input(project)
     .query(({ ctx, input }) => projects.suggestDocKeywords(ctx, input)),

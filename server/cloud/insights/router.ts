@@ -1,6 +1,7 @@
 import { z } from "zod";
 import type { AgentsContext } from "../../agents/context.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
+import { projectSlug } from "../../store/projects/project-slug.js";
 import { branchDetail } from "./branch-report.js";
 import { fileDiff } from "./file-diff.js";
 import { SUGGESTION_STATES } from "./insights-client.js";
@@ -21,7 +22,9 @@ export const insightsRouter = router({
     .mutation(({ ctx, input }) => suggestions.setSuggestionState(ctx, input)),
   worktreeDetail: onPath.query(({ input }) => worktreeDetail(input)),
   createTaskFrom: procedure
-    .input(z.object({ suggestionId: filled, slug: filled, title: filled, body: z.string() }))
+    .input(
+      z.object({ suggestionId: filled, slug: filled.pipe(projectSlug), title: filled, body: z.string() }),
+    )
     .mutation(({ ctx, input }) => suggestions.createTaskFrom(ctx, input)),
   branchDetail: procedure
     .input(z.object({ dir: filled, names: z.array(z.string()).max(60) }))

@@ -24,11 +24,10 @@ export type ProjectMemory =
 
 export async function projectMemoryClient(
   ctx: Pick<StoreContext, "config" | "registry">,
-  slugOrId: string,
+  slug: string,
 ): Promise<ProjectMemory> {
   const client = platformMemoryClient(ctx);
   if (!client) return { syncState: "cloud-disabled" };
-  const slug = (await ctx.registry.resolveSlug(slugOrId)) ?? slugOrId;
   const project = await ctx.registry.get(slug);
   return project?.cloudSynced === true
     ? { syncState: "ok", client, slug }

@@ -2,13 +2,14 @@ import { z } from "zod";
 import type { AgentsContext } from "../../agents/context.js";
 import { beganSchema } from "../../lib/edits/began.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
+import { projectSlug } from "../../store/projects/project-slug.js";
 import * as memory from "./memory-procedures.js";
 
 const { router, procedure } = createProcedureKit<AgentsContext>();
 
 const id = z.string().min(1);
 const onEntry = procedure.input(z.object({ id }));
-const onProject = procedure.input(z.object({ slug: z.string() }));
+const onProject = procedure.input(z.object({ slug: projectSlug }));
 const count = z.number().int().positive().optional();
 
 export const memoryRouter = router({

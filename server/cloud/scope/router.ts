@@ -6,12 +6,13 @@ import {
 } from "../../../common/records/scope.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
+import { projectSlug } from "../../store/projects/project-slug.js";
 import * as scope from "./scope-procedures.js";
 
 const { router, procedure } = createProcedureKit<AgentsContext>();
 
 const name = z.string().min(1);
-const project = z.object({ slug: z.string() });
+const project = z.object({ slug: projectSlug });
 const card = project.extend({ cardId: name });
 
 const upload = z.discriminatedUnion("kind", [

@@ -8,7 +8,7 @@ import { CloudError, mayHaveHappened } from "../../store/cloud/cloud-error.js";
 import { MAY_BE_DONE } from "../../store/cloud/make-once.js";
 import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
 import type { CloudAccess, StoreContext } from "../../store/context.js";
-import { requireProjectWithSlug } from "../../store/projects/require-project.js";
+import { requireProject } from "../../store/projects/require-project.js";
 import {
   type CardScope,
   type CardScopeBadge,
@@ -38,8 +38,8 @@ interface ScopeProject {
   cloud: CloudAccess;
 }
 
-async function requireScopeProject(ctx: Context, place: ProjectRef): Promise<ScopeProject> {
-  const { slug, project } = await requireProjectWithSlug(ctx, place.slug);
+async function requireScopeProject(ctx: Context, { slug }: ProjectRef): Promise<ScopeProject> {
+  const project = await requireProject(ctx, slug);
   const cloud = project.cloudSynced ? usableCloud(platformCloudConfig(ctx.config)) : null;
   if (!cloud) throw new RpcError("PRECONDITION_FAILED", "Sync this project to Voxbury to track scope.");
   return { slug, name: project.name, cloud };

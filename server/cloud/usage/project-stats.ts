@@ -24,10 +24,9 @@ export interface ProjectStats {
 }
 
 export async function projectStats(
-  ctx: Pick<StoreContext, "registry" | "getCloudConfig">,
-  input: { slug: string },
+  ctx: Pick<StoreContext, "getCloudConfig">,
+  { slug }: { slug: string },
 ): Promise<ProjectStats> {
   const cloud = requireCloud(ctx);
-  const slug = (await ctx.registry.resolveSlug(input.slug)) ?? input.slug;
   return askUsage(cloud, `/usage/project?slug=${encodeURIComponent(slug)}`);
 }

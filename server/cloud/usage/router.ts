@@ -21,6 +21,7 @@ import { askCloud } from "../../store/cloud/ask-cloud.js";
 import { reasonOr } from "../../store/cloud/cloud-error.js";
 import { isMadeSince, isSameText, makeOnce } from "../../store/cloud/make-once.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
+import { projectSlug } from "../../store/projects/project-slug.js";
 import { askUsage, DESCRIBE_USAGE_REFUSAL } from "./ask-usage.js";
 import { projectStats } from "./project-stats.js";
 
@@ -91,7 +92,7 @@ export const usageRouter = router({
       ask<CardTime>(ctx, "/usage/card-time", { days, projectSlug, tokenHash }),
     ),
   projectStats: procedure
-    .input(z.object({ slug: z.string().min(1) }))
+    .input(z.object({ slug: z.string().min(1).pipe(projectSlug) }))
     .query(({ ctx, input }) => projectStats(ctx, input)),
   settings: procedure.query(({ ctx }) => ask<UsageSettings>(ctx, "/usage/settings")),
   updateSettings: procedure

@@ -141,7 +141,7 @@ it("tells the agent what the team knows about the chosen projects", async () => 
   const { ctx } = box;
   const { id } = await ctx.registry.add("", "Client Shop");
   await ctx.registry.updateMeta(id, { clientDomains: ["client.example"] });
-  const board = await ctx.getBoardManager(id);
+  const board = await ctx.getBoardManager("client-shop");
   const card = { prompt: "", columnId: "backlog", isolation: "worktree", baseRef: "" } as const;
   await board.createCard({ ...card, title: "New checkout" });
   const suggest = (from: string) => app.suggestKnowledgeProjects({ from });

@@ -1,7 +1,7 @@
 import { NO_RANK_MATH_EXPORT } from "../../../common/cowork/redirects.js";
 import { parseCsv } from "../../../common/csv.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { requireProjectWithSlug } from "../../store/projects/require-project.js";
+import { requireProject } from "../../store/projects/require-project.js";
 import type { CoworkContext } from "../context.js";
 import { type LeftByHand, leftByHand } from "./redirects/correct-map.js";
 import type { DecidedRules } from "./redirects/decisions.js";
@@ -44,11 +44,11 @@ export async function runAudit(input: ScriptInput) {
 /** Exports a corrected map. Only applies the user's decisions if `slug` names a project. */
 export async function exportCorrected(
   ctx: Context,
-  { slug: key, redirectsCsv, files = [], siteUrl }: ScriptInput & { slug: string },
+  { slug, redirectsCsv, files = [], siteUrl }: ScriptInput & { slug: string },
 ): Promise<CorrectedExport> {
   const [headerLine = ""] = redirectsCsv.replace(/^\uFEFF/, "").split(/\r?\n/, 1);
   if (!isRankMathExport(parseCsv(headerLine).headers)) throw new RpcError("BAD_REQUEST", NO_RANK_MATH_EXPORT);
-  const slug = key ? (await requireProjectWithSlug(ctx, key)).slug : "";
+  if (slug) await requireProject(ctx, slug);
   const decisions = slug ? await new RedirectDecisionStore(slug).list() : [];
   const plan = await inMapThread("correctMap", {
     exported: redirectsCsv,
@@ -86,8 +86,7 @@ const counted = (list: readonly unknown[], what: string) =>
 /** Estimates the number of rules in a file from its lines. */
 const countRules = ({ text }: MapFile) => Math.max(0, text.trim().split("\n").length - 1);
 
-export async function storedMap(ctx: Context, key: string): Promise<(StoredMap & { rules: number }) | null> {
-  const { slug } = await requireProjectWithSlug(ctx, key);
+export async function storedMap(slug: string): Promise<(StoredMap & { rules: number }) | null> {
   const stored = await new RedirectMapStore(slug).load();
   return stored && { ...stored, rules: Math.max(...stored.files.map(countRules)) };
 }

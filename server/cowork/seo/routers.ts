@@ -2,7 +2,8 @@ import { z } from "zod";
 import { MAX_DEAD_URLS } from "../../../common/cowork/redirects.js";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
 import { RpcError } from "../../lib/rpc-error.js";
-import { requireProjectWithSlug } from "../../store/projects/require-project.js";
+import { projectSlug } from "../../store/projects/project-slug.js";
+import { requireProject } from "../../store/projects/require-project.js";
 import type { CoworkContext } from "../context.js";
 import { runStatus } from "../items/tracked-run.js";
 import { archivedCopy } from "./archived-copy.js";
@@ -18,7 +19,12 @@ const { router, procedure } = createProcedureKit<CoworkContext>();
 
 const text = z.string();
 const name = z.string().min(1);
-const project = z.object({ slug: name });
+const onProject = procedure
+  .input(z.object({ slug: name.pipe(projectSlug) }))
+  .use(async ({ ctx, input, next }) => {
+    await requireProject(ctx, input.slug);
+    return next();
+  });
 const files = z.array(z.object({ name: text, text }));
 const map = z.object({ redirectsCsv: name, files: files.optional(), siteUrl: text.optional() });
 const job = z.object({ jobId: name });
@@ -37,7 +43,7 @@ export const seoRouter = router({
     .mutation(({ ctx, input }) => runs.startDestinationCheck(ctx, input)),
   destinationCheck: procedure.input(job).query(({ input }) => runs.destinationCheck(input.jobId)),
   exportCorrected: procedure
-    .input(map.extend({ slug: text }))
+    .input(map.extend({ slug: projectSlug }))
     .mutation(({ ctx, input }) => exportCorrected(ctx, input)),
   buildMap: procedure
     .input(
@@ -65,25 +71,20 @@ export const seoRouter = router({
     .mutation(({ ctx, input }) => runs.classifyPages(ctx, input.urls)),
   pageClassification: procedure.input(job).query(({ input }) => runStatus(input.jobId, runs.LOST_RUN)),
 
-  storedMap: procedure.input(project).query(({ ctx, input }) => storedMap(ctx, input.slug)),
-  saveMap: procedure
-    .input(project.extend({ files: files.min(1), siteUrl: text.default("") }))
-    .mutation(async ({ ctx, input }) => {
-      const { slug } = await requireProjectWithSlug(ctx, input.slug);
-      return { saved: await new RedirectMapStore(slug).save(input.files, input.siteUrl) };
-    }),
-  forgetMap: procedure.input(project).mutation(async ({ ctx, input }) => {
-    const { slug } = await requireProjectWithSlug(ctx, input.slug);
-    await new RedirectMapStore(slug).forget();
+  storedMap: onProject.query(({ input }) => storedMap(input.slug)),
+  saveMap: onProject
+    .input(z.object({ files: files.min(1), siteUrl: text.default("") }))
+    .mutation(async ({ input }) => ({
+      saved: await new RedirectMapStore(input.slug).save(input.files, input.siteUrl),
+    })),
+  forgetMap: onProject.mutation(async ({ input }) => {
+    await new RedirectMapStore(input.slug).forget();
     return { forgotten: true } as const;
   }),
-  listDecisions: procedure.input(project).query(async ({ ctx, input }) => {
-    const { slug } = await requireProjectWithSlug(ctx, input.slug);
-    return new RedirectDecisionStore(slug).list();
-  }),
-  decide: procedure
+  listDecisions: onProject.query(({ input }) => new RedirectDecisionStore(input.slug).list()),
+  decide: onProject
     .input(
-      project.extend({
+      z.object({
         findingId: name,
         source: name,
         destination: text.default(""),
@@ -91,7 +92,7 @@ export const seoRouter = router({
         custom: z.boolean().default(false),
       }),
     )
-    .mutation(async ({ ctx, input }) => {
+    .mutation(async ({ input }) => {
       const { findingId, source, action, custom } = input;
       const typed = input.destination.trim();
       const destination = custom ? typedDestination(typed) : typed;
@@ -102,14 +103,12 @@ export const seoRouter = router({
           "BAD_REQUEST",
           "That is not the address of a page. Write it as /help or https://shop.example/help.",
         );
-      const { slug } = await requireProjectWithSlug(ctx, input.slug);
       const now = new Date().toISOString();
-      return new RedirectDecisionStore(slug).set(
+      return new RedirectDecisionStore(input.slug).set(
         makeDecision(findingId, source, destination, now, action, custom),
       );
     }),
-  undecide: procedure.input(project.extend({ findingId: name })).mutation(async ({ ctx, input }) => {
-    const { slug } = await requireProjectWithSlug(ctx, input.slug);
-    return new RedirectDecisionStore(slug).clear(input.findingId);
-  }),
+  undecide: onProject
+    .input(z.object({ findingId: name }))
+    .mutation(({ input }) => new RedirectDecisionStore(input.slug).clear(input.findingId)),
 });

@@ -8,6 +8,7 @@ import { createAppCaller } from "../../api/app-router.js";
 import type { OpenedContext } from "../../boot/create-server-context.js";
 import { createServerContext } from "../../boot/create-server-context.js";
 import { getHistory } from "../../store/projects/task-history.js";
+import { trackedCardOps } from "./tracked-card-ops.js";
 
 let place: Place;
 let repo: string;
@@ -228,6 +229,17 @@ describe("a session's card", () => {
     start();
     await starting;
     await expect(adopted).rejects.toThrow("Card has a running board session");
+  });
+
+  it("is moved and completed if an older session has linked it by its project's id", async () => {
+    const cardId = await addCard();
+    const [project] = await ctx.registry.list();
+    const link = { projectSlug: project?.id ?? "", cardId };
+    await (await ctx.getFocusStore()).setCardLink(sessionId, link);
+    await trackedCardOps(ctx).take(sessionId, link);
+    expect((await cardOf(cardId))?.columnId).toBe("in-progress");
+    await app.focus.completeTrackedCard({ sessionId });
+    expect((await cardOf(cardId))?.columnId).toBe("done");
   });
 
   it("is created for a session", async () => {

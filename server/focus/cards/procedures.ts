@@ -3,6 +3,7 @@ import { z } from "zod";
 import { MAX_BRANCH_NAME, MAX_WORKTREE_NAME } from "../../../common/field-limits.js";
 import { entryExists } from "../../lib/file-there.js";
 import { RpcError } from "../../lib/rpc-error.js";
+import { projectSlug } from "../../store/projects/project-slug.js";
 import type { FocusContext } from "../context.js";
 import { asRefusal, edited, focusSession, withFileErrors } from "../guards.js";
 import { onSession, procedure } from "../input.js";
@@ -12,9 +13,7 @@ import { ensureWorktree, lostWorktree, recordWorktree } from "./own-worktree.js"
 import { releaseUnmovedCard } from "./release-card.js";
 import { adoptCard, completeTrackedCard, linkCard } from "./track-card.js";
 
-const onProject = onSession.input(
-  z.object({ projectSlug: z.string(), ownerName: z.string().max(200).optional() }),
-);
+const onProject = onSession.input(z.object({ projectSlug, ownerName: z.string().max(200).optional() }));
 
 /** A session's card on a board, and its worktree. */
 export const cardProcedures = {

@@ -1,6 +1,7 @@
 import type { FocusCardLink } from "../../../common/records/focus-session.js";
 import { cardWorkedMs } from "../../../common/time/card-time.js";
 import { logFailure } from "../../lib/log.js";
+import { toProjectSlug } from "../../store/projects/project-metas.js";
 import type { FocusContext } from "../context.js";
 
 /**
@@ -12,7 +13,7 @@ export async function releaseCard(
   { projectSlug, cardId, cardTimeMsAtStart }: FocusCardLink,
   move: () => Promise<unknown> = async () => undefined,
 ): Promise<void> {
-  const board = await ctx.getBoardManager(projectSlug);
+  const board = await ctx.getBoardManager(await toProjectSlug(projectSlug));
   await ctx.timeAutoLog.takenOver(board.slug, cardId, async () => {
     await move();
     const card = await board.getCard(cardId).catch(() => null);

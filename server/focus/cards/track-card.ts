@@ -9,6 +9,7 @@ import { shownState } from "../../agents/session/shown-state.js";
 import { logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { CardChanges } from "../../store/board/board-store.js";
+import { toProjectSlug } from "../../store/projects/project-metas.js";
 import { logHistory } from "../../store/projects/task-history.js";
 import type { FocusContext } from "../context.js";
 import { assertMayChangeCard } from "./deploy-card.js";
@@ -17,7 +18,6 @@ import { nameTrackedCard } from "./tracked-card-ops.js";
 
 interface OnProject {
   sessionId: string;
-  /** A project's slug or id. */
   projectSlug: string;
   /** The card's new assignee. */
   ownerName?: string;
@@ -26,10 +26,10 @@ interface OnProject {
 /** Creates a card for the session's work. A card that the session tracked before stays on its board. */
 export async function linkCard(
   ctx: FocusContext,
-  { sessionId, projectSlug, newCardTitle, ownerName }: OnProject & { newCardTitle: string },
+  { sessionId, projectSlug: slug, newCardTitle, ownerName }: OnProject & { newCardTitle: string },
 ): Promise<FocusSession> {
   const session = await existing(ctx, sessionId, "Focus session not found");
-  const slug = await slugOf(ctx, projectSlug);
+  await assertProject(ctx, slug);
   await assertMayChangeCard(ctx, session, session.cardLink?.projectSlug);
   const store = await ctx.getFocusStore();
   let linked = session;
@@ -56,11 +56,11 @@ export async function linkCard(
 /** Takes over an existing card. The board can't start or move it from then on. */
 export async function adoptCard(
   ctx: FocusContext,
-  { sessionId, projectSlug, cardId, ownerName }: OnProject & { cardId: string },
+  { sessionId, projectSlug: slug, cardId, ownerName }: OnProject & { cardId: string },
 ): Promise<FocusSession> {
   const session = await existing(ctx, sessionId, "Focus session not found");
   assertTracksNone(session);
-  const slug = await slugOf(ctx, projectSlug);
+  await assertProject(ctx, slug);
   await assertMayChangeCard(ctx, session, slug);
   // The lock waits for a start of the card that is in progress, so that we know about its agent.
   return withCardLock(cardId, async () => {
@@ -146,17 +146,17 @@ async function complete(
   session: FocusSession,
   link: FocusCardLink,
 ): Promise<UnmergedWork | undefined> {
-  const { projectSlug, cardId } = link;
-  const board = await ctx.getBoardManager(projectSlug);
+  const { cardId } = link;
+  const slug = await toProjectSlug(link.projectSlug);
+  const board = await ctx.getBoardManager(slug);
   const card = await board.getCard(cardId);
   if (!card) throw new RpcError("NOT_FOUND", "Tracked card not found");
-  const toDone = () =>
-    changeColumn(ctx, { slug: projectSlug, cardId, toColumnId: DONE_COLUMN, isFocus: true });
+  const toDone = () => changeColumn(ctx, { slug, cardId, toColumnId: DONE_COLUMN, isFocus: true });
   let unmerged: UnmergedWork | undefined;
   await releaseCard(ctx, link, async () => {
     ({ unmerged } = await toDone());
   });
-  await note(board.slug, card, `Focus session "${nameOf(session)}" completed card ${cardId}`, "completed");
+  await note(slug, card, `Focus session "${nameOf(session)}" completed card ${cardId}`, "completed");
   await board
     .updateCard(cardId, { focusSessionId: undefined })
     .catch((error: unknown) =>
@@ -179,10 +179,8 @@ async function existing(ctx: FocusContext, sessionId: string, otherwise: string)
   return session;
 }
 
-async function slugOf(ctx: FocusContext, project: string): Promise<string> {
-  const slug = await ctx.registry.resolveSlug(project);
-  if (slug === null) throw new RpcError("NOT_FOUND", "Project not found");
-  return slug;
+async function assertProject({ registry }: FocusContext, slug: string): Promise<void> {
+  if (!(await registry.get(slug))) throw new RpcError("NOT_FOUND", "Project not found");
 }
 
 function nameOf({ id, name }: FocusSession): string {

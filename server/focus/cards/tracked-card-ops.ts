@@ -18,6 +18,7 @@ import { Refusal } from "../../agents/session/refusal.js";
 import { assertNobodyElseWorks } from "../../agents/session/second-agent.js";
 import { logFailure } from "../../lib/log.js";
 import { wait } from "../../lib/wait.js";
+import { toProjectSlug } from "../../store/projects/project-metas.js";
 import type { FocusContext } from "../context.js";
 import type { TrackedCardOps } from "../manager/tracked-cards.js";
 
@@ -28,7 +29,7 @@ async function openCard(
   ctx: FocusContext,
   { projectSlug, cardId }: FocusCardLink,
 ): Promise<CardSession | null> {
-  const slug = (await ctx.registry.resolveSlug(projectSlug)) ?? projectSlug;
+  const slug = await toProjectSlug(projectSlug);
   const project = await ctx.registry.get(slug);
   const card = project && (await (await ctx.getBoardManager(slug)).getCard(cardId));
   return card ? { ...(await getSessionContext(ctx, slug, project, cardId)), card } : null;
@@ -110,8 +111,8 @@ async function moveCard(
   link: FocusCardLink,
   toColumnId: typeof IN_PROGRESS_COLUMN | typeof BACKLOG_COLUMN,
 ): Promise<void> {
-  const { projectSlug, cardId } = link;
-  await changeColumn(ctx, { slug: projectSlug, cardId, toColumnId, isFocus: true });
+  const slug = await toProjectSlug(link.projectSlug);
+  await changeColumn(ctx, { slug, cardId: link.cardId, toColumnId, isFocus: true });
   await changeLink(ctx, sessionId, link, ({ isAtWork }) =>
     isAtWork === undefined ? {} : { isAtWork: toColumnId === IN_PROGRESS_COLUMN },
   );

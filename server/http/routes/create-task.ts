@@ -1,5 +1,6 @@
 import { text } from "node:stream/consumers";
 import { createCard } from "../../agents/cards/create-card.js";
+import { toProjectSlug } from "../../store/projects/project-metas.js";
 import { type Answer, sendJson } from "../exchange.js";
 
 /** Lets scripts create a card. */
@@ -9,7 +10,8 @@ export const createTask: Answer = async ({ request, response, site }) => {
     sendJson(response, 400, { error: "project and title are required" });
     return;
   }
-  const board = await site.ctx.getBoardManager(project);
+  const slug = await toProjectSlug(project);
+  const board = await site.ctx.getBoardManager(slug);
   const columnId = column ?? "backlog";
   const columns = await board.getColumns();
   // A card in a column that the board doesn't have would be invisible.
@@ -17,7 +19,7 @@ export const createTask: Answer = async ({ request, response, site }) => {
     throw new Error(`The board of "${project}" has no column "${columnId}"`);
   }
   const card = await createCard(site.ctx, {
-    slug: project,
+    slug,
     origin: "script",
     card: { title, prompt: prompt ?? title, columnId },
   });

@@ -1,3 +1,4 @@
+import { toProjectSlug } from "../../store/projects/project-metas.js";
 import { type Answer, sendJson } from "../exchange.js";
 
 const PROMPT_CHARS = 100;
@@ -9,7 +10,7 @@ export const listTasks: Answer = async ({ query, response, site }) => {
     sendJson(response, 400, { error: "project param required" });
     return;
   }
-  const board = await site.ctx.getBoardManager(project);
+  const board = await site.ctx.getBoardManager(await toProjectSlug(project));
   const cards = await board.getCards(undefined, { excludeColumns: ["trash"] });
   const tasks = cards.map(({ id, title, columnId, prompt }) => ({
     id,

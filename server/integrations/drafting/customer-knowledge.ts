@@ -2,6 +2,7 @@ import { oneLine } from "../../../common/one-line.js";
 import { TRASH_COLUMN } from "../../../common/records/columns.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { platformCloudConfig, usableCloud } from "../../store/cloud/platform-cloud-config.js";
+import { toProjectSlug } from "../../store/projects/project-metas.js";
 
 type Context = Pick<AgentsContext, "config" | "registry" | "brain" | "getBoardManager">;
 
@@ -20,7 +21,7 @@ export async function loadCustomerKnowledge(
 ): Promise<string> {
   const found = await Promise.all(
     projects.map(async (project) => {
-      const slug = (await ctx.registry.resolveSlug(project).catch(() => null)) ?? project;
+      const slug = await toProjectSlug(project).catch(() => project);
       return Promise.all([
         // A draft with less knowledge is better than none.
         memoriesOf(ctx, slug, query).catch(() => []),

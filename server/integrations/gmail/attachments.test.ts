@@ -1,9 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { readdirSync, readFileSync } from "node:fs";
 import { beforeEach, describe, expect, it } from "vitest";
-import { defaultConfig } from "../../../common/records/default-config.js";
 import { type GoogleAccount, openGoogleAccount, openPlace, type Place } from "../../../test/bench/index.js";
-import { createServerContext } from "../../boot/create-server-context.js";
 import { getEmailAttachmentsDir } from "../../store/paths.js";
 import { attachmentFileName } from "./attachment-files.js";
 import { downloadAttachments } from "./download-attachments.js";
@@ -23,7 +21,7 @@ describe("downloadAttachments", () => {
   const mail = { id: "m", threadId: "t", at: 0, headers: {}, body: "" };
   const file = (filename: string, content: Uint8Array) => ({ filename, mimeType: "image/png", content });
   const download = () =>
-    downloadAttachments(createServerContext(defaultConfig()), {
+    downloadAttachments({
       slug: "shop",
       threadId: "t",
       expected: [{ filename: "gone.pdf" }],

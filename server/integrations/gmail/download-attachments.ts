@@ -1,5 +1,4 @@
 import { join } from "node:path";
-import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage, log } from "../../lib/log.js";
 import { ensureDir } from "../../store/json-file.js";
 import { getDataDir, getEmailAttachmentsDir } from "../../store/paths.js";
@@ -20,7 +19,6 @@ export interface DownloadedAttachments {
 }
 
 interface DownloadInput {
-  /** The project's slug or id. */
   slug: string;
   threadId: string;
   /** The attachments that the page shows. */
@@ -31,11 +29,11 @@ interface DownloadInput {
  * Saves a thread's attachments in the project's data folder. `errors` has a line for each one that couldn't be
  * downloaded.
  */
-export async function downloadAttachments(
-  { registry }: Pick<AgentsContext, "registry">,
-  { slug: key, threadId, expected }: DownloadInput,
-): Promise<DownloadedAttachments> {
-  const slug = (await registry.resolveSlug(key)) ?? key;
+export async function downloadAttachments({
+  slug,
+  threadId,
+  expected,
+}: DownloadInput): Promise<DownloadedAttachments> {
   const answer = { loginRequired: false, profileDir: join(getDataDir(), "chrome-gmail-profile") };
   const targetDir = getEmailAttachmentsDir(slug, threadId);
   const downloadedPaths: string[] = [];

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { isPlainName } from "../../../common/plain-name.js";
+import { projectSlug } from "../../store/projects/project-slug.js";
 import { procedure, router } from "../procedures.js";
 import { downloadAttachments } from "./download-attachments.js";
 import * as gmail from "./gmail-procedures.js";
@@ -23,7 +24,7 @@ export const gmailRouter = router({
   downloadAttachments: procedure
     .input(
       z.object({
-        slug: folderName,
+        slug: folderName.pipe(projectSlug),
         threadId: folderName,
         gmailUrl: z.url(),
         expected: z
@@ -31,5 +32,5 @@ export const gmailRouter = router({
           .default([]),
       }),
     )
-    .mutation(({ ctx, input }) => downloadAttachments(ctx, input)),
+    .mutation(({ input }) => downloadAttachments(input)),
 });

@@ -30,11 +30,10 @@ interface Assignment {
 /** Assigns the thread to the project, and saves the sender there so that their later mails are assigned too. */
 export async function assignSenderToProject(
   { config, registry }: Context,
-  { threadId, from, slug: key, kind }: Assignment,
+  { threadId, from, slug, kind }: Assignment,
 ): Promise<{ mapping: SenderMapping }> {
   const provider = getMailProvider(config);
-  const slug = await registry.resolveSlug(key);
-  if (!slug) throw new RpcError("NOT_FOUND", "Project not found");
+  if (!(await registry.get(slug))) throw new RpcError("NOT_FOUND", "Project not found");
   const accountEmail = await gmailAnswer(provider.accountEmail());
   const mappings = senderMappings(from, accountEmail);
   const mapping = mappings.find((each) => each.kind === kind) ?? mappings[0];

@@ -19,7 +19,6 @@ export interface ConvertToTaskInput extends Partial<CardSettings> {
   threadId: string;
   /** The message to quote. Defaults to the thread's first one. */
   messageId?: string;
-  /** The project's slug or id. */
   projectSlug: string;
   from: string;
   subject: string;
@@ -56,10 +55,8 @@ export async function convertThreadToCard(
   ctx: CardMakerContext,
   input: ConvertToTaskInput,
 ): Promise<ConvertedThread> {
-  const { threadId, messageId = threadId, from, subject, snippet, receivedAt } = input;
+  const { projectSlug: slug, threadId, messageId = threadId, from, subject, snippet, receivedAt } = input;
   const provider = getMailProvider(ctx.config);
-  const known = await ctx.registry.resolveSlug(input.projectSlug);
-  const slug = known ?? input.projectSlug;
   const { body, inlineImages, attachments, error } = await provider.getThreadBody(messageId);
   const pictures = await readInlineImages(inlineImages, (id) => provider.getAttachmentBytes(messageId, id));
   const isSaved = (id: string) => pictures.some(({ attachmentId }) => attachmentId === id);
@@ -83,7 +80,7 @@ export async function convertThreadToCard(
     ...(summary ? [`Summary:\n${quoteLines(summary).join("\n")}`] : []),
     ...(error ? [ONLY_BEGINNING] : []),
   ].join("\n\n");
-  const finished = known ? await countFinished(ctx, known, messageId) : 0;
+  const finished = await countFinished(ctx, slug, messageId);
   const card = await createCard(ctx, {
     slug,
     origin: "mail",

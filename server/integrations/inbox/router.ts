@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { BULK_DRAFT_MAX_THREADS } from "../../../common/mail/bulk-draft.js";
 import { effortSchema, isolationSchema } from "../../../common/records/board.js";
+import { projectSlug } from "../../store/projects/project-slug.js";
 import { procedure, router } from "../procedures.js";
 import { assignSenderToProject, mappingsOfSender } from "./assign-project.js";
 import { bulkDraftStatus, startBulkDraft } from "./bulk/bulk-procedures.js";
@@ -48,7 +49,7 @@ export const inboxRouter = router({
     .mutation(({ ctx, input }) => markThreadsRead(ctx, input)),
   assignProject: procedure
     .input(
-      thread.extend({ from: z.string(), slug: z.string(), kind: z.enum(["email", "domain"]).optional() }),
+      thread.extend({ from: z.string(), slug: projectSlug, kind: z.enum(["email", "domain"]).optional() }),
     )
     .mutation(({ ctx, input }) => assignSenderToProject(ctx, input)),
   senderMappings: procedure
@@ -65,7 +66,7 @@ export const inboxRouter = router({
     .input(
       thread.extend({
         messageId: gmailId.optional(),
-        projectSlug: z.string(),
+        projectSlug,
         from: z.string(),
         subject: z.string(),
         snippet: z.string(),
@@ -86,7 +87,7 @@ export const inboxRouter = router({
     )
     .mutation(({ ctx, input }) => convertThreadToCard(ctx, input)),
   attachImagesToCard: procedure
-    .input(z.object({ slug: z.string(), cardId: z.string() }))
+    .input(z.object({ slug: projectSlug, cardId: z.string() }))
     .mutation(({ ctx, input }) => attachImagesToCard(ctx, input)),
 
   bulkDraft: procedure

@@ -46,7 +46,7 @@ export async function createBatch(
   }
   const { prospects } = parseProspects(input.prospects);
   if (prospects.length === 0) throw new RpcError("BAD_REQUEST", "No usable prospects.");
-  const slug = (await ctx.registry.resolveSlug(input.slug)) ?? input.slug;
+  const { slug } = input;
   const baseRef = input.baseRef?.trim() || (await chooseBase(ctx, await ctx.registry.get(slug), "batch"));
   const waiting = await waitingCards(ctx, slug);
   const existing: string[] = [];

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { projectSlug } from "../../store/projects/project-slug.js";
 import { procedure, router } from "../procedures.js";
 import { correctionBriefs, createBatch, planOutreach } from "./outreach-procedures.js";
 import { publishPlan } from "./publish-plan.js";
@@ -18,7 +19,7 @@ const lines = z.array(z.string()).default([]);
 export const outreachRouter = router({
   plan: procedure.input(answers).query(({ input }) => planOutreach(input)),
   createBatch: procedure
-    .input(answers.extend({ slug: name, columnId: name, baseRef: z.string().optional() }))
+    .input(answers.extend({ slug: name.pipe(projectSlug), columnId: name, baseRef: z.string().optional() }))
     .mutation(({ ctx, input }) => createBatch(ctx, input)),
   correctionBriefs: procedure
     .input(

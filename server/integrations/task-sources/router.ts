@@ -1,11 +1,12 @@
 import { z } from "zod";
 import { effortSchema, isolationSchema, linkedTaskSchema } from "../../../common/records/board.js";
+import { projectSlug } from "../../store/projects/project-slug.js";
 import { procedure, router } from "../procedures.js";
 import { importTasks } from "./import-tasks.js";
 import { readiness } from "./readiness.js";
 import * as sources from "./source-procedures.js";
 
-const project = z.object({ slug: z.string() });
+const project = z.object({ slug: projectSlug });
 const source = project.extend({ provider: linkedTaskSchema.shape.provider });
 const task = source.extend({ id: z.string() });
 const text = z.string().optional();

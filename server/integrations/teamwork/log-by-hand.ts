@@ -3,7 +3,6 @@ import { teamworkTaskOf } from "../../../common/teamwork-task.js";
 import type { UnloggedTime } from "../../../common/time/entries.js";
 import type { AgentsContext } from "../../agents/context.js";
 import type { HoursRecord } from "../../agents/hours-record.js";
-import { slugOf } from "../../agents/session/card-session.js";
 import { reportColumnChange } from "../../agents/session/report-column-change.js";
 import { inBackground } from "../../lib/in-background.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
@@ -33,8 +32,7 @@ export async function logTime(
   ctx: Context,
   input: TimeByHand,
 ): Promise<LoggedToTeamwork & { ticketId?: number | undefined }> {
-  const { slug: key, cardId, loggedAt, focusTime, newTask, ...entry } = input;
-  const slug = key && (await slugOf(ctx, key).catch(() => key));
+  const { slug, cardId, loggedAt, focusTime, newTask, ...entry } = input;
   const card = slug && cardId ? { slug, cardId } : null;
   const send = async (sending: Parameters<typeof postTeamworkTimelog>[1], record: HoursRecord) => {
     const ticketId = newTask ? await findOrCreateTask(ctx, record, input, card) : entry.ticketId;

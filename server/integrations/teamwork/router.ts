@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { projectSlug } from "../../store/projects/project-slug.js";
 import { procedure, router } from "../procedures.js";
 import * as connection from "./connection.js";
 import { estimateHumanTime } from "./estimate-human-time.js";
@@ -67,7 +68,7 @@ export const teamworkRouter = router({
         isBillable: z.boolean().default(true),
         tagIds: ids,
         markTaskComplete: z.boolean().default(false),
-        slug: text.optional(),
+        slug: projectSlug.optional(),
         cardId: text.optional(),
         loggedAt: text.nullable().optional(),
         focusTime: z.object({ sessionId: text, entryIds: z.array(text), ms: amount }).optional(),

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { MAX_TIME_DESCRIPTION } from "../../../common/field-limits.js";
 import { MAX_TICKET_COMMENT_CHARACTERS, TICKET_KEY_PATTERN } from "../../../common/tickets.js";
 import { beganSchema } from "../../lib/edits/began.js";
+import { projectSlug } from "../../store/projects/project-slug.js";
 import { procedure, router } from "../procedures.js";
 import * as connection from "./connection.js";
 import { newTicketFailure } from "./marrowby-error.js";
@@ -9,7 +10,7 @@ import { COLUMN_ID_PATTERN, MAX_STATUS_CHARACTERS } from "./status-map.js";
 import * as tickets from "./ticket-procedures.js";
 
 const text = z.string().optional();
-const slug = z.string();
+const slug = projectSlug;
 const key = z.string().max(60).regex(TICKET_KEY_PATTERN);
 const project = z.object({ projectKey: key });
 const status = z.string().trim().min(1).max(MAX_STATUS_CHARACTERS).nullable();
@@ -86,7 +87,7 @@ export const marrowbyRouter = router({
         tagIds: z.array(z.number().int().positive()).min(1),
         allowOverlap: z.boolean().default(false),
         entryId: z.string().min(1).max(100),
-        slug: text,
+        slug: projectSlug.optional(),
         cardId: text,
         loggedAt: z.string().nullable().optional(),
         sessionId: text,
@@ -98,7 +99,7 @@ export const marrowbyRouter = router({
       z.object({
         issueKey: key,
         body: z.string().trim().min(1).max(MAX_TICKET_COMMENT_CHARACTERS),
-        slug: text,
+        slug: projectSlug.optional(),
         cardId: text,
         commentedAt: z.string().nullable().optional(),
       }),
@@ -109,5 +110,5 @@ export const marrowbyRouter = router({
     .query(({ ctx, input }) => tickets.ticketSyncNotices(ctx, input)),
   dismissTicketSyncNotice: procedure
     .input(z.object({ slug, cardId: z.string().min(1) }))
-    .mutation(({ ctx, input }) => tickets.dismissTicketSyncNotice(ctx, input)),
+    .mutation(({ input }) => tickets.dismissTicketSyncNotice(input)),
 });

@@ -1,5 +1,4 @@
 import type { AgentsContext } from "../../agents/context.js";
-import { slugOf } from "../../agents/session/card-session.js";
 import { mergeEdits } from "../../lib/edits/merge-edits.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { errorMessage, logWarning } from "../../lib/log.js";
@@ -58,7 +57,7 @@ type LinkContext = Pick<AgentsContext, "registry" | "config">;
 export async function projectLink(ctx: LinkContext, { slug }: OfProject): Promise<ProjectLinkView> {
   const { configured: connected } = await status();
   const cloud = platformCloudConfig(ctx.config);
-  const read = await readProjectLinkResult(cloud, await slugOf(ctx, slug));
+  const read = await readProjectLinkResult(cloud, slug);
   // Users who don't use Marrowby don't need this error.
   if (read.state === "unreadable" && connected) {
     throw new RpcError("BAD_REQUEST", unreadableLink(read.reason).message);
@@ -75,10 +74,9 @@ export async function setProjectLink(
   ctx: LinkContext,
   { slug, began, ...patch }: OfProject & LinkPatch & { began?: object | undefined },
 ): Promise<MarrowbyProjectLink> {
-  const project = await slugOf(ctx, slug);
   const cloud = platformCloudConfig(ctx.config);
   const save = async () =>
-    writeProjectLink(cloud, project, began ? await mergedStatuses(cloud, project, patch, began) : patch);
+    writeProjectLink(cloud, slug, began ? await mergedStatuses(cloud, slug, patch, began) : patch);
   return orBadRequest("Voxbury did not save the Marrowby link", save());
 }
 
@@ -108,23 +106,21 @@ export async function projectsForRepo(
 
 /** By card id. */
 export async function ticketSyncNotices(
-  ctx: Pick<AgentsContext, "registry" | "getSessionManager">,
-  { slug: key }: OfProject,
+  ctx: Pick<AgentsContext, "getSessionManager">,
+  { slug }: OfProject,
 ): Promise<Record<string, TicketSyncNotice>> {
-  const slug = await slugOf(ctx, key);
   return readNotices(slug, async (cardId) => {
     const session = await (await ctx.getSessionManager(slug)).get(cardId);
     return hasWaitingComment(await readCardTimes(slug, cardId), session);
   });
 }
 
-export async function dismissTicketSyncNotice(
-  ctx: Pick<AgentsContext, "registry">,
-  { slug, cardId }: OfProject & { cardId: string },
-): Promise<{ ok: true }> {
-  const project = await slugOf(ctx, slug);
-  await removeNotice(project, cardId);
-  await dropOpenTime(project, cardId);
+export async function dismissTicketSyncNotice({
+  slug,
+  cardId,
+}: OfProject & { cardId: string }): Promise<{ ok: true }> {
+  await removeNotice(slug, cardId);
+  await dropOpenTime(slug, cardId);
   return { ok: true };
 }
 
@@ -151,7 +147,7 @@ export async function logTimeEntry(
       { slug, cardId, loggedAt },
       "marrowby",
       async () => {
-        if (slug && cardId) await keepEntryId(ctx, slug, cardId, entryId);
+        if (slug && cardId) await keepEntryId(slug, cardId, entryId);
         return client.logTimeEntry({ ...entry, allowOverlap, agent });
       },
     );
@@ -167,10 +163,8 @@ export async function logTimeEntry(
  * Saves the id of the entry, so that the next attempt uses it again, even in a new dialog. Marrowby accepts each id
  * only once.
  */
-async function keepEntryId(ctx: TimeContext, slug: string, cardId: string, triedAs: string): Promise<void> {
-  await changeCardTimes(await slugOf(ctx, slug), cardId, (times) => ({ ...times, triedAs })).catch(
-    () => undefined,
-  );
+async function keepEntryId(slug: string, cardId: string, triedAs: string): Promise<void> {
+  await changeCardTimes(slug, cardId, (times) => ({ ...times, triedAs })).catch(() => undefined);
 }
 
 /** A gateway sent these, so we don't know whether the comment was posted. */
@@ -196,10 +190,9 @@ const comments = new KeyedQueue();
  */
 export async function addIssueComment(
   ctx: CommentContext,
-  { slug: key, cardId, commentedAt: known, ...comment }: CommentToPost,
+  { slug, cardId, commentedAt: known, ...comment }: CommentToPost,
 ): Promise<{ ok: true } | TicketFailure> {
-  if (!key || !cardId) return postComment(comment);
-  const slug = await slugOf(ctx, key).catch(() => key);
+  if (!slug || !cardId) return postComment(comment);
   return comments.run(`${slug}/${cardId}`, async () => {
     const sessions = await ctx.getSessionManager(slug);
     const last = commentedAt(await readCardTimes(slug, cardId), await sessions.get(cardId));

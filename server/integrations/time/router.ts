@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { TIME_DESTINATIONS } from "../../../common/time/trackers.js";
-import { slugOf } from "../../agents/session/card-session.js";
+import { projectSlug } from "../../store/projects/project-slug.js";
 import { procedure, router } from "../procedures.js";
 import * as clockify from "./clockify-procedures.js";
 import * as destinations from "./time-destinations.js";
@@ -12,21 +12,17 @@ const amount = z.number().min(0);
 export const timeRouter = router({
   destination: procedure.query(() => destinations.destination()),
   cardDestinations: procedure
-    .input(z.object({ slug: text }))
+    .input(z.object({ slug: projectSlug }))
     .query(({ ctx, input }) => destinations.cardDestinations(ctx, input)),
   openTime: procedure
-    .input(z.object({ slug: text, cardId: text }))
-    .query(async ({ ctx, input: { slug, cardId } }) =>
-      ctx.timeAutoLog.openTime(await slugOf(ctx, slug), cardId),
-    ),
+    .input(z.object({ slug: projectSlug, cardId: text }))
+    .query(({ ctx, input: { slug, cardId } }) => ctx.timeAutoLog.openTime(slug, cardId)),
   giveUp: procedure
-    .input(z.object({ slug: text, cardId: text }))
-    .mutation(async ({ ctx, input: { slug, cardId } }) =>
-      ctx.timeAutoLog.givenUp(await slugOf(ctx, slug), cardId),
-    ),
+    .input(z.object({ slug: projectSlug, cardId: text }))
+    .mutation(({ ctx, input: { slug, cardId } }) => ctx.timeAutoLog.givenUp(slug, cardId)),
   setAutoLog: procedure
-    .input(z.object({ slug: text.min(1).max(200), enabled: z.boolean() }))
-    .mutation(({ ctx, input }) => destinations.setAutoLog(ctx, input)),
+    .input(z.object({ slug: text.min(1).max(200).pipe(projectSlug), enabled: z.boolean() }))
+    .mutation(({ input }) => destinations.setAutoLog(input)),
   setDestination: procedure
     .input(z.object({ destination: z.enum(TIME_DESTINATIONS) }))
     .mutation(({ input }) => destinations.setDestination(input)),
@@ -50,7 +46,7 @@ export const timeRouter = router({
         description: text,
         billable: z.boolean().default(true),
         projectId: text.optional(),
-        slug: text.optional(),
+        slug: projectSlug.optional(),
         cardId: text.optional(),
         loggedAt: text.nullable().optional(),
       }),

@@ -1,6 +1,5 @@
 import type { Sending } from "../../../common/time/time-log.js";
 import type { AgentsContext, EntryByHand } from "../../agents/context.js";
-import { slugOf } from "../../agents/session/card-session.js";
 
 export interface LoggedCard extends Pick<EntryByHand<unknown>, "loggedAt"> {
   slug?: string | undefined;
@@ -15,6 +14,5 @@ export async function sendCardTime<T>(
   send: (sending: Sending) => Promise<T>,
 ): Promise<T> {
   if (!slug || !cardId) return send({});
-  const project = await slugOf(ctx, slug).catch(() => slug);
-  return ctx.timeAutoLog.logByHand(project, cardId, { destination, loggedAt, send });
+  return ctx.timeAutoLog.logByHand(slug, cardId, { destination, loggedAt, send });
 }

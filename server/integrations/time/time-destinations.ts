@@ -1,6 +1,5 @@
 import type { TimeDestination } from "../../../common/time/trackers.js";
 import type { AgentsContext } from "../../agents/context.js";
-import { slugOf } from "../../agents/session/card-session.js";
 import { updateConfig } from "../../store/config.js";
 import {
   chooseTimeDestination,
@@ -39,11 +38,7 @@ export interface TimeDestinations {
 
 type Context = Pick<AgentsContext, "registry" | "config">;
 
-export async function cardDestinations(
-  ctx: Context,
-  { slug: key }: { slug: string },
-): Promise<TimeDestinations> {
-  const slug = await slugOf(ctx, key);
+export async function cardDestinations(ctx: Context, { slug }: { slug: string }): Promise<TimeDestinations> {
   const { stored, isUnreadable } = await readTimeConfig();
   const project = await ctx.registry.get(slug);
   const facts = await timeDestinationFacts({
@@ -86,11 +81,13 @@ export async function setDestination(choice: {
   return destination();
 }
 
-export async function setAutoLog(
-  ctx: Context,
-  { slug: key, enabled }: { slug: string; enabled: boolean },
-): Promise<{ autoLog: boolean }> {
-  const slug = await slugOf(ctx, key);
+export async function setAutoLog({
+  slug,
+  enabled,
+}: {
+  slug: string;
+  enabled: boolean;
+}): Promise<{ autoLog: boolean }> {
   await updateConfig((config) => {
     const { [slug]: _, ...others } = config.timeAutoLog ?? {};
     config.timeAutoLog = enabled ? { ...others, [slug]: true } : others;

@@ -4,12 +4,13 @@ import { designVersionUrl } from "../../../common/designs/object-key.js";
 import { isClientSlug, withoutMark } from "../../../common/designs/slugs.js";
 import { type DnaSyncFailure, describeDnaSyncFailure } from "../../../common/designs/sync-failure.js";
 import type { Card } from "../../../common/records/board.js";
+import type { ProjectMeta } from "../../../common/records/project.js";
 import type { AgentsContext } from "../../agents/context.js";
 import { errorMessage } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { ORG_NOT_SET_UP_MESSAGE, requireOrgFeature } from "../../store/cloud/feature-gates.js";
 import { cloudflareSettings } from "../../store/cloud/org-settings.js";
-import { requireProjectWithSlug } from "../../store/projects/require-project.js";
+import { requireProject } from "../../store/projects/require-project.js";
 import { undoInterruptedUploads, uploadPushed } from "../repo/pending-uploads.js";
 import { type PushedDesign, pushDesignToDnaRepo } from "../repo/push-design.js";
 import { dnaRepo } from "../repo/repo-name.js";
@@ -67,25 +68,26 @@ const PASSWORD_LOST = "The team cloud did not take the change of the review pass
 
 /** Publishes a card's design: first to the shared repository, then to its address, then to the lists. */
 export async function publishPreview(ctx: AgentsContext, request: PreviewRequest): Promise<PublishedPreview> {
-  const located = await requireProjectWithSlug(ctx, request.slug);
+  const project = await requireProject(ctx, request.slug);
   try {
-    return await publish(ctx, request, located);
+    return await publish(ctx, request, project);
   } catch (error) {
     if (!(error instanceof NeedsAgent)) throw error;
-    throw await askAgent(ctx, { slug: located.slug, cardId: request.cardId }, error);
+    throw await askAgent(ctx, request, error);
   }
 }
 
 async function publish(
   ctx: AgentsContext,
   request: PreviewRequest,
-  { slug, project }: Awaited<ReturnType<typeof requireProjectWithSlug>>,
+  project: ProjectMeta,
 ): Promise<PublishedPreview> {
+  const { slug } = request;
   const board = await ctx.getBoardManager(slug);
   const card = await board.getCard(request.cardId);
   if (!card) throw new RpcError("NOT_FOUND", `Card "${request.cardId}" not found`);
   const target = publishTarget(ctx);
-  const source = await findPreviewSource(ctx, { ...request, slug, project, card });
+  const source = await findPreviewSource(ctx, { ...request, project, card });
   const known = cardDesign(card);
   const previewTitle = withoutMark(request.previewTitle?.trim() ?? "");
   const title = previewTitle || known.title;

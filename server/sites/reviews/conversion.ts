@@ -1,7 +1,6 @@
 import type { Card } from "../../../common/records/board.js";
 import type { DeployedSite } from "../../../common/records/deployed-site.js";
 import type { ReviewComment } from "../../../common/reviews/comment.js";
-import { slugOf } from "../../agents/session/card-session.js";
 import { once } from "../../lib/once.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
@@ -31,11 +30,7 @@ export function openConversion(ctx: SitesContext): Conversion {
   return {
     comments({ projectSlug, designCardId, version }) {
       const key = JSON.stringify([projectSlug, designCardId, version]);
-      const comments =
-        versions.get(key) ??
-        slugOf(ctx, projectSlug).then((slug) =>
-          commentsOf(cloud, { projectSlug: slug, designCardId, version }),
-        );
+      const comments = versions.get(key) ?? commentsOf(cloud, { projectSlug, designCardId, version });
       versions.set(key, comments);
       return comments;
     },

@@ -5,7 +5,6 @@ import { isLiveSiteRequest } from "../../../common/reviews/live-site.js";
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import { changeColumn } from "../../agents/cards/change-column.js";
 import type { AgentsContext } from "../../agents/context.js";
-import { slugOf } from "../../agents/session/card-session.js";
 import { errorMessage, logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
@@ -29,9 +28,8 @@ export interface ResolvedFeedback {
  */
 export async function resolveFeedbackCard(
   ctx: AgentsContext,
-  { slug: key, cardId }: { slug: string; cardId: string },
+  { slug, cardId }: { slug: string; cardId: string },
 ): Promise<ResolvedFeedback> {
-  const slug = await slugOf(ctx, key);
   const board = await ctx.getBoardManager(slug);
   const columnId = await resolvedColumn(board);
   await changeColumn(ctx, { slug, cardId, toColumnId: columnId });

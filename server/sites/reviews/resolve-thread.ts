@@ -2,7 +2,6 @@ import { isLiveSiteRequest } from "../../../common/reviews/live-site.js";
 import { threadComments } from "../../../common/reviews/threads.js";
 import { DESIGN_DNA_PROJECT_NAME } from "../../../common/team-project.js";
 import type { AgentsContext } from "../../agents/context.js";
-import { slugOf } from "../../agents/session/card-session.js";
 import { logFailure } from "../../lib/log.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
 import { recordFeedback } from "./record-feedback.js";
@@ -30,9 +29,8 @@ export async function resolveThread(ctx: AgentsContext, thread: ThreadStatus): P
 
 async function recordThread(
   ctx: AgentsContext,
-  { id, designCardId, version, ...thread }: ThreadStatus,
+  { id, projectSlug, designCardId, version }: ThreadStatus,
 ): Promise<void> {
-  const projectSlug = await slugOf(ctx, thread.projectSlug);
   if ((await ctx.registry.get(projectSlug))?.name !== DESIGN_DNA_PROJECT_NAME) return;
   const card = await (await ctx.getBoardManager(projectSlug)).getCard(designCardId);
   if (!card) return;

@@ -47,7 +47,7 @@ export async function setReviewPassword(
   if (!cloud) {
     throw new RpcError("PRECONDITION_FAILED", "Cloud sync must be enabled to set a review password.");
   }
-  const slug = assertPlainName((await ctx.registry.resolveSlug(input.slug)) ?? input.slug, "project");
+  const slug = assertPlainName(input.slug, "project");
   const hash = input.password === null ? null : await hashPassword(input.password);
   const request = { method: "PUT", json: { hash } };
   const path = `/api/projects/${encodeURIComponent(slug)}/review-password`;

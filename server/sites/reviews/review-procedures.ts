@@ -2,29 +2,18 @@ import type { ReviewComment } from "../../../common/reviews/comment.js";
 import { isLiveSiteRequest } from "../../../common/reviews/live-site.js";
 import { threadComments } from "../../../common/reviews/threads.js";
 import type { AgentsContext } from "../../agents/context.js";
-import { slugOf } from "../../agents/session/card-session.js";
 import { startSession } from "../../agents/session/start-session.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
 import { addComment, commentsOf, type NewComment, type ReviewedVersion } from "./review-cloud.js";
 import { reviewCommentsPrompt } from "./revision-prompt.js";
 
-/** Replaces the project's id with its slug. The page uses ids, but the team cloud only knows slugs. */
-async function withSlug<Input extends { projectSlug: string }>(
-  ctx: AgentsContext,
-  input: Input,
-): Promise<Input> {
-  return { ...input, projectSlug: await slugOf(ctx, input.projectSlug) };
-}
-
 export async function reviewComments(ctx: AgentsContext, version: ReviewedVersion): Promise<ReviewComment[]> {
-  const cloud = requireCloud(ctx);
-  return commentsOf(cloud, await withSlug(ctx, version));
+  return commentsOf(requireCloud(ctx), version);
 }
 
 export async function replyToReview(ctx: AgentsContext, reply: NewComment): Promise<unknown> {
-  const cloud = requireCloud(ctx);
-  return addComment(cloud, await withSlug(ctx, reply));
+  return addComment(requireCloud(ctx), reply);
 }
 
 interface AppliedThreads {

@@ -71,15 +71,13 @@ export async function createReviewSite(
 ): Promise<ReviewSite & { projectRegistered: boolean }> {
   const base = requireReviewLinks(ctx);
   const { registry } = ctx;
-  const project = projectSlug
-    ? { projectSlug: (await registry.resolveSlug(projectSlug)) ?? projectSlug }
-    : { newProjectName, avoidSlugs: registry.slugsInUse() };
+  const project = projectSlug ? { projectSlug } : { newProjectName, avoidSlugs: registry.slugsInUse() };
   const cloud = requireCloud(ctx);
   const request = { method: "POST", json: { url, name, ...project } };
   const isMade = ({ start_url: address, name: given, project_slug: slug }: SiteRow) =>
     hostAndPath(address) === hostAndPath(url) &&
     (!name || name === given) &&
-    (projectSlug ? slug === project.projectSlug : !registry.slugsInUse().includes(slug));
+    (projectSlug ? slug === projectSlug : !registry.slugsInUse().includes(slug));
   const row = await makeOnce(cloud, {
     wish: ["review site", url, name, projectSlug, newProjectName],
     make: () => askCloud(cloud, PATH, reviewSiteSchema, request),

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { createProcedureKit } from "../../lib/procedure-kit.js";
 import { requireCloud } from "../../store/cloud/require-cloud.js";
+import { projectSlug } from "../../store/projects/project-slug.js";
 import type { SitesContext } from "../context.js";
 import { resolveThread } from "./resolve-thread.js";
 import { openRequests, removeComment, removeFile, setCommentStatus } from "./review-cloud.js";
@@ -13,7 +14,7 @@ const { router, procedure } = createProcedureKit<SitesContext>();
 
 const name = z.string().min(1);
 const text = z.string();
-const design = z.object({ projectSlug: text, designCardId: text, version: z.number().int() });
+const design = z.object({ projectSlug, designCardId: text, version: z.number().int() });
 const thread = design.extend({ clientSlug: text, threadId: text });
 const status = z.enum(["active", "resolved"]);
 const place = z.object({
@@ -25,7 +26,7 @@ const place = z.object({
 
 export const reviewRouter = router({
   setPassword: procedure
-    .input(z.object({ slug: text, password: text.nullable() }))
+    .input(z.object({ slug: projectSlug, password: text.nullable() }))
     .mutation(({ ctx, input }) => setReviewPassword(ctx, input)),
   comments: procedure.input(design).query(({ ctx, input }) => reviewComments(ctx, input)),
   inbox: procedure
@@ -67,7 +68,12 @@ export const reviewRouter = router({
 });
 
 const newSite = z
-  .object({ url: name, name: text, projectSlug: name.optional(), newProjectName: name.optional() })
+  .object({
+    url: name,
+    name: text,
+    projectSlug: name.pipe(projectSlug).optional(),
+    newProjectName: name.optional(),
+  })
   .refine(
     ({ projectSlug, newProjectName }) => (projectSlug === undefined) !== (newProjectName === undefined),
     "Choose a project or name a new one.",

@@ -7,7 +7,6 @@ import { liveSiteIdOf } from "../../../common/reviews/live-site.js";
 import { addressInPrompt } from "../../../common/reviews/prompt-text.js";
 import { threadComments } from "../../../common/reviews/threads.js";
 import { createCard } from "../../agents/cards/create-card.js";
-import { slugOf } from "../../agents/session/card-session.js";
 import { KeyedQueue } from "../../lib/keyed-queue.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
@@ -66,7 +65,7 @@ export async function threadsToCard(
   const found = new Map(ordered.map((id): [string, ReviewComment[]] => [id, threadComments(comments, [id])]));
   const threadIds = [...found.keys()].filter((id) => found.get(id)?.length);
   if (threadIds.length === 0) throw new RpcError("NOT_FOUND", "Review thread(s) not found.");
-  const threads = { ...asked, projectSlug: await slugOf(ctx, asked.projectSlug), threadIds };
+  const threads = { ...asked, threadIds };
   const { text, site } = await describeWork(ctx, threads, [...found.values()], conversion);
   const slug = site
     ? await ensureDesignDnaProject(ctx.registry)

@@ -39,8 +39,8 @@ function write(path: string, content: unknown = ""): void {
 }
 
 it("studio.designIdForCard finds what a card has built", async () => {
-  const { id } = await ctx.registry.add("", DESIGN_DNA_PROJECT_NAME);
-  const board = await ctx.getBoardManager(id);
+  await ctx.registry.add("", DESIGN_DNA_PROJECT_NAME);
+  const board = await ctx.getBoardManager("vediza-dav");
   const { id: cardId } = await board.createCard(newCard);
   const find = () => app.studio.designIdForCard({ cardId });
   const output = join(getDefaultWorktreeDir(), cardId, "output");
@@ -117,7 +117,7 @@ describe("a deploy to WordPress", () => {
   };
   const input = { designId, wpSiteId: "site", mode: "deploy" as const };
   let cardId: string;
-  let slug: string;
+  const slug = "wordpress-deploys";
   let workspace: string;
   const start = vi.fn<typeof startWordpressDeploySession>();
 
@@ -137,7 +137,7 @@ describe("a deploy to WordPress", () => {
     const config = { accountId: "a", designsBucket: "b", designsPublicUrl: "https://designs.example" };
     const cloudflare = { configured: true, config, secrets: {} };
     await loadOrgConnections(async () => ({ upstream: "live", connections: { cloudflare } }));
-    slug = (await ctx.registry.add("", "WordPress Deploys")).id;
+    await ctx.registry.add("", "WordPress Deploys");
     const board = await ctx.getBoardManager(slug);
     cardId = (await board.createCard(newCard)).id;
     workspace = join(place.root, "work");

@@ -70,6 +70,23 @@ export async function findProject(key: string): Promise<ProjectWithSlug | null> 
   return all.find(({ id }) => id === key) ?? null;
 }
 
+/** The slugs of projects that were found before, by slug and by id. Almost every request needs one. */
+const slugs = new Map<string, string>();
+
+/** Returns the slug of the project with this slug or id. Returns an unknown key unchanged. */
+export async function toProjectSlug(key: string): Promise<string> {
+  const slug = slugs.get(key) ?? (await findProject(key))?.slug;
+  // Don't keep an unknown key, because the project may still be created, or become readable again.
+  if (slug === undefined) return key;
+  slugs.set(key, slug);
+  return slug;
+}
+
+/** Call this when a project is removed. Otherwise its id would lead to the next project with the same slug. */
+export function forgetSlugs(): void {
+  slugs.clear();
+}
+
 /**
  * Returns a project's slug even if its `meta.json` can't be read. The change itself then reports what is wrong with the
  * file.

@@ -23,6 +23,7 @@ import { inOrder, nextPosition } from "./order.js";
 import {
   changeMeta,
   findProject,
+  forgetSlugs,
   hasFolder,
   hasMeta,
   type ProjectWithSlug,
@@ -126,6 +127,7 @@ export class ProjectRegistry {
       const removed = join(getProjectsDir(), ".removed");
       await ensureDir(removed);
       await rename(getProjectDir(slug), join(removed, randomBytes(8).toString("hex")));
+      forgetSlugs();
       await rm(removed, { recursive: true, force: true, maxRetries: 3 });
     });
   }

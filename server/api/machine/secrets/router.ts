@@ -6,32 +6,37 @@ import {
   wordpressSiteSchema,
 } from "../../../agents/session/secrets/index.js";
 import { beganSchema } from "../../../lib/edits/began.js";
+import { projectSlug } from "../../../store/projects/project-slug.js";
+import { requireProject } from "../../../store/projects/require-project.js";
 import { procedure, router } from "../../procedures.js";
 import * as secrets from "./secrets-procedures.js";
 
-const project = z.object({ slug: z.string() });
+const onProject = procedure.input(z.object({ slug: projectSlug })).use(async ({ ctx, input, next }) => {
+  await requireProject(ctx, input.slug);
+  return next();
+});
 const rowsOf = <Row extends z.ZodType>(row: Row) => ({
   entries: z.array(row),
   began: z.array(row).optional(),
 });
 
 export const secretsRouter = router({
-  get: procedure.input(project).query(({ ctx, input }) => secrets.getSecrets(ctx, input)),
-  updateSsh: procedure
-    .input(project.extend(rowsOf(sshEntrySchema)))
-    .mutation(({ ctx, input }) => secrets.updateSsh(ctx, input)),
-  updateWordpressSites: procedure
-    .input(project.extend({ sites: z.array(wordpressSiteSchema) }))
-    .mutation(({ ctx, input }) => secrets.updateWordpressSites(ctx, input)),
-  updateTestAccounts: procedure
-    .input(project.extend(rowsOf(testAccountSchema.partial({ password: true }))))
-    .mutation(({ ctx, input }) => secrets.updateTestAccounts(ctx, input)),
-  testSsh: procedure
-    .input(project.extend({ alias: z.string().min(1) }))
-    .mutation(({ ctx, input }) => secrets.testSsh(ctx, input)),
-  updateDoppler: procedure
-    .input(project.extend({ ...dopplerRefSchema.shape, began: beganSchema }))
-    .mutation(({ ctx, input }) => secrets.updateDoppler(ctx, input)),
-  removeDoppler: procedure.input(project).mutation(({ ctx, input }) => secrets.removeDoppler(ctx, input)),
-  testDoppler: procedure.input(project).mutation(({ ctx, input }) => secrets.testDopplerLink(ctx, input)),
+  get: onProject.query(({ input }) => secrets.getSecrets(input)),
+  updateSsh: onProject
+    .input(z.object(rowsOf(sshEntrySchema)))
+    .mutation(({ input }) => secrets.updateSsh(input)),
+  updateWordpressSites: onProject
+    .input(z.object({ sites: z.array(wordpressSiteSchema) }))
+    .mutation(({ input }) => secrets.updateWordpressSites(input)),
+  updateTestAccounts: onProject
+    .input(z.object(rowsOf(testAccountSchema.partial({ password: true }))))
+    .mutation(({ input }) => secrets.updateTestAccounts(input)),
+  testSsh: onProject
+    .input(z.object({ alias: z.string().min(1) }))
+    .mutation(({ input }) => secrets.testSsh(input)),
+  updateDoppler: onProject
+    .input(z.object({ ...dopplerRefSchema.shape, began: beganSchema }))
+    .mutation(({ input }) => secrets.updateDoppler(input)),
+  removeDoppler: onProject.mutation(({ input }) => secrets.removeDoppler(input)),
+  testDoppler: onProject.mutation(({ input }) => secrets.testDopplerLink(input)),
 });

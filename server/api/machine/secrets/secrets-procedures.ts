@@ -13,10 +13,7 @@ import {
 } from "../../../agents/session/secrets/index.js";
 import { mergeEdits, mergeRows } from "../../../lib/edits/merge-edits.js";
 import { RpcError } from "../../../lib/rpc-error.js";
-import type { StoreContext } from "../../../store/context.js";
-import { requireProjectWithSlug } from "../../../store/projects/require-project.js";
 
-type Context = Pick<StoreContext, "registry">;
 type OfProject<Input = object> = Input & { slug: string };
 
 /** What the settings screens get: no passwords and no tokens. */
@@ -25,8 +22,8 @@ export interface MaskedSecrets extends Pick<ProjectSecrets, "ssh" | "wordpress">
   doppler?: { project: string; config: string; hasServiceToken: boolean };
 }
 
-export async function getSecrets(ctx: Context, input: OfProject): Promise<MaskedSecrets> {
-  const { ssh, wordpress, testAccounts, doppler } = await readProjectSecrets(await slugOf(ctx, input));
+export async function getSecrets({ slug }: OfProject): Promise<MaskedSecrets> {
+  const { ssh, wordpress, testAccounts, doppler } = await readProjectSecrets(slug);
   const masked: MaskedSecrets = {};
   if (ssh) masked.ssh = ssh;
   if (wordpress) masked.wordpress = wordpress;
@@ -48,9 +45,8 @@ interface Rows<Row> {
   began?: Row[] | undefined;
 }
 
-export async function updateSsh(ctx: Context, input: OfProject<Rows<SshEntry>>) {
-  const slug = await slugOf(ctx, input);
-  const { entries, began } = input;
+export async function updateSsh(input: OfProject<Rows<SshEntry>>) {
+  const { slug, entries, began } = input;
   const twice = firstTwice(entries.map((entry) => entry.alias));
   if (twice !== undefined) throw badRequest(`Duplicate SSH alias "${twice}".`);
   await updateProjectSecrets(slug, (secrets) => ({
@@ -60,9 +56,8 @@ export async function updateSsh(ctx: Context, input: OfProject<Rows<SshEntry>>) 
   return { ok: true, count: entries.length };
 }
 
-export async function updateWordpressSites(ctx: Context, input: OfProject<{ sites: WordpressSite[] }>) {
-  const slug = await slugOf(ctx, input);
-  const { sites } = input;
+export async function updateWordpressSites(input: OfProject<{ sites: WordpressSite[] }>) {
+  const { slug, sites } = input;
   const twice = firstTwice(sites.map((site) => site.name));
   if (twice !== undefined) throw badRequest(`Duplicate WordPress site name "${twice}".`);
   await updateProjectSecrets(slug, (secrets) => {
@@ -79,9 +74,8 @@ export async function updateWordpressSites(ctx: Context, input: OfProject<{ site
 
 type TestAccountUpdate = Omit<TestAccount, "password"> & { password?: string };
 
-export async function updateTestAccounts(ctx: Context, input: OfProject<Rows<TestAccountUpdate>>) {
-  const slug = await slugOf(ctx, input);
-  const { entries, began } = input;
+export async function updateTestAccounts(input: OfProject<Rows<TestAccountUpdate>>) {
+  const { slug, entries, began } = input;
   const twice = firstTwice(entries.map((entry) => entry.label));
   if (twice !== undefined) throw badRequest(`Duplicate test account "${twice}".`);
   await updateProjectSecrets(slug, (secrets) => {
@@ -98,21 +92,16 @@ export async function updateTestAccounts(ctx: Context, input: OfProject<Rows<Tes
   return { ok: true, count: entries.length };
 }
 
-export async function testSsh(ctx: Context, input: OfProject<{ alias: string }>): Promise<SshCheckResult> {
-  const slug = await slugOf(ctx, input);
-  if (!hasAlias(await readProjectSecrets(slug), input.alias)) {
-    throw badRequest(`No SSH entry "${input.alias}" is saved for this project.`);
+export async function testSsh({ slug, alias }: OfProject<{ alias: string }>): Promise<SshCheckResult> {
+  if (!hasAlias(await readProjectSecrets(slug), alias)) {
+    throw badRequest(`No SSH entry "${alias}" is saved for this project.`);
   }
-  return testSshConnection(slug, input.alias);
+  return testSshConnection(slug, alias);
 }
 
 /** If the input has no token, the stored one stays. An empty token removes it. */
-export async function updateDoppler(
-  ctx: Context,
-  input: OfProject<DopplerRef & { began?: object | undefined }>,
-) {
-  const slug = await slugOf(ctx, input);
-  await updateProjectSecrets(slug, async (secrets) => {
+export async function updateDoppler(input: OfProject<DopplerRef & { began?: object | undefined }>) {
+  await updateProjectSecrets(input.slug, async (secrets) => {
     const { project = "", config = "" } = secrets.doppler ?? {};
     const sent = { project: input.project, config: input.config };
     const link = await mergeEdits({ project, config }, sent, input.began, {
@@ -124,17 +113,13 @@ export async function updateDoppler(
   return { ok: true };
 }
 
-export async function removeDoppler(ctx: Context, input: OfProject) {
-  await updateProjectSecrets(await slugOf(ctx, input), ({ doppler: _, ...others }) => others);
+export async function removeDoppler({ slug }: OfProject) {
+  await updateProjectSecrets(slug, ({ doppler: _, ...others }) => others);
   return { ok: true };
 }
 
-export async function testDopplerLink(ctx: Context, input: OfProject): Promise<DopplerCheckResult> {
-  return testDoppler(await slugOf(ctx, input));
-}
-
-async function slugOf(ctx: Context, { slug }: OfProject): Promise<string> {
-  return (await requireProjectWithSlug(ctx, slug)).slug;
+export async function testDopplerLink({ slug }: OfProject): Promise<DopplerCheckResult> {
+  return testDoppler(slug);
 }
 
 function hasAlias({ ssh = [] }: ProjectSecrets, alias: string): boolean {

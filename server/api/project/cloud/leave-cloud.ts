@@ -1,4 +1,3 @@
-import { slugOf } from "../../../agents/session/card-session.js";
 import { logFailure } from "../../../lib/log.js";
 import { addressPart } from "../../../lib/plain-name.js";
 import { RpcError } from "../../../lib/rpc-error.js";
@@ -23,14 +22,13 @@ export type ProjectRemoval =
 /** Deletes a project in the team cloud, for everybody. First copies its board to this machine. */
 export async function removeProjectFromVoxbury(
   ctx: Context,
-  { slug: key }: { slug: string },
+  { slug }: { slug: string },
 ): Promise<ProjectRemoval> {
   const cloud = ctx.getCloudConfig();
   if (!cloud) {
     const reason = noCloud(ctx.config, "Voxbury sync is off — nothing on the server to remove.").message;
     return { ok: true, removed: false, reason, cardsBackedUp: 0 };
   }
-  const slug = await slugOf(ctx, key);
   const address = `/api/projects/${addressPart(slug)}`;
   return withMoveLock(slug, async () => {
     const cardsBackedUp = await backup(ctx, cloud, slug, "Couldn't pull cards from Voxbury before delete");
@@ -64,9 +62,8 @@ async function leaveDeletedProject(ctx: Context, slug: string): Promise<void> {
 /** Copies a project's board to this machine, and uses only that from now on. The cloud's copy stays for the others. */
 export async function disconnectProjectFromVoxbury(
   ctx: Context,
-  { slug: key }: { slug: string },
+  { slug }: { slug: string },
 ): Promise<{ ok: true; slug: string; cardsBackedUp: number }> {
-  const slug = await slugOf(ctx, key);
   const cloud = ctx.getCloudConfig();
   return withMoveLock(slug, async () => {
     const cardsBackedUp = cloud

@@ -1,4 +1,3 @@
-import { slugOf } from "../../../agents/session/card-session.js";
 import { buildPlan } from "../../../cloud/skerrow/removal-plan.js";
 import {
   NO_CLOUD_MESSAGE,
@@ -17,19 +16,17 @@ type Context = Pick<ServerContext, "registry" | "getCloudConfig" | "brain">;
 /** Returns how many memory files the team cloud has for a project. */
 export async function brainSyncStatus(
   ctx: Context,
-  { slug: key }: { slug: string },
+  { slug }: { slug: string },
 ): Promise<{ enabled: boolean; fileCount: number; lastSyncAt: string | null }> {
   const cloud = ctx.getCloudConfig();
   if (!cloud) return { enabled: false, fileCount: 0, lastSyncAt: null };
-  const slug = addressPart(await slugOf(ctx, key));
-  const files = (await readFromCloud(cloud, `/api/brain/${slug}/_index`, aList())) ?? [];
+  const files = (await readFromCloud(cloud, `/api/brain/${addressPart(slug)}/_index`, aList())) ?? [];
   const times = files.map((file) => fieldsOf(file).uploaded).filter((time) => typeof time === "string");
   return { enabled: true, fileCount: files.length, lastSyncAt: times.sort().at(-1) ?? null };
 }
 
-export async function syncBrainNow(ctx: Context, { slug: key }: { slug: string }) {
+export async function syncBrainNow(ctx: Context, { slug }: { slug: string }) {
   const cloud = requireCloud(ctx, "Voxbury sync is off — enable it in Settings → Connections → Voxbury.");
-  const slug = await slugOf(ctx, key);
   const project = await ctx.registry.get(slug);
   if (!project) throw new RpcError("NOT_FOUND", "Project not found.");
   if (!project.cloudSynced) throw new RpcError("PRECONDITION_FAILED", "Sync this project to Voxbury first.");
@@ -67,9 +64,8 @@ export async function skerrowStatus(
 
 export async function removeSkerrow(
   ctx: Context,
-  { slug: key, apply }: { slug: string; apply: boolean },
+  { slug, apply }: { slug: string; apply: boolean },
 ): Promise<SkerrowRemovalResult> {
-  const slug = await slugOf(ctx, key);
   const project = await ctx.registry.get(slug);
   if (!project?.repoPath) {
     throw new RpcError(

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { projectSlug } from "../../../store/projects/project-slug.js";
 import { procedure } from "../../procedures.js";
 import { addProject } from "./add-project.js";
 import { joinProject } from "./join-project.js";
@@ -8,7 +9,7 @@ import { syncToVoxbury } from "./sync-project.js";
 import { cloudMembers, cloudPageNote, cloudWhoami, quellanSettingsUrl } from "./team.js";
 import { cloudGlobalInbox, cloudProjects, setSharedRepoUrl } from "./team-projects.js";
 
-const project = z.object({ slug: z.string().min(1) });
+const project = z.object({ slug: z.string().min(1).pipe(projectSlug) });
 
 /** These belong to the `project` router. */
 export const cloudProcedures = {

@@ -1,7 +1,6 @@
 import type { ProjectMeta } from "../../../../common/records/project.js";
 import { normalizeRemoteUrl } from "../../../../common/repo-identity.js";
 import { originUrlOf } from "../../../agents/git/repo-identity.js";
-import { slugOf } from "../../../agents/session/card-session.js";
 import { signatureOf } from "../../../lib/atomic-write.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import { NOTHING } from "../../../store/cloud/answer-shapes.js";
@@ -36,13 +35,12 @@ interface SyncInput {
 /** Puts a project of this machine and its board into the team cloud. */
 export async function syncToVoxbury(
   ctx: Context,
-  { slug: key, mergeBoards = false }: SyncInput,
+  { slug, mergeBoards = false }: SyncInput,
 ): Promise<ProjectSync> {
   const cloud = requireCloud(
     ctx,
     "Voxbury sync is off. Enable it in Settings → Connections → Voxbury first.",
   );
-  const slug = await slugOf(ctx, key);
   const project = await ctx.registry.get(slug);
   if (!project) throw new RpcError("NOT_FOUND", "Project not found locally.");
   // A project that has left another cloud can be moved to this one.

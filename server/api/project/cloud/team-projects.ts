@@ -1,5 +1,4 @@
 import { normalizeRemoteUrl } from "../../../../common/repo-identity.js";
-import { slugOf } from "../../../agents/session/card-session.js";
 import { addressPart } from "../../../lib/plain-name.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import { aList, anObject, NOTHING } from "../../../store/cloud/answer-shapes.js";
@@ -87,7 +86,7 @@ function rowsWith<Row>(value: unknown, ...texts: (keyof Row & string)[]): Row[] 
 /** Stores the URL of a project's repository in the team cloud, so that others can clone it. */
 export async function setSharedRepoUrl(
   ctx: Context,
-  { slug: key, repoUrl: typed }: { slug: string; repoUrl: string },
+  { slug, repoUrl: typed }: { slug: string; repoUrl: string },
 ): Promise<{ repoUrl: string }> {
   const cloud = requireCloud(ctx, SYNC_OFF);
   const repoUrl = normalizeRemoteUrl(typed);
@@ -97,9 +96,8 @@ export async function setSharedRepoUrl(
       "Enter the address of a remote git repository, such as https://git.example.com/team/shop.git.",
     );
   }
-  const slug = addressPart(await slugOf(ctx, key));
   const request = { method: "PUT", json: { repoUrl }, tell: describeRepoRefusal };
-  await askCloud(cloud, `/api/projects/${slug}/repo`, NOTHING, request);
+  await askCloud(cloud, `/api/projects/${addressPart(slug)}/repo`, NOTHING, request);
   return { repoUrl };
 }
 

@@ -1,7 +1,7 @@
 import { KeyedQueue } from "../../../lib/keyed-queue.js";
 import { RpcError } from "../../../lib/rpc-error.js";
 import { typedFolder } from "../../../lib/typed-folder.js";
-import { requireProjectWithSlug } from "../../../store/projects/require-project.js";
+import { requireProject } from "../../../store/projects/require-project.js";
 import type { ServerContext } from "../../context.js";
 import { asBadRequest } from "../as-bad-request.js";
 import { initSiteWorkRepo } from "./init-site-work-repo.js";
@@ -26,9 +26,8 @@ export function startSiteWork(
   return queue.run("", () => prepare(ctx, input));
 }
 
-async function prepare(ctx: Context, { folder, siteUrl, loginUrl, ...input }: SiteWorkInput) {
-  const { slug, project } = await requireProjectWithSlug(ctx, input.slug);
-  const { name, repoPath } = project;
+async function prepare(ctx: Context, { slug, folder, siteUrl, loginUrl }: SiteWorkInput) {
+  const { name, repoPath } = await requireProject(ctx, slug);
   if (repoPath) throw new RpcError("CONFLICT", `${name} already has a folder: ${repoPath}`);
   const target = typedFolder(folder);
   const owner = (await ctx.registry.list()).find((other) => other.repoPath === target);
