@@ -1,5 +1,6 @@
 import { basename, extname, join } from "node:path";
 import { getCardAssetsDir } from "../../store/paths.js";
+import { toProjectSlug } from "../../store/projects/project-metas.js";
 import { type Answer, SANDBOXED, sendNotFound } from "../exchange.js";
 import { findFileIn, sendFile } from "../send-file.js";
 
@@ -20,7 +21,7 @@ export const answerCardAsset: Answer = async ({ query, response }) => {
     sendNotFound(response);
     return;
   }
-  const folder = getCardAssetsDir(slug, cardId);
+  const folder = getCardAssetsDir(await toProjectSlug(slug), cardId);
   const found = await findFileIn(folder, join(folder, name));
   if (typeof found === "string") {
     sendNotFound(response);

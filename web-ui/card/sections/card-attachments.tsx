@@ -13,10 +13,7 @@ export function isPicture(name: string): boolean {
   return PICTURE.test(name);
 }
 
-/**
- * Returns the address of a card's file. `slug` must be the project's slug and not its id, because the files are in a
- * folder of that name.
- */
+/** Returns the address of a card's file. */
 export function cardAssetUrl(slug: string, cardId: string, name: string): string {
   return `/api/card-asset?${new URLSearchParams({ slug, cardId, name })}`;
 }
@@ -24,7 +21,6 @@ export function cardAssetUrl(slug: string, cardId: string, name: string): string
 /** The files that belong to a card. */
 export function CardAttachments({ slug, cardId, fromEmail }: CardAttachmentsProps) {
   const cache = rpc.useUtils();
-  const folder = rpc.project.get.useQuery({ slug }).data?.slug;
   const { data: files } = rpc.board.cardAssets.useQuery({ slug, cardId });
   const fetchImages = useAction(rpc.inbox.attachImagesToCard, {
     failureText: "Couldn't fetch the images",
@@ -34,7 +30,7 @@ export function CardAttachments({ slug, cardId, fromEmail }: CardAttachmentsProp
       return cache.board.cardAssets.invalidate({ slug, cardId });
     },
   });
-  if (!files || folder === undefined || (files.length === 0 && !fromEmail)) return null;
+  if (!files || (files.length === 0 && !fromEmail)) return null;
   const hasFiles = files.length > 0;
   return (
     <section aria-label="Attachments" className="flex flex-col items-start gap-1.5">
@@ -45,7 +41,7 @@ export function CardAttachments({ slug, cardId, fromEmail }: CardAttachmentsProp
         <ul className="flex flex-wrap gap-2">
           {files.map(({ filename }) => (
             <li key={filename}>
-              <FileTile name={filename} url={cardAssetUrl(folder, cardId, filename)} />
+              <FileTile name={filename} url={cardAssetUrl(slug, cardId, filename)} />
             </li>
           ))}
         </ul>
@@ -55,7 +51,7 @@ export function CardAttachments({ slug, cardId, fromEmail }: CardAttachmentsProp
           variant="ghost"
           size="sm"
           disabled={fetchImages.isBusy}
-          onClick={() => fetchImages.run({ slug: folder, cardId })}
+          onClick={() => fetchImages.run({ slug, cardId })}
           className="-ml-2.5"
         >
           <Icon name="download" className="size-3" />
