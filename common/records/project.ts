@@ -100,7 +100,17 @@ export const projectMetaSchema = z.looseObject({
   createdAt: z.string(),
   updatedAt: z.string(),
 });
-export type ProjectMeta = z.infer<typeof projectMetaSchema>;
+
+/**
+ * The name of a project's folder in the data directory. The server identifies projects by it. The compiler refuses a
+ * `ProjectId` instead, but accepts any other text.
+ */
+export type ProjectSlug = string & { readonly projectKey?: "slug" };
+
+/** The page identifies projects by this. `projectSlug` in `server/store/projects/` turns it into the slug. */
+export type ProjectId = string & { readonly projectKey?: "id" };
+
+export type ProjectMeta = z.infer<typeof projectMetaSchema> & { id: ProjectId };
 
 /** A folder in the sidebar's tree. */
 export interface Folder {

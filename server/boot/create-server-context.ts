@@ -1,4 +1,5 @@
 import type { AppConfig } from "../../common/records/config.js";
+import type { ProjectSlug } from "../../common/records/project.js";
 import { TerminalManager } from "../agents/terminal/terminal-manager.js";
 import type { ServerContext } from "../api/context.js";
 import { followCardChanges } from "../integrations/follow-card-changes.js";
@@ -17,7 +18,7 @@ import { createServices } from "./services.js";
 
 /** Only for tests, which put cards directly on a board. All other code should use the type `ServerContext`. */
 export interface OpenedContext extends ServerContext {
-  getBoardManager(slug: string): Promise<BoardStore>;
+  getBoardManager(slug: ProjectSlug): Promise<BoardStore>;
 }
 
 /**

@@ -3,6 +3,7 @@ import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { COWORK_REPO_FOLDER } from "../../common/cowork/cowork-project.js";
+import type { ProjectSlug } from "../../common/records/project.js";
 import { assertPlainName } from "../lib/plain-name.js";
 import { resourcePath } from "../lib/program.js";
 
@@ -108,7 +109,7 @@ export const getWordpressDeploysRepoDir = () => below("wordpress-deploys-repo");
 export const getDeployCredentialsDir = () => below("wp-deploy-creds");
 
 export const getSkerrowMigrationPath = () => below("skerrow-migration.json");
-export const getSkerrowBackupDir = (slug: string, time: string) =>
+export const getSkerrowBackupDir = (slug: ProjectSlug, time: string) =>
   below("skerrow-removal-backups", `${assertPlainName(slug, "project")}-${assertPlainName(time, "time")}`);
 
 /** Agents that read texts from outside run in this folder. It stays empty, so they find no settings or files there. */
@@ -121,39 +122,41 @@ export const getNpxDir = () => below("npx");
 export const getOwnCommandDir = () => below("bin");
 
 export const getProjectsDir = () => below("projects");
-export const getProjectDir = (slug: string) => below("projects", assertPlainName(slug, "project"));
-export const getProjectMetaPath = (slug: string) => join(getProjectDir(slug), "meta.json");
-export const getScopeSuggestionsPath = (slug: string) => join(getProjectDir(slug), "sow-suggestions.json");
-export const getSkerrowSyncPath = (slug: string) => join(getProjectDir(slug), "skerrow-sync.json");
-export const getProjectBoardPath = (slug: string) => join(getProjectDir(slug), "board.json");
+export const getProjectDir = (slug: ProjectSlug) => below("projects", assertPlainName(slug, "project"));
+export const getProjectMetaPath = (slug: ProjectSlug) => join(getProjectDir(slug), "meta.json");
+export const getScopeSuggestionsPath = (slug: ProjectSlug) =>
+  join(getProjectDir(slug), "sow-suggestions.json");
+export const getSkerrowSyncPath = (slug: ProjectSlug) => join(getProjectDir(slug), "skerrow-sync.json");
+export const getProjectBoardPath = (slug: ProjectSlug) => join(getProjectDir(slug), "board.json");
 /** Agents that were stopped because the team deleted their card, until the user has read about it. */
-export const getEndedAgentsPath = (slug: string) => join(getProjectDir(slug), "ended-agents.json");
+export const getEndedAgentsPath = (slug: ProjectSlug) => join(getProjectDir(slug), "ended-agents.json");
 /** A shared board as last read from the team cloud. */
-export const getLastBoardPath = (slug: string) => join(getProjectDir(slug), "cloud-board.json");
+export const getLastBoardPath = (slug: ProjectSlug) => join(getProjectDir(slug), "cloud-board.json");
 /** Clients' reviews that this machine has started to create cards for. */
-export const getFeedbackClaimsPath = (slug: string) => join(getProjectDir(slug), "feedback-claims.json");
-export const getProjectSessionsPath = (slug: string) => join(getProjectDir(slug), "sessions.json");
-export const getCardAssetsDir = (slug: string, cardId: string) =>
+export const getFeedbackClaimsPath = (slug: ProjectSlug) => join(getProjectDir(slug), "feedback-claims.json");
+export const getProjectSessionsPath = (slug: ProjectSlug) => join(getProjectDir(slug), "sessions.json");
+export const getCardAssetsDir = (slug: ProjectSlug, cardId: string) =>
   join(getProjectDir(slug), "card-assets", assertPlainName(cardId, "card id"));
-export const getEmailAttachmentsDir = (slug: string, threadId: string) =>
+export const getEmailAttachmentsDir = (slug: ProjectSlug, threadId: string) =>
   join(getProjectDir(slug), "email-attachments", assertPlainName(threadId, "thread"));
-export const getCardTimesPath = (slug: string) => join(getProjectDir(slug), "card-times.json");
-export const getMarrowbyNoticesDir = (slug: string) => join(getProjectDir(slug), "marrowby-notices");
-export const getProjectSeoDecisionsPath = (slug: string) => join(getProjectDir(slug), "seo-decisions.json");
-export const getPreviewCounterPath = (slug: string) => join(getProjectDir(slug), "preview-meta.json");
-export const getProjectSeoMapPath = (slug: string) => join(getProjectDir(slug), "seo-redirect-map.json");
+export const getCardTimesPath = (slug: ProjectSlug) => join(getProjectDir(slug), "card-times.json");
+export const getMarrowbyNoticesDir = (slug: ProjectSlug) => join(getProjectDir(slug), "marrowby-notices");
+export const getProjectSeoDecisionsPath = (slug: ProjectSlug) =>
+  join(getProjectDir(slug), "seo-decisions.json");
+export const getPreviewCounterPath = (slug: ProjectSlug) => join(getProjectDir(slug), "preview-meta.json");
+export const getProjectSeoMapPath = (slug: ProjectSlug) => join(getProjectDir(slug), "seo-redirect-map.json");
 
 /** A repository's memory as each workspace and the team cloud last had it in common. */
 const brainBase = (...parts: string[]) => below("brain-base", ...parts);
 const workspaceName = (workspace: string) =>
   `ws-${createHash("sha256").update(resolve(workspace)).digest("hex").slice(0, 12)}`;
 /** Earlier versions kept these texts here for all workspaces of a project. */
-export const getSharedBrainBaseDir = (slug: string) => brainBase(assertPlainName(slug, "project"));
-export const getBrainBaseDir = (slug: string, workspace: string) =>
+export const getSharedBrainBaseDir = (slug: ProjectSlug) => brainBase(assertPlainName(slug, "project"));
+export const getBrainBaseDir = (slug: ProjectSlug, workspace: string) =>
   join(getSharedBrainBaseDir(slug), workspaceName(workspace));
 /** The address of the cloud that these texts are from. */
-export const getBrainBaseCloudPath = (slug: string) => join(getSharedBrainBaseDir(slug), ".cloud");
-export const getHarnessPushedVersionPath = (slug: string) =>
+export const getBrainBaseCloudPath = (slug: ProjectSlug) => join(getSharedBrainBaseDir(slug), ".cloud");
+export const getHarnessPushedVersionPath = (slug: ProjectSlug) =>
   join(getSharedBrainBaseDir(slug), ".harness-pushed-version");
 export const getSyncWrittenRoot = () => brainBase("sync-written");
 /** The files that the memory sync itself wrote into a workspace. */
@@ -189,7 +192,7 @@ export const getBlueprintImageTmpDir = (id: string) =>
   join(getBlueprintsDir(), "tmp-images", assertPlainName(id, "blueprint id"));
 
 /** Slugs of client brains and of their projects are from the team cloud, so check them. */
-function assertBrainSlug(slug: string, what: string): string {
+function assertBrainSlug(slug: ProjectSlug, what: string): string {
   if (!/^[a-z0-9-]{1,64}$/.test(slug)) throw new Error(`Invalid ${what} slug: ${slug}`);
   return slug;
 }

@@ -1,6 +1,7 @@
 import type { UnmergedWork } from "../../../common/completion/results.js";
 import type { Card } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN, DONE_COLUMN, TRASH_COLUMN } from "../../../common/records/columns.js";
+import type { ProjectSlug } from "../../../common/records/project.js";
 import { inBackground } from "../../lib/in-background.js";
 import { logFailure } from "../../lib/log.js";
 import { RpcError } from "../../lib/rpc-error.js";
@@ -21,7 +22,7 @@ import { type DoneCard, followDone } from "./reach-done.js";
 import { trashCard } from "./trash-card.js";
 
 export interface ColumnChange {
-  slug: string;
+  slug: ProjectSlug;
   cardId: string;
   toColumnId: string;
   /** Set by the Focus session that works on the card. Nobody else may move the card then. */

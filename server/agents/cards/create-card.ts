@@ -1,6 +1,6 @@
 import type { Card } from "../../../common/records/board.js";
 import { BACKLOG_COLUMN } from "../../../common/records/columns.js";
-import type { ProjectMeta } from "../../../common/records/project.js";
+import type { ProjectMeta, ProjectSlug } from "../../../common/records/project.js";
 import { teamworkFlags } from "../../../common/teamwork-flags.js";
 import { teamworkTaskOf } from "../../../common/teamwork-task.js";
 import { inBackground } from "../../lib/in-background.js";
@@ -21,7 +21,7 @@ import { chooseBase } from "./choose-base.js";
 export type NewCard = Partial<Card> & Pick<Card, "title" | "prompt">;
 
 export interface CardRequest {
-  slug: string;
+  slug: ProjectSlug;
   origin: CardOrigin;
   card: NewCard;
   /**

@@ -1,3 +1,4 @@
+import type { ProjectSlug } from "../../../common/records/project.js";
 import { inBackground } from "../../lib/in-background.js";
 import type { ProjectBoard } from "../../store/board/board-store.js";
 import { wholeBoard } from "../../store/board/whole-board.js";
@@ -12,7 +13,7 @@ import { pauseAgent } from "../session/pause-session.js";
 import { assertNotFocusManaged } from "./focus-check.js";
 
 export interface CardPlace {
-  slug: string;
+  slug: ProjectSlug;
   cardId: string;
 }
 

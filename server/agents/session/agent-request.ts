@@ -1,3 +1,4 @@
+import type { ProjectSlug } from "../../../common/records/project.js";
 import type { AccessLines } from "./compose-prompt.js";
 import type { BaseFetch } from "./prepare-workspace.js";
 import type { TeamKnowledge } from "./project-cloud.js";
@@ -5,7 +6,7 @@ import type { Revision } from "./revision.js";
 
 /** What a caller wants a card's agent to do. */
 export interface AgentRequest {
-  slug: string;
+  slug: ProjectSlug;
   cardId: string;
   /**
    * "start": the agent works on the card, and continues its conversation if there is one.

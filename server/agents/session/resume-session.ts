@@ -1,10 +1,11 @@
+import type { ProjectSlug } from "../../../common/records/project.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import type { AgentsContext } from "../context.js";
 import { bringAgent } from "./bring-agent.js";
 import type { Revision } from "./revision.js";
 
 export interface ResumeInput {
-  slug: string;
+  slug: ProjectSlug;
   taskId: string;
   feedback?: string | undefined;
   /** The feedback contains text from clients. */

@@ -1,3 +1,4 @@
+import type { ProjectSlug } from "../../../common/records/project.js";
 import type { SessionRecord } from "../../../common/records/session.js";
 import { getDesignDnaRepoDir } from "../../store/paths.js";
 import type { AgentsContext } from "../context.js";
@@ -7,7 +8,7 @@ import type { Revision } from "./revision.js";
 import { prepareRevision } from "./session-procedures.js";
 
 export interface StartInput {
-  slug: string;
+  slug: ProjectSlug;
   cardId: string;
   /** Replaces the card's prompt, in a new conversation. */
   promptOverride?: string | undefined;

@@ -2,7 +2,7 @@ import { type Dirent, readdirSync } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import { isObject, parseJson } from "../../../common/json.js";
 import { isPlainName } from "../../../common/plain-name.js";
-import type { ProjectMeta } from "../../../common/records/project.js";
+import type { ProjectMeta, ProjectSlug } from "../../../common/records/project.js";
 import { signatureOf } from "../../lib/atomic-write.js";
 import { errorCode, isMissing } from "../../lib/file-error.js";
 import { SharedRuns } from "../../lib/shared-runs.js";
@@ -11,7 +11,7 @@ import { separateAddresses } from "./client-addresses.js";
 import { metaText } from "./meta-text.js";
 import { updateProjectFile } from "./project-file.js";
 
-export type ProjectWithSlug = ProjectMeta & { slug: string };
+export type ProjectWithSlug = ProjectMeta & { slug: ProjectSlug };
 
 /**
  * Returns all projects, unsorted. Skips folders without a readable `meta.json`, so one damaged file hides only one
@@ -71,10 +71,10 @@ export async function findProject(key: string): Promise<ProjectWithSlug | null> 
 }
 
 /** The slugs of projects that were found before, by slug and by id. Almost every request needs one. */
-const slugs = new Map<string, string>();
+const slugs = new Map<string, ProjectSlug>();
 
 /** Returns the slug of the project with this slug or id. Returns an unknown key unchanged. */
-export async function toProjectSlug(key: string): Promise<string> {
+export async function toProjectSlug(key: string): Promise<ProjectSlug> {
   const slug = slugs.get(key) ?? (await findProject(key))?.slug;
   // Don't keep an unknown key, because the project may still be created, or become readable again.
   if (slug === undefined) return key;

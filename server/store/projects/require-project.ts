@@ -1,4 +1,4 @@
-import type { ProjectMeta } from "../../../common/records/project.js";
+import type { ProjectMeta, ProjectSlug } from "../../../common/records/project.js";
 import { RpcError } from "../../lib/rpc-error.js";
 import type { StoreContext } from "../context.js";
 import { findDamage } from "./project-metas.js";
@@ -6,7 +6,7 @@ import { findDamage } from "./project-metas.js";
 type Context = Pick<StoreContext, "registry">;
 
 /** Throws if there is no such project. */
-export async function requireProject({ registry }: Context, slug: string): Promise<ProjectMeta> {
+export async function requireProject({ registry }: Context, slug: ProjectSlug): Promise<ProjectMeta> {
   const project = await registry.get(slug);
   if (!project) throw await whyMissing(slug);
   return project;
